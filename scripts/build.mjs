@@ -1,0 +1,86 @@
+// Builds the program into dist/, laid out as it is installed: modules/, server/, client/ and res/ beside each other.
+import { cpSync, existsSync, mkdirSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { build as esbuild } from 'esbuild';
+
+const OURS = /^(#|shared\/|zavuvavez\/)/;
+
+/** Node programs: our own packages go into the bundle, installed ones are loaded from node_modules. */
+const nodeProgram = (entry, outfile) =>
+  esbuild({
+    entryPoints: [entry],
+    outfile,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    sourcemap: true,
+    logLevel: 'warning',
+    plugins: [
+      {
+        name: 'installed-packages',
+        setup({ onResolve }) {
+          onResolve({ filter: /^[^./]/ }, ({ path }) => (OURS.test(path) ? undefined : { path, external: true }));
+        },
+      },
+    ],
+  });
+
+async function page(root) {
+  const { build } = await import('vite');
+  await build({ root, configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+const TARGETS = {
+  host: {
+    sources: ['shared/src', 'modules', 'res'],
+    output: 'dist/modules/index.js',
+    build: async () => {
+      await nodeProgram('modules/index.ts', 'dist/modules/index.js');
+      if (existsSync('res')) cpSync('res', 'dist/res', { recursive: true });
+    },
+  },
+  server: {
+    sources: ['shared/src', 'zavuvavez/src', 'server'],
+    output: 'dist/server/server.js',
+    build: () => nodeProgram('server/server.ts', 'dist/server/server.js'),
+  },
+  client: { sources: ['shared/src', 'zavuvavez/src', 'client'], output: 'dist/client/index.html', build: () => page('client') },
+  dashboard: {
+    sources: ['shared/src', 'modules/dashboard'],
+    output: 'dist/modules/dashboard/index.html',
+    build: () => page('modules/dashboard'),
+  },
+};
+
+const SKIPPED = new Set(['node_modules', 'test', 'dist']);
+
+function newest(path) {
+  const stat = statSync(path, { throwIfNoEntry: false });
+  if (!stat) return 0;
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  return Math.max(
+    stat.mtimeMs,
+    ...readdirSync(path)
+      .filter((name) => !SKIPPED.has(name))
+      .map((name) => newest(join(path, name))),
+  );
+}
+
+/** Builds those of the named targets whose sources, packages or build script changed since their last build. */
+export async function buildOutdated(names) {
+  const common = Math.max(newest('package-lock.json'), newest('scripts/build.mjs'));
+  const outdated = names.filter((name) => {
+    const stamp = statSync(`dist/.built-${name}`, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    return !existsSync(TARGETS[name].output) || stamp < common || TARGETS[name].sources.some((source) => newest(source) > stamp);
+  });
+  await Promise.all(
+    outdated.map(async (name) => {
+      const started = new Date();
+      mkdirSync(dirname(TARGETS[name].output), { recursive: true });
+      await TARGETS[name].build();
+      writeFileSync(`dist/.built-${name}`, '');
+      utimesSync(`dist/.built-${name}`, started, started); // what changed during the build is built again
+    }),
+  );
+}
