@@ -1,0 +1,82 @@
+import { dateDifference, endOf, formatDate, moveDate, moveDateBy, parseDate, readTypedDate, relativeToNow, startOf } from 'shared/dates';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 5, 10, 20), toFake: ['Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+const shown = (date: Date | null) => date && formatDate(date, 'DD.MM.YYYY HH:mm');
+
+describe('a typed date', () => {
+  test.each([
+    ['1.2.24', '01.02.2024 00:00'],
+    [' 1. 2. 2024 ', '01.02.2024 00:00'],
+    ['1/2/2024', '01.02.2024 00:00'],
+    ['010224', '01.02.2024 00:00'],
+    ['01022024', '01.02.2024 00:00'],
+    ['1.2.68', '01.02.2068 00:00'],
+    ['1.2.69', '01.02.1969 00:00'],
+    ['29.2.2024', '29.02.2024 00:00'],
+    ['7', '07.03.2026 00:00'],
+    ['7.4.', '07.04.2026 00:00'],
+    ['0704', '07.04.2026 00:00'],
+    ['1.2.2024 9:05', '01.02.2024 09:05'],
+    ['1.2.2024, 09:05:30', '01.02.2024 09:05'],
+    ['1.2.24 0905', '01.02.2024 09:05'],
+    ['010224 9:05', '01.02.2024 09:05'],
+    ['1 2 2024 14 30', '01.02.2024 14:30'],
+    ['1.2.2024 14.30', '01.02.2024 14:30'],
+    ['7.4. 14:05', '07.04.2026 14:05'],
+  ])('%j is read', (typed, date) => expect(shown(readTypedDate(typed))).toBe(date));
+
+  // Each of these could be bent into some other day.
+  test.each(
+    [
+      ['', '.', '31.2.2024', '29.2.2023', '1.13.2024', '0.1.2024', '32.1.2024'],
+      [
+        '2012-10-11',
+        '2012 10 11',
+        '5.3.198',
+        '5.3.20261',
+        '5.3.2012 9',
+        '11124',
+        '1112024',
+        '5.3.2026 25:10',
+        '5.3.2026 9:75',
+        '1.2.3.4.5.6.7',
+      ],
+    ].flat(),
+  )('%j is refused', (typed) => expect(readTypedDate(typed)).toBeNull());
+});
+
+test.each([
+  ['14:30', '05.03.2026 14:30'],
+  ['14.30', '05.03.2026 14:30'],
+  ['1430', '05.03.2026 14:30'],
+  ['9:5', '05.03.2026 09:05'],
+  ['0:00', '05.03.2026 00:00'],
+  ['7', '05.03.2026 07:00'],
+  ['1.2.2024 14:30', '01.02.2024 14:30'],
+  ['24:00', null],
+  ['25:10', null],
+  ['14:75', null],
+  ['130', null],
+])('a typed time %j', (typed, date) => expect(shown(readTypedDate(typed, 'time'))).toBe(date));
+
+test('a written date is read by its own pattern only', () => {
+  expect(shown(parseDate('20260305', 'YYYYMMDD'))).toBe('05.03.2026 00:00');
+  expect(parseDate('5.3.2026', 'DD.MM.YYYY')).toBeNull();
+});
+
+test('months, weeks and summer time', () => {
+  expect(shown(moveDate(new Date(2024, 0, 31), 1, 'M'))).toBe('29.02.2024 00:00');
+  expect(shown(moveDate(new Date(2026, 2, 28, 12), 1, 'd'))).toBe('29.03.2026 12:00');
+  expect(shown(moveDateBy(new Date(2026, 0, 1), { years: 1, months: -1, days: 3 }))).toBe('04.12.2026 00:00');
+  expect(shown(startOf(new Date(2026, 2, 8), 'week'))).toBe('02.03.2026 00:00');
+  expect(shown(endOf(new Date(2026, 2, 2), 'week'))).toBe('08.03.2026 23:59');
+  expect(dateDifference(new Date(2026, 0, 1), new Date(2026, 1, 15), 'M')).toBe(-1);
+});
+
+test('Slovak names', () => {
+  expect(formatDate(new Date(), 'dddd D. MMMM')).toBe('štvrtok 5. marec');
+  expect(relativeToNow(moveDate(new Date(), 3, 'd'))).toBe('za 3 dni');
+});
