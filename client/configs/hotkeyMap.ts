@@ -1,0 +1,1 @@
+export { type BindingName, default, type KeyBinding, kbdFull } from 'shared/hotkeyMap';

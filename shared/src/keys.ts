@@ -1,0 +1,188 @@
+/**
+ * The one reading of key combinations, for editor, lists, dialogs and global hotkeys:
+ *
+ *   "ctrl+p/f5"        Ctrl+P or F5
+ *   "alt+k, alt+h"     Alt+K, then Alt+H
+ *   "ctrl+[f1-f12]"    Ctrl with any of the twelve
+ *   "ctrl++"           Ctrl with the plus of the keypad
+ *
+ * Blanks and letter case don't count.
+ */
+
+/** What is read of a key event. The browser's own events fit. */
+export interface KeyPress {
+  readonly key: string;
+  readonly code: string;
+  readonly keyCode: number;
+  readonly ctrlKey: boolean;
+  readonly shiftKey: boolean;
+  readonly altKey: boolean;
+  readonly metaKey: boolean;
+  getModifierState?(name: string): boolean;
+}
+
+interface Key {
+  readonly key: string;
+  readonly code: string;
+  readonly keyCode: number;
+}
+
+interface Chord extends Key {
+  readonly ctrlKey: boolean;
+  readonly shiftKey: boolean;
+  readonly altKey: boolean;
+  readonly metaKey: boolean;
+}
+
+/** One step of a combination: any of its chords takes it. */
+type Step = readonly Chord[];
+
+const named = (key: string, keyCode: number, code = key): Key => ({ key, code, keyCode });
+
+const keys = new Map<string, Key>([
+  ['backspace', named('Backspace', 8)],
+  ['tab', named('Tab', 9)],
+  ['enter', named('Enter', 13)],
+  ['esc', named('Escape', 27)],
+  ['space', named(' ', 32, 'Space')],
+  ['↖', named('PageUp', 33)],
+  ['pgup', named('PageUp', 33)],
+  ['↘', named('PageDown', 34)],
+  ['pgdown', named('PageDown', 34)],
+  ['⇟', named('End', 35)],
+  ['end', named('End', 35)],
+  ['⇞', named('Home', 36)],
+  ['home', named('Home', 36)],
+  ['←', named('ArrowLeft', 37)],
+  ['↑', named('ArrowUp', 38)],
+  ['→', named('ArrowRight', 39)],
+  ['↓', named('ArrowDown', 40)],
+  ['ins', named('Insert', 45)],
+  ['del', named('Delete', 46)],
+  ['delete', named('Delete', 46)],
+  ...Array.from('0123456789', (digit): [string, Key] => [digit, named(digit, digit.charCodeAt(0), `Digit${digit}`)]),
+  ...Array.from('abcdefghijklmnopqrstuvwxyz', (letter): [string, Key] => {
+    const capital = letter.toUpperCase();
+    return [letter, named(letter, capital.charCodeAt(0), `Key${capital}`)];
+  }),
+  ...Array.from({ length: 12 }, (_, index): [string, Key] => [`f${index + 1}`, named(`F${index + 1}`, 112 + index)]),
+  ['+', named('+', 107, 'NumpadAdd')],
+  ['-', named('-', 109, 'NumpadSubtract')],
+]);
+const keyNames = [...keys.keys()];
+
+/** The keys that a name or a range such as "[f1-f12]" stands for; none when it can't be read. */
+function readKeys(name: string): Key[] {
+  const [, first = '', last = ''] = name.match(/^\[(.+)-(.+)\]$/) ?? [];
+  const names = first ? keyNames.slice(keyNames.indexOf(first), keyNames.indexOf(last) + 1) : [name];
+  return names.flatMap((each) => keys.get(each) ?? (each.length === 1 ? named(each, 0, '') : []));
+}
+
+function readChord(text: string): Chord[] {
+  // A "+" right behind a "+" is the key itself.
+  const parts = text.match(/(?<=\+|^)\+|[^+]+/g) ?? [];
+  const held = new Set(parts.slice(0, -1));
+  const modifiers = {
+    ctrlKey: held.delete('ctrl'),
+    shiftKey: held.delete('shift'),
+    altKey: held.delete('alt'),
+    metaKey: held.delete('meta'),
+  };
+  // Two ordinary keys can't be pressed as one.
+  return held.size > 0 ? [] : readKeys(parts.at(-1) ?? '').map((key) => ({ ...key, ...modifiers }));
+}
+
+const known = new Map<string, readonly Step[]>();
+
+/** The steps of a combination. What can't be read is a step that no key takes. */
+function readCombination(combination: string): readonly Step[] {
+  let steps = known.get(combination);
+  if (!steps) {
+    steps = combination
+      .toLowerCase()
+      .replace(/\s/g, '')
+      .split(',')
+      .map((step) => step.split('/').flatMap(readChord));
+    known.set(combination, steps);
+  }
+  return steps;
+}
+
+let altGrHeld = false;
+
+/**
+ * Windows reports Ctrl+Alt and AltGr alike. On a Slovak keyboard AltGr+V types "@" and must run nothing, Ctrl+Alt+V is a
+ * hotkey: only the press of AltGr itself, which comes first, tells them apart.
+ */
+function typesWithAltGr(press: KeyPress, ctrlAlt: boolean): boolean {
+  if (press.key === 'AltGraph') altGrHeld = true;
+  else if (!ctrlAlt) altGrHeld = false;
+  return altGrHeld;
+}
+
+const isLetter = (key: string) => /^[a-z]$/i.test(key);
+
+function isKey(wanted: Key, press: KeyPress): boolean {
+  // By the letter printed on the key (Y and Z lie the other way round here), also when Ctrl+Alt turns it into a sign.
+  if (isLetter(wanted.key)) {
+    return isLetter(press.key) ? press.key.toLowerCase() === wanted.key : press.keyCode === wanted.keyCode;
+  }
+  // By place: the row of digits types "+ľščťžýáíé", and only the keypad's plus and minus are meant.
+  if (/^(Digit|Numpad)/.test(wanted.code)) return press.code === wanted.code;
+  return press.key === wanted.key;
+}
+
+function takes(step: Step | undefined, press: KeyPress): boolean {
+  const altGraph = press.getModifierState?.('AltGraph') ?? false;
+  const ctrl = press.ctrlKey || altGraph;
+  const alt = press.altKey || altGraph;
+  if (typesWithAltGr(press, ctrl && alt) || !step) return false;
+  return step.some(
+    (chord) =>
+      isKey(chord, press) &&
+      chord.ctrlKey === ctrl &&
+      chord.altKey === alt &&
+      chord.metaKey === press.metaKey &&
+      // A sign such as "?" is what it types, whether or not that takes Shift.
+      (chord.shiftKey === press.shiftKey || !chord.code),
+  );
+}
+
+/** Whether the key is one of the chords of the combination's first step. */
+export const matchesKey = (combination: string, press: KeyPress): boolean => takes(readCombination(combination)[0], press);
+
+/**
+ * Follows a combination key by key and answers true for the press that completes it. Any other key, a modifier alone
+ * included, starts it anew; there is no time limit.
+ */
+export function followKeys(combination: string): (press: KeyPress) => boolean {
+  const steps = readCombination(combination);
+  let position = 0;
+  return (press) => {
+    if (takes(steps[position], press)) position++;
+    else position = takes(steps[0], press) ? 1 : 0;
+    if (position < steps.length) return false;
+    position = 0;
+    return true;
+  };
+}
+
+interface KeyTarget {
+  addEventListener(type: string, listener: (event: never) => void): void;
+  removeEventListener(type: string, listener: (event: never) => void): void;
+}
+
+/** Runs the function whenever the combination is completed on the element. Answers a function that ends this. */
+export function onKeys<E extends KeyPress>(target: KeyTarget, combination: string, run: (event: E) => void): () => void {
+  const follow = followKeys(combination);
+  const listener = (event: E) => {
+    if (follow(event)) run(event);
+  };
+  target.addEventListener('keydown', listener);
+  return () => target.removeEventListener('keydown', listener);
+}
+
+/** The first chord of the combination as members of a key event, for buttons that press a key in the user's place. */
+export function keyEventOf(combination: string): Chord | undefined {
+  return readCombination(combination)[0]?.[0];
+}

@@ -1,0 +1,98 @@
+import hotkeyMap, { kbdFull } from 'shared/hotkeyMap';
+import { followKeys, type KeyPress, keyEventOf, matchesKey } from 'shared/keys';
+import { describe, expect, test } from 'vitest';
+
+/** A key press as Chromium reports it: "Ctrl+Shift+k|KeyK|75" with the key's name, place and Windows code. */
+function press(text: string): KeyPress {
+  const [chord = '', code = '', keyCode = '0'] = text.split('|');
+  const held = chord.split('+').slice(0, -1);
+  return {
+    key: chord.endsWith('+') ? '+' : (chord.split('+').at(-1) ?? ''),
+    code,
+    keyCode: Number(keyCode),
+    ctrlKey: held.includes('Ctrl'),
+    shiftKey: held.includes('Shift'),
+    altKey: held.includes('Alt'),
+    metaKey: held.includes('Meta'),
+    getModifierState: (name) => name === 'AltGraph' && held.includes('AltGr'),
+  };
+}
+
+test.each<[string, string, boolean]>([
+  ['ctrl+k', 'Ctrl+k|KeyK|75', true],
+  ['ctrl+k', 'Ctrl+Shift+K|KeyK|75', false],
+  ['esc', 'Alt+Escape|Escape|27', false],
+  ['alt+PgDown', 'Alt+PageDown|PageDown|34', true],
+  ['↖', 'PageUp|PageUp|33', true],
+  ['ctrl+⇞', 'Ctrl+Home|Home|36', true],
+  ['ctrl+space/F2', 'F2|F2|113', true],
+  ['ctrl+space/F2', 'Ctrl+ |Space|32', true],
+  ['ctrl+[f1-f12]', 'Ctrl+F5|F5|116', true],
+  ['ctrl+[f1-f12]', 'Ctrl+F12|F12|123', true],
+  ['ctrl+[f1-f12]', 'Ctrl+Shift+F5|F5|116', false],
+  ['ctrl++', 'Ctrl++|NumpadAdd|107', true],
+  ['ctrl+shift++', 'Ctrl+Shift++|NumpadAdd|107', true],
+  ['ctrl+-', 'Ctrl+-|NumpadSubtract|109', true],
+  ['?', 'Shift+?|Comma|188', true],
+  // Slovak keyboard: Z and Y change places, the upper row types "+ľš…", Ctrl+Alt makes signs of letters.
+  ['ctrl+z', 'Ctrl+z|KeyY|90', true],
+  ['ctrl+y', 'Ctrl+z|KeyY|90', false],
+  ['alt+1', 'Alt++|Digit1|49', true],
+  ['ctrl++', 'Ctrl++|Digit1|49', false],
+  ['ctrl+alt+v', 'AltGr+@|KeyV|86', true],
+  ['ctrl+alt+v', 'Ctrl+Alt+@|KeyV|86', true],
+  ['v', 'AltGr+@|KeyV|86', false],
+  // Two keys at once, or a key that isn't known, never match.
+  ['space+esc', 'Escape|Escape|27', false],
+  ['ctrl+windows', 'Ctrl+w|KeyW|87', false],
+])('"%s" and the press %s: %s', (combination, pressed, expected) => {
+  matchesKey(combination, press('a|KeyA|65'));
+  expect(matchesKey(combination, press(pressed))).toBe(expected);
+});
+
+test('a sign typed with AltGr runs no hotkey, Ctrl+Alt afterwards does', () => {
+  const ctrlAltV = press('AltGr+@|KeyV|86');
+  matchesKey('ctrl+alt+v', press('Ctrl+Control|ControlLeft|17'));
+  matchesKey('ctrl+alt+v', press('AltGr+AltGraph|AltRight|18'));
+  expect(matchesKey('ctrl+alt+v', ctrlAltV)).toBe(false);
+  matchesKey('ctrl+alt+v', press('Ctrl+Control|ControlLeft|17'));
+  matchesKey('ctrl+alt+v', press('Ctrl+Alt+Alt|AltLeft|18'));
+  expect(matchesKey('ctrl+alt+v', ctrlAltV)).toBe(true);
+});
+
+describe('a sequence', () => {
+  const altO = 'Alt+o|KeyO|79';
+  const altC = 'Alt+c|KeyC|67';
+  const f7 = 'F7|F7|118';
+  const shift = 'Shift+Shift|ShiftLeft|16';
+  test.each([
+    ['alt+o, alt+c/f7/alt+c', [altO, altC], 1],
+    ['alt+o, alt+c/f7/alt+c', [altO, f7], 1],
+    ['alt+o, alt+c/f7/alt+c', [f7], 0],
+    ['alt+o, alt+c/f7/alt+c', [altO, 'Alt+x|KeyX|88', altC], 0],
+    ['alt+o, alt+c/f7/alt+c', [altO, altO, altC], 1],
+    ['alt+o, alt+c/f7/alt+c', [altO, shift, altC], 0],
+    ['alt+o, alt+c/f7/alt+c', [altO, altC, altC], 1],
+    ['ctrl+shift+d,t,t', ['Ctrl+Shift+D|KeyD|68', 't|KeyT|84', 't|KeyT|84'], 1],
+    ['f7', [f7, f7], 2],
+  ])('"%s" pressed as %j runs %i times', (combination, presses, times) => {
+    const follow = followKeys(combination);
+    expect(presses.filter((each) => follow(press(each)))).toHaveLength(times);
+  });
+});
+
+describe('key map', () => {
+  const combinations = Object.entries(hotkeyMap).flatMap(([name, keys]) => [keys].flat().map((each) => ({ name, each })));
+
+  test('every combination can be pressed, but for two that have no action', () => {
+    const unreadable = combinations.filter(({ each }) => each.split(',').some((step) => !keyEventOf(step)?.code));
+    expect(unreadable.map(({ name }) => name)).toEqual(['devKillDoklady', 'finishEditing']);
+  });
+
+  test('a changed combination shows in the binding as well', () => {
+    const { delete: before } = hotkeyMap;
+    hotkeyMap.delete = 'alt+del';
+    expect(kbdFull.delete.k).toBe('alt+del');
+    hotkeyMap.delete = before;
+  });
+});
