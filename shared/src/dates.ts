@@ -1,5 +1,6 @@
-import moment from 'moment';
-import 'moment/locale/sk';
+// The plain 'moment' is another file for the bundler than the one that the locale registers itself with.
+import moment from 'moment/moment.js';
+import 'moment/locale/sk.js';
 
 moment.locale('sk');
 
