@@ -1,0 +1,161 @@
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { escapeHtml } from 'shared/escape-html';
+import type { Log } from '#log';
+
+/** What decides where the program of the data server is looked for. */
+export interface Surroundings {
+  readonly env: Readonly<Record<string, string | undefined>>;
+  readonly platform: NodeJS.Platform;
+  readonly development: boolean;
+  readonly applicationFolder: string;
+  readonly exists?: (path: string) => boolean;
+}
+
+/** How the data server on this computer is run. */
+export interface ServerProgram {
+  readonly command: string;
+  /** The first argument of every start: the program itself, or in development the server's script. */
+  readonly path: string;
+}
+
+/** The installed server program, or in development the server beside the host; undefined when there is none. */
+export function findServer({
+  env,
+  platform,
+  development,
+  applicationFolder,
+  exists = existsSync,
+}: Surroundings): ServerProgram | undefined {
+  if (env.VESK_DISABLE_MD_START) return undefined;
+  const fileName = platform === 'win32' ? 'VeskMD.exe' : 'VeskMD';
+  const variable = (name: string) => Object.entries(env).find(([key]) => key.toLowerCase() === name)?.[1];
+  const programFolders = ['programw6432', 'programfiles', 'programfiles(x86)'].map(variable).filter((folder) => folder !== undefined);
+  const installed = platform === 'win32' ? [...programFolders, '..'].map((folder) => resolve(folder, 'VeskMD', fileName)) : [];
+  const binary = (env.MD_PATH ? [resolve(env.MD_PATH, fileName)] : installed).find(exists);
+
+  const path = development ? join(env.MD_PATH ? resolve(env.MD_PATH) : applicationFolder, 'server', 'server.js') : binary;
+  if (!path || !exists(path)) return undefined;
+  return { command: binary ?? process.execPath, path };
+}
+
+/** The data server that the host started and stops. */
+export interface DataServer {
+  /** False from the moment the server ended by itself. */
+  readonly running: boolean;
+  /** What the login pages show of its start: HTML lines, newest first. */
+  readonly startLog: readonly string[];
+  /** Where the server keeps its log, once it has said so. */
+  readonly logFile: string | undefined;
+  /** Lets the server program open its own backup interface. */
+  backup(): void;
+  /** Answers when the server has ended, or after a few seconds. */
+  stop(): Promise<void>;
+}
+
+const MARKER = '[UI]';
+const LOG_FILE = /\d+s: log súbor: (.+) \[UI\]/;
+const DEPRECATION = /DEP0106|crypto\.createDecipher is deprecated/;
+/** Elsewhere than on Windows only the low eight bits of an exit code reach the parent. */
+const RESTART = process.platform === 'win32' ? 321 : 321 % 256;
+
+const emphasised = (html: string) => `<b class="red-text">${html}</b>`;
+
+/** A line for the user; one that ends with "!" is shown emphasised, without it. */
+function startLogLine(line: string): string {
+  const text = escapeHtml(line.slice(0, -MARKER.length).trim());
+  return text.endsWith('!') ? emphasised(text.slice(0, -1).trim()) : text;
+}
+
+export function startDataServer(program: ServerProgram, log: Log, onChange: () => void): DataServer {
+  let running = true;
+  let startLog: readonly string[] = ['štartujem dátový server...'];
+  let errorShown = false;
+  let logFile: string | undefined;
+  let stopping = false;
+  let child: ChildProcess;
+
+  const run = (args: readonly string[], options: SpawnOptions) => {
+    // In a process group of its own, the server outlives a Ctrl+C in the terminal until the pages have saved.
+    const started = spawn(program.command, args, { windowsHide: true, detached: process.platform !== 'win32', ...options });
+    started.on('error', (error) => log('error', `${program.command} could not be started: ${error.message}`));
+    return started;
+  };
+
+  const show = (...newest: string[]) => {
+    startLog = [...newest, ...startLog];
+    onChange();
+  };
+
+  const relay = (chunk: string, fromErrors: boolean) => {
+    const isError = fromErrors && !DEPRECATION.test(chunk);
+    const lines = chunk.split(/\r?\n/).filter((line) => line.trim() !== '');
+    const text = lines.join('').trim();
+    if (!text) return;
+    if (isError) log('error', `[md-server] stderr: ${text}`);
+    else process.stderr.write(`[md-server] stdout: ${text}\n`);
+
+    if (!isError) logFile ??= LOG_FILE.exec(chunk)?.[1];
+    if (isError && !errorShown) {
+      errorShown = true;
+      show(`!!! nastala chyba, pozrite log: ${escapeHtml(text)}`);
+      return;
+    }
+    const forUser = lines.filter((line) => line.endsWith(MARKER)).map(startLogLine);
+    if (forUser.length > 0) show(...forUser.reverse());
+  };
+
+  const ended = (code: number | null) => {
+    if (code === RESTART && !stopping) {
+      log('info', 'restarting VeskMD because of 321 exist code');
+      setImmediate(start);
+      return;
+    }
+    if (code === 0 || stopping) log('info', `MD server process exited ${code}`);
+    else log('error', `VeskMD exited with error ${code}`);
+    running = false;
+    errorShown = true;
+    show(`lokálny server je naštartovaný, ale skončil${code ? ` s kódom: ${code}` : ''}`);
+  };
+
+  const start = () => {
+    child = run([program.path, '--hidden', '--from-ui'], { stdio: ['ignore', 'pipe', 'pipe'] });
+    child.stdout?.setEncoding('utf8').on('data', (chunk: string) => relay(chunk, false));
+    child.stderr?.setEncoding('utf8').on('data', (chunk: string) => relay(chunk, true));
+    // What the server started in turn may keep its output open: the end is told soon after it in any case.
+    child.on('exit', () => setTimeout(() => [child.stdout, child.stderr].map((output) => output?.destroy()), 500).unref());
+    child.on('close', (code) => ended(code !== null && code >= 0 ? code : null));
+  };
+
+  const endsWithin = (ms: number) =>
+    new Promise<boolean>((resolve) => {
+      child.on('close', () => resolve(true));
+      setTimeout(() => resolve(false), ms);
+    });
+
+  log('info', 'starting local MD server');
+  start();
+  return {
+    get running() {
+      return running;
+    },
+    get startLog() {
+      return startLog;
+    },
+    get logFile() {
+      return logFile;
+    },
+    backup: () => run([program.path, 'backup-ui'], { stdio: 'ignore' }).unref(),
+    async stop() {
+      log('info', 'MD bol spustený z UI');
+      if (!running) return;
+      stopping = true;
+      log('info', 'MD zastavujem priamo');
+      child.kill();
+      if (await endsWithin(5000)) return;
+      log('info', 'MD už nie je pripojený k UI, zastavujem');
+      run(program.command === process.execPath ? [program.path, 'stop'] : ['stop'], { stdio: 'ignore' }).unref();
+    },
+  };
+}
