@@ -1,0 +1,169 @@
+import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+import type { Identity, IdentityInfo } from 'shared/md';
+import { newId } from 'shared/new-id';
+import type { Database } from '#database';
+import { notLoggedIn, told } from '#errors';
+
+/** What an account keeps beside its name and password. */
+export interface AccountData {
+  readonly email: string;
+  /** Codes of the identities the user may work under, the first one first, with the roles in each. */
+  readonly identities: Readonly<Record<string, readonly string[]>>;
+  readonly prefs: Readonly<Record<string, unknown>>;
+}
+
+export interface Account {
+  readonly id: string;
+  readonly userName: string;
+  readonly data: AccountData;
+}
+
+/** A valid login. */
+export interface Session {
+  /** Names the login without giving its token away. */
+  readonly hash: string;
+  readonly account: Account;
+}
+
+export interface NewAccount {
+  readonly userName: string;
+  readonly password: string;
+  /** Accounts whose password is known to everybody work from the server's own machine alone. */
+  readonly thisMachineOnly: boolean;
+  readonly data: AccountData;
+}
+
+interface AccountRow extends Record<string, string | number | null> {
+  id: string;
+  userName: string;
+  password: string;
+  thisMachineOnly: number;
+  data: string;
+}
+
+const TOKEN_TTL = 14 * 24 * 3600;
+const COST = 15;
+
+const derive = (password: string, salt: Buffer, cost: number) =>
+  new Promise<Buffer>((resolve, reject) =>
+    scrypt(password.normalize(), salt, 32, { N: 2 ** cost, maxmem: 2 ** (cost + 11) }, (error, key) =>
+      error ? reject(error) : resolve(key),
+    ),
+  );
+
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16);
+  return `scrypt:${COST}:${salt.toString('base64')}:${(await derive(password, salt, COST)).toString('base64')}`;
+}
+
+async function matches(password: string, stored: string): Promise<boolean> {
+  const [, cost, salt, key] = stored.split(':');
+  return timingSafeEqual(await derive(password, Buffer.from(salt ?? '', 'base64'), Number(cost)), Buffer.from(key ?? '', 'base64'));
+}
+
+const hashToken = (token: string) => createHash('sha256').update(token).digest('base64url');
+
+const account = (row: AccountRow): Account => ({ id: row.id, userName: row.userName, data: JSON.parse(row.data) });
+
+/**
+ * Slows down whoever tries passwords: after five failures each further one doubles the wait, up to five minutes.
+ * An attempt counts as failed from its start, so many at once are no way around.
+ */
+class Brake {
+  #failures = new Map<string, { count: number; until: number }>();
+
+  begin(key: string, now = Date.now()): void {
+    const { count, until } = this.#failures.get(key) ?? { count: 0, until: 0 };
+    if (until > now) {
+      const seconds = Math.ceil((until - now) / 1000);
+      throw told(429, `Príliš veľa neúspešných pokusov o prihlásenie, skúste znova o ${seconds} s.`);
+    }
+    if (this.#failures.size > 10_000) this.#forgetOld(now);
+    this.#failures.set(key, { count: count + 1, until: count < 4 ? 0 : now + Math.min(2 ** (count - 4), 300) * 1000 });
+  }
+
+  succeeded(key: string): void {
+    this.#failures.delete(key);
+  }
+
+  #forgetOld(now: number): void {
+    for (const [key, { until }] of this.#failures) if (until < now) this.#failures.delete(key);
+  }
+}
+
+export class Accounts {
+  #db: Database;
+  #brake = new Brake();
+  #nobody = hashPassword(randomBytes(16).toString('hex'));
+
+  constructor(db: Database) {
+    this.#db = db;
+  }
+
+  get empty(): boolean {
+    return !this.#db.get('SELECT id FROM account LIMIT 1');
+  }
+
+  /** Takes a hashed password, since hashing waits and the caller's transaction can't. */
+  add({ userName, password, thisMachineOnly, data }: NewAccount): void {
+    this.#db.run(
+      'INSERT INTO account (id, userName, password, thisMachineOnly, data) VALUES (?, ?, ?, ?, ?)',
+      newId(),
+      userName,
+      password,
+      thisMachineOnly ? 1 : 0,
+      JSON.stringify(data),
+    );
+  }
+
+  addIdentity(code: string, info: IdentityInfo): void {
+    this.#db.run('INSERT INTO identity (code, info) VALUES (?, ?)', code, JSON.stringify(info));
+  }
+
+  async login(userName: string, password: string, from: { address: string; thisMachine: boolean }) {
+    const key = `${from.address} ${userName.toLowerCase()}`;
+    this.#brake.begin(key);
+    const row = this.#db.get<AccountRow>('SELECT * FROM account WHERE userName = ?', userName);
+    // An unknown name takes as long as a wrong password.
+    const right = await matches(password, row?.password ?? (await this.#nobody));
+    if (!row || !right || (row.thisMachineOnly && !from.thisMachine)) throw notLoggedIn();
+    this.#brake.succeeded(key);
+
+    const token = randomBytes(32).toString('base64url');
+    this.#db.transaction(() => {
+      this.#db.run('DELETE FROM session WHERE expires <= ?', Date.now());
+      this.#db.run(
+        'INSERT INTO session (hash, accountId, expires) VALUES (?, ?, ?)',
+        hashToken(token),
+        row.id,
+        Date.now() + TOKEN_TTL * 1000,
+      );
+    });
+    return { token, ttl: TOKEN_TTL, account: account(row) };
+  }
+
+  /** The login that a token stands for, unless it has ended. */
+  session(token: string | undefined): Session | undefined {
+    if (!token) return undefined;
+    const hash = hashToken(token);
+    const row = this.#db.get<AccountRow>(
+      'SELECT account.* FROM session JOIN account ON account.id = session.accountId WHERE hash = ? AND expires > ?',
+      hash,
+      Date.now(),
+    );
+    return row && { hash, account: account(row) };
+  }
+
+  logout(session: Session): void {
+    this.#db.run('DELETE FROM session WHERE hash = ?', session.hash);
+  }
+
+  identities({ data }: Account): Record<string, Identity> {
+    const result: Record<string, Identity> = {};
+    for (const [code, roles] of Object.entries(data.identities)) {
+      const row = this.#db.get<{ info: string }>('SELECT info FROM identity WHERE code = ?', code);
+      if (row) result[code] = { roles, info: JSON.parse(row.info) };
+    }
+    return result;
+  }
+}

@@ -1,0 +1,47 @@
+import { randomInt } from 'node:crypto';
+import type { FastifyInstance } from 'fastify';
+import type { HelloAnswer, HelloUser } from 'shared/md';
+import type { Account } from '#accounts';
+import type { Practice } from '#practice';
+import { settled } from '#settings';
+
+/** What a client needs before and after the login: the server, and with a token the user. */
+export function helloRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, db, name, version } = practice;
+  const installation = settled(db, 'installation', () => String(randomInt(10_000, 100_000)));
+
+  function describe(account: Account, wanted: unknown): HelloUser {
+    const identities = accounts.identities(account);
+    const codes = Object.keys(identities);
+    return {
+      id: account.id,
+      userName: account.userName,
+      email: account.data.email,
+      ci: codes.find((code) => code === wanted) ?? codes[0] ?? '',
+      identities,
+      customerInst: installation,
+      configVersion: '1',
+      dbInfo: { stackDb: 'amb-stack', templateDbSuffix: '' },
+      stackSyncMode: 1,
+      stackTestMode: false,
+      prefs: account.data.prefs,
+      inGroup: [],
+      abilities: [],
+      uiFlags: {},
+      filterByFlags: [],
+    };
+  }
+
+  api.get<{ Querystring: { ci?: unknown } }>(
+    '/hello',
+    { config: { login: 'optional' } },
+    async ({ session, query }): Promise<HelloAnswer> => ({
+      serverName: name,
+      serverVersion: version,
+      news: {},
+      upgrade: { requireUpgrade: false, updates: {} },
+      classOptions: {},
+      ...(session && { user: describe(session.account, query.ci) }),
+    }),
+  );
+}

@@ -1,0 +1,45 @@
+import type { IdentityInfo } from 'shared/md';
+import { type Accounts, hashPassword } from '#accounts';
+import type { Database } from '#database';
+
+const pzs = { code: 'P50419020101', ico: '50419021', name: 'Ambulancia Pod lipou, s.r.o.' };
+
+const config = {
+  vzory: { sources: '', syncTags: '' },
+  stack: { use: true, keepDays: 1 },
+};
+
+const doctor = (code: string, name: string, specialization: string): IdentityInfo => ({ code, name, specialization, pzs, config });
+
+const IDENTITIES: readonly IdentityInfo[] = [
+  doctor('A10482020', 'MUDr. Helena Brezová', 'všeobecné lekárstvo'),
+  doctor('A10482001', 'MUDr. Helena Brezová', 'vnútorné lekárstvo'),
+  {
+    ...doctor('S20731020', 'Mgr. Iveta Hrušková', 'všeobecné lekárstvo'),
+    parentLekar: { code: 'A10482020', pzs: { code: pzs.code } },
+  },
+];
+
+const codeOf = (info: IdentityInfo) => `${info.code}@${info.pzs.code}`;
+
+/** The people of the demo practice. Everybody knows their password, so they work from this machine alone. */
+export async function prepareAccounts(): Promise<(db: Database, accounts: Accounts) => void> {
+  const [general, internal, nurse] = IDENTITIES.map(codeOf) as [string, string, string];
+  const people = {
+    doktor: { [general]: ['lekar'], [internal]: ['lekar'] },
+    sestra: { [nurse]: ['sestra'] },
+    admin: { [general]: ['admin', 'lekar'] },
+  };
+  const ready = await Promise.all(
+    Object.entries(people).map(async ([userName, identities]) => ({
+      userName,
+      password: await hashPassword('demo'),
+      thisMachineOnly: true,
+      data: { email: '', identities, prefs: {} },
+    })),
+  );
+  return (_db, accounts) => {
+    for (const info of IDENTITIES) accounts.addIdentity(codeOf(info), info);
+    for (const account of ready) accounts.add(account);
+  };
+}

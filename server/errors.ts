@@ -1,0 +1,21 @@
+import type { ServerErrorDetails } from 'shared/md';
+
+/** Refuses a request with the given status. */
+export class ApiError extends Error {
+  readonly statusCode: number;
+  readonly details: ServerErrorDetails;
+
+  constructor(statusCode: number, message: string, details: ServerErrorDetails = {}) {
+    super(message);
+    this.statusCode = statusCode;
+    this.details = details;
+  }
+}
+
+/** An error that the user sees in these words. */
+export const told = (statusCode: number, message: string, details: ServerErrorDetails = {}) =>
+  new ApiError(statusCode, message, { _md: true, ...details });
+
+// Clients know these two texts.
+export const notLoggedIn = () => new ApiError(401, 'Authorization Required');
+export const notFound = (id: string) => new ApiError(404, `No instance with id ${id}`);

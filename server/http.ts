@@ -1,0 +1,101 @@
+import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify';
+import qs from 'qs';
+import type { ServerError } from 'shared/md';
+import type { Accounts, Session } from '#accounts';
+import { ApiError, notLoggedIn, told } from '#errors';
+import type { Log } from '#log';
+
+declare module 'fastify' {
+  interface FastifyRequest {
+    /** The login that the request's token stands for. */
+    session: Session | undefined;
+  }
+  interface FastifyContextConfig {
+    /** Routes ask for a valid token; "optional" ones refuse only a wrong one, "none" ignore it. */
+    login?: 'optional' | 'none';
+  }
+}
+
+/** The login of a request to a route that asks for one. */
+export function sessionOf({ session }: FastifyRequest): Session {
+  if (!session) throw notLoggedIn();
+  return session;
+}
+
+/** The identity that the user works under, and the push connection of his page. */
+export const senderOf = ({ headers }: FastifyRequest) => ({
+  identity: typeof headers.identity === 'string' ? headers.identity : undefined,
+  spark: typeof headers.spark === 'string' ? headers.spark : undefined,
+});
+
+// Clients send whole records and long lists in the address.
+const MAX_HEADER = 1_000_000;
+const MAX_BODY = 100_000_000;
+const readQuery = (text: string) => qs.parse(text, { depth: 20, arrayLimit: 10_000, parameterLimit: 100_000 });
+
+const describe = (error: FastifyError | ApiError): ServerError => ({
+  message: error.message,
+  statusCode: error.statusCode ?? 500,
+  details: error instanceof ApiError ? error.details : {},
+});
+
+/** The web server with what all its routes share: queries, bodies, the form of errors, calls from pages of other origins. */
+export function createHttp(log: Log): FastifyInstance {
+  const app = fastify({
+    bodyLimit: MAX_BODY,
+    forceCloseConnections: true,
+    http: { maxHeaderSize: MAX_HEADER },
+    routerOptions: { ignoreTrailingSlash: true, maxParamLength: 1000, querystringParser: readQuery },
+  });
+
+  app.removeContentTypeParser('application/json');
+  const readJson = app.getDefaultJsonParser('error', 'error');
+  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
+    if (body === '') done(null, undefined);
+    else readJson(request, body as string, done);
+  });
+
+  // Login pages belong to the desktop program or to another server. Tokens are no cookies: a page has only its own.
+  app.addHook('onRequest', async (request, reply) => {
+    if (!request.headers.origin) return;
+    reply.raw.setHeader('access-control-allow-origin', '*');
+    if (request.method !== 'OPTIONS') return;
+    reply.header('access-control-allow-methods', 'GET, POST, PUT, PATCH, DELETE');
+    reply.header('access-control-allow-headers', request.headers['access-control-request-headers'] ?? '');
+    reply.header('access-control-max-age', '600');
+    await reply.code(204).send();
+  });
+
+  app.setErrorHandler((error: FastifyError | ApiError, request, reply) => {
+    const known = (error.statusCode ?? 500) < 500 || error instanceof ApiError;
+    if (!known) log.error(`${request.method} ${request.routeOptions.url ?? 'unknown route'} failed`, error);
+    const answer = describe(known ? error : told(500, 'Na serveri nastala chyba, údaje neboli spracované.'));
+    reply.code(answer.statusCode).send({ error: answer });
+  });
+  app.setNotFoundHandler(() => {
+    throw new ApiError(404, 'Not Found');
+  });
+  return app;
+}
+
+/** Everything under `/api/`. Each family of routes registers itself in `routes`. */
+export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
+  app.register(
+    async (api) => {
+      api.decorateRequest('session', undefined);
+      api.addHook('onRequest', async (request) => {
+        const { login } = request.routeOptions.config;
+        const token = request.headers.authorization;
+        if (login === 'none' || (login === 'optional' && !token)) return;
+        request.session = accounts.session(token);
+        if (!request.session) throw notLoggedIn();
+      });
+      api.setNotFoundHandler((request) => {
+        const path = request.url.split('?', 1)[0];
+        throw told(501, `Tento server zatiaľ nepozná požiadavku ${request.method} ${path}.`);
+      });
+      routes(api);
+    },
+    { prefix: '/api' },
+  );
+}

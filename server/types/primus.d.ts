@@ -1,0 +1,25 @@
+declare module 'primus' {
+  import type { EventEmitter } from 'node:events';
+  import type { IncomingMessage, Server } from 'node:http';
+
+  export interface Spark extends EventEmitter {
+    readonly id: string;
+    readonly query: Readonly<Record<string, string | undefined>>;
+    readonly request: IncomingMessage;
+    write(data: unknown): boolean;
+    end(data?: unknown, options?: { readonly reconnect?: boolean }): void;
+  }
+
+  export default class Primus extends EventEmitter {
+    constructor(
+      server: Server,
+      options: { readonly transformer: string; readonly pathname?: string; readonly pingInterval?: number; readonly maxLength?: number },
+    );
+    authorize(
+      check: (request: IncomingMessage & { query: Record<string, string | undefined> }, done: (error?: unknown) => void) => void,
+    ): void;
+    forEach(visit: (spark: Spark, id: string) => void): void;
+    spark(id: string): Spark | undefined;
+    destroy(options: { readonly close: boolean; readonly reconnect: boolean }, done?: () => void): void;
+  }
+}

@@ -1,0 +1,21 @@
+import { basename, dirname, join } from 'node:path';
+import files from '@fastify/static';
+import type { FastifyInstance } from 'fastify';
+
+/** The built pages lie beside the built server; a server run from its sources takes them from the build folder. */
+const root = dirname(import.meta.dirname);
+const pages = basename(root) === 'dist' ? join(root, 'client') : join(root, 'dist', 'client');
+
+/** The UI pages under `/ui/`. */
+export function serveUi(app: FastifyInstance): void {
+  app.register(files, {
+    root: pages,
+    prefix: '/ui/',
+    redirect: true,
+    cacheControl: false,
+    // Built files carry their content's hash in the name; pages are asked for anew, so an update is seen at once.
+    setHeaders: (reply, path) =>
+      void reply.setHeader('cache-control', path.startsWith(join(pages, 'assets')) ? 'public, max-age=31536000, immutable' : 'no-cache'),
+  });
+  app.get('/', async (_request, reply) => reply.redirect('/ui/'));
+}
