@@ -119,9 +119,6 @@ function calendarDay(date: Date): Date {
   return new Date(shifted.getUTCFullYear(), shifted.getUTCMonth(), shifted.getUTCDate());
 }
 
-/** Durations are shown without a text of their own. */
-export const durationToSlovak = (_value?: unknown): string => '';
-
 /** How far the date is from now, in words. */
 export const dateDiffToSlovak = (date: Date): string => relativeToNow(date);
 
