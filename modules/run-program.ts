@@ -1,0 +1,70 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+
+export interface RunOptions {
+  /** Added to the host's own environment. */
+  readonly environment?: Readonly<Record<string, string>>;
+  readonly input?: Uint8Array;
+  /**
+   * The program outlives the host, as a viewer that the user goes on reading. It counts as started (code 0) when it
+   * still runs after two seconds; one that fails at once is seen.
+   */
+  readonly leave?: boolean;
+}
+
+export interface ProgramEnd {
+  readonly code: number;
+  readonly output: string;
+  readonly errors: string;
+}
+
+/** Starts a program by its arguments, never through a shell. Fails only when the program can't be started. */
+export type RunProgram = (file: string, args: readonly string[], options?: RunOptions) => Promise<ProgramEnd>;
+
+// A dialog or a print command that nobody waits for any more ends with the host.
+const waitedFor = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const child of waitedFor) child.kill();
+});
+
+/** Makes the runner for programs that get this environment; the search path for them is taken from it too. */
+export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
+  return (file, args, { environment: added, input, leave = false } = {}) =>
+    new Promise((resolve, reject) => {
+      const child = spawn(file, args, {
+        env: { ...environment, ...added },
+        stdio: leave ? 'ignore' : 'pipe',
+        detached: leave,
+        windowsHide: !leave,
+      });
+      if (!leave) waitedFor.add(child);
+      const output: Buffer[] = [];
+      const errors: Buffer[] = [];
+      child.stdout?.on('data', (chunk: Buffer) => output.push(chunk));
+      child.stderr?.on('data', (chunk: Buffer) => errors.push(chunk));
+      // A program may end without reading its input; its exit code tells what came of it.
+      child.stdin?.on('error', () => {});
+      child.stdin?.end(input);
+
+      const settle = (code: number) => resolve({ code, output: text(output), errors: text(errors) });
+      const started = leave ? setTimeout(settle, 2_000, 0) : undefined;
+      if (leave) child.unref();
+      const ended = () => {
+        clearTimeout(started);
+        waitedFor.delete(child);
+      };
+      child.on('error', (error) => {
+        ended();
+        reject(error);
+      });
+      child.on('close', (code) => {
+        ended();
+        // Ended by a signal: no code of its own, and no success.
+        settle(code ?? -1);
+      });
+    });
+}
+
+/** Whether starting a program failed because it isn't installed. */
+export const isMissingProgram = (error: unknown): boolean => error instanceof Error && 'code' in error && error.code === 'ENOENT';
+
+const text = (chunks: readonly Buffer[]): string => Buffer.concat(chunks).toString('utf8');

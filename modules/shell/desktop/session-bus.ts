@@ -1,0 +1,41 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import dbus from 'dbus-next';
+import type { System } from '#shell/desktop/system';
+
+const addressOf = ({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR = '' }: System['environment']) => {
+  if (DBUS_SESSION_BUS_ADDRESS) return DBUS_SESSION_BUS_ADDRESS;
+  const socket = join(XDG_RUNTIME_DIR, 'bus');
+  return XDG_RUNTIME_DIR && existsSync(socket) ? `unix:path=${socket}` : undefined;
+};
+
+/** Connects to the message bus of the user's desktop; undefined where there is none. */
+export async function connectSessionBus(environment: System['environment']): Promise<dbus.MessageBus | undefined> {
+  const busAddress = addressOf(environment);
+  if (!busAddress) return undefined;
+  return new Promise((resolve) => {
+    const bus = dbus.sessionBus({ busAddress });
+    bus.on('connect', () => resolve(bus));
+    // Also later, when the desktop ends before the program does.
+    bus.on('error', () => resolve(undefined));
+  });
+}
+
+export interface BusCall {
+  readonly destination: string;
+  readonly path: string;
+  readonly interface?: string;
+  readonly member: string;
+  readonly signature?: string;
+  readonly body?: unknown[];
+}
+
+/** Calls another program on the bus; answers undefined when it isn't there or refuses. */
+export async function call(bus: dbus.MessageBus, message: BusCall): Promise<readonly unknown[] | undefined> {
+  try {
+    return (await bus.call(new dbus.Message({ interface: message.destination, ...message })))?.body ?? [];
+  } catch (error) {
+    if (error instanceof dbus.DBusError) return undefined;
+    throw error;
+  }
+}
