@@ -1,0 +1,162 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, parse, resolve, sep } from 'node:path';
+import { atPath, isRecord, SECRET_SETTINGS, type Settings } from '#config';
+import { download } from '#download';
+import type { HelloInfo, Host } from '#host';
+import { LEVELS, type Level } from '#log';
+import type { MainWindow } from '#main-window';
+import type { QuitAnswer } from '#quit';
+import type { FileFilter } from '#shell/types';
+
+const MAIN = ['main'];
+
+/** The settings of this computer that pages may know, with those of the account over them. */
+export function localSettings(settings: Settings, { user }: HelloInfo, telephone = process.env.VESK_PBX_VIPTEL): Settings {
+  const open = Object.entries(settings).filter(
+    ([key]) => !key.startsWith('local_') && key !== 'win-size' && !SECRET_SETTINGS.includes(key),
+  );
+  const ofAccount = user && atPath(settings, `local_${user.customerInst}_${user.userName}`);
+  return {
+    ...Object.fromEntries(open),
+    ...(isRecord(ofAccount) && ofAccount),
+    ...(telephone && { pbx: { type: 'viptel', kl: telephone } }),
+  };
+}
+
+interface SaveRequest {
+  readonly fn?: string;
+  readonly fnUrl?: string;
+  readonly data?: string | Uint8Array;
+  readonly defaultPath?: string;
+  readonly filters?: readonly FileFilter[];
+  readonly title?: string;
+  readonly pathStoreId?: string;
+  readonly openFolder?: boolean;
+  readonly enforcePathSuffix?: readonly string[];
+}
+
+/** Puts the named folders in the place of those at the end of the path that stand for a time, such as a year and month. */
+export function withFolderSuffix(file: string, suffix: readonly string[]): string {
+  const { dir, base } = parse(file);
+  const folders = dir.split(sep);
+  const kept = folders.findLastIndex((folder) => !/\d/.test(folder)) + 1;
+  return [...folders.slice(0, kept), ...suffix, base].join(sep);
+}
+
+/** What the login pages hand over for the UI page, which has another origin and so no storage in common with them. */
+export interface LoginRecord {
+  readonly uiUrl: string;
+  readonly auth: unknown;
+  readonly lastLogin: unknown;
+  readonly remember?: boolean;
+}
+
+/**
+ * Registers the messages that pages send to the host itself. Other modules register their own.
+ * `mainWindow` gives the main window; messages can only come once it is open.
+ */
+export function registerChannels(host: Host, mainWindow: () => MainWindow): void {
+  const { shell, desktop, config, log, pageLog, helloInfo, versionInfo } = host;
+  const { dialogs } = desktop;
+
+  shell.handleSync<HelloInfo>(
+    'ui-user-info',
+    (info) => {
+      Object.assign(helloInfo, info);
+      try {
+        return localSettings(config.all(), info);
+      } catch (error) {
+        log('error', 'the local settings could not be read', error);
+        return {};
+      }
+    },
+    MAIN,
+  );
+
+  shell.handle('ui-version-info', (_, { window }) => window.send('ui-version-info:re', { versionInfo }));
+  shell.handle('ui-windows-list', (_, { window }) =>
+    window.send('ui-windows-list:re', { windows: shell.windows().map(({ name }) => name) }),
+  );
+
+  shell.handle<{ fn?: string }>('ui-open-file', ({ fn }) => (fn ? desktop.openPath(fn) : undefined));
+  shell.handle<{ url: string }>('ui-open-external-url', ({ url }) => desktop.openExternal(url));
+
+  shell.handle<{ title?: string; message?: string } | undefined>('ui-show-message', async (box) => {
+    await dialogs.message({ title: box?.title ?? 'Informácia', text: box?.message ?? '', buttons: ['Ok'] });
+  });
+
+  shell.handle<{ title?: string; file?: boolean; defaultPath?: string } | undefined>('ui-folder-select', async (asked, { window }) => {
+    const chosen = await dialogs.open({
+      title: asked?.title ?? 'Vyberte cieľový adresár',
+      what: asked?.file ? 'file' : 'folder',
+      ...(asked?.defaultPath && { startIn: asked.defaultPath }),
+    });
+    window.send('ui-folder-selected', chosen);
+  });
+
+  shell.handle<SaveRequest>('ui-dialog-save-file', async ({ data, ...request }, { window }) => {
+    const folder = request.defaultPath ?? homedir();
+    const chosen = await dialogs.save({
+      title: request.title ?? 'Vyberte cieľový adresár',
+      startAt: request.fn ? resolve(folder, request.fn) : folder,
+      ...(request.filters && { filters: request.filters }),
+    });
+    if (!chosen || !isAbsolute(chosen)) return;
+    log('verbose', 'ui-dialog-save-file', request);
+    const file = request.enforcePathSuffix ? withFolderSuffix(chosen, request.enforcePathSuffix) : chosen;
+    mkdirSync(dirname(file), { recursive: true });
+    if (data) writeFileSync(file, data);
+    else if (request.fnUrl) await download(host, mainWindow().window, request.fnUrl, dirname(file), basename(file));
+    if (request.pathStoreId)
+      window.send('e2ui', {
+        type: 'save-path-ui-process-bundle',
+        payload: { defaultPath: dirname(file), pathStoreId: request.pathStoreId },
+      });
+    if (request.openFolder && process.platform !== 'linux') await desktop.reveal(file);
+  });
+
+  /** The login that no UI page has taken yet. */
+  let pendingLogin: LoginRecord | false = false;
+  shell.handle<LoginRecord>(
+    'md-login-success',
+    async (login) => {
+      if (!/^https?:\/\//i.test(login.uiUrl)) throw new Error(`no address of a UI page: ${login.uiUrl}`);
+      pendingLogin = login;
+      log('verbose', `after login, loading UI from ${login.uiUrl}`);
+      await mainWindow().showUi(login.uiUrl);
+    },
+    MAIN,
+  );
+  shell.handleSync(
+    'md-login-get',
+    () => {
+      const login = pendingLogin;
+      pendingLogin = false;
+      return login;
+    },
+    MAIN,
+  );
+
+  shell.handleSync<QuitAnswer | undefined>('ui-quit', (answer) => mainWindow().pageAnswersQuit(answer ?? {}), MAIN);
+  if (host.server) shell.handle('ui-backup-dlg', host.server.backup);
+
+  shell.handle<{ level: Level; text: string }>('page-log', ({ level, text }, { window }) => {
+    if (LEVELS.includes(level)) pageLog(level, '%s', `${window.name}: ${text}`);
+  });
+  let errorShown = false;
+  shell.handle<string>('page-error', async (text, { window }) => {
+    pageLog('error', '%s', `${window.name}: ${text}`);
+    if (errorShown) return; // one box at a time, however many errors come
+    errorShown = true;
+    await dialogs
+      .message({ title: versionInfo, text: `Nastala neočakávaná chyba: ${text}`, buttons: ['Ok'], kind: 'error' })
+      .finally(() => {
+        errorShown = false;
+      });
+  });
+  if (host.options['devtools.enable']) {
+    shell.handle('developer-tools', (_, { window }) => window.toggleDevTools());
+    shell.handle('developer-reload', (_, { window }) => window.reload());
+  }
+}

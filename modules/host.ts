@@ -1,0 +1,35 @@
+import type { Config } from '#config';
+import type { DataServer } from '#data-server';
+import type { Log } from '#log';
+import type { Options } from '#options';
+import type { Desktop, Shell } from '#shell/types';
+
+/** The data server's answer to hello, as far as the host reads it. */
+export interface HelloInfo {
+  user?: { readonly userName?: string; readonly customerInst?: string; readonly email?: string; readonly emailSupport?: string };
+  serverVersion?: string;
+  serverName?: string;
+  [member: string]: unknown;
+}
+
+/** What every module of the running program is started with. */
+export interface Host {
+  readonly shell: Shell;
+  readonly desktop: Desktop;
+  readonly options: Options;
+  readonly config: Config;
+  readonly log: Log;
+  /** Records of the pages. */
+  readonly pageLog: Log;
+  readonly development: boolean;
+  /** Folder of this user's settings, logs and the modules' own files. */
+  readonly userData: string;
+  /** Folder of the installed program. */
+  readonly applicationFolder: string;
+  /** Name and version, as the user sees them. */
+  readonly versionInfo: string;
+  /** Filled in place by the page that is logged in, emptied in place by a logout. */
+  readonly helloInfo: HelloInfo;
+  /** The data server that this program started. */
+  readonly server: DataServer | undefined;
+}

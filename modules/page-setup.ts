@@ -1,0 +1,43 @@
+import type {} from 'shared/host';
+import type { Host } from '#host';
+import type { ShellWindow } from '#shell/types';
+
+/**
+ * Runs first in every page that the host opens: leaves the workstation's name and the program's version in the page's
+ * storage, reports errors that nothing caught and, in development, takes the developer's shortcuts.
+ */
+export function pageSetup({ options, versionInfo }: Host): string {
+  const values = { vesk_hostname: options.hostname, vesk_version_info: versionInfo };
+  const page = (stored: Record<string, string>, developerKeys: boolean) => {
+    try {
+      for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
+    } catch {
+      // a page without storage, such as a blank one
+    }
+    const report = (error: unknown) =>
+      globalThis.host?.send('page-error', error instanceof Error ? (error.stack ?? error.message) : String(error));
+    // The browser's remark that an observer was called late is no error of the page.
+    addEventListener('error', ({ error, message }) => message.startsWith('ResizeObserver') || report(error ?? message));
+    addEventListener('unhandledrejection', ({ reason }) => report(reason));
+    if (!developerKeys) return;
+    addEventListener('keydown', ({ ctrlKey, key }) => {
+      if (ctrlKey && key === 'F12') globalThis.host?.send('developer-tools');
+      if (ctrlKey && key === 'r') globalThis.host?.send('developer-reload');
+    });
+  };
+  return `(${page})(${JSON.stringify(values)}, ${options['devtools.enable']})`;
+}
+
+/** A page that can't be loaded is replaced by one that says so. */
+export function watchLoads(window: ShellWindow, { shell, log }: Host): void {
+  const failurePage = shell.pageUrl('res/load-failure.html');
+  window.on('load-failed', ({ url, code, text }) => {
+    const ABORTED = -3;
+    if (code === ABORTED || url.startsWith(failurePage)) {
+      log('debug', `onLoadFailure ignored: ${window.title} | ${window.url} | ${url}`);
+      return;
+    }
+    log('warn', `onLoadFailure: ${window.title} ${url} (${text})`);
+    window.load(failurePage).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
+  });
+}

@@ -1,0 +1,5 @@
+/** The file of an icon for this system, relative to the application folder. */
+export function getIcon(baseName: string, platform: NodeJS.Platform = process.platform): string {
+  if (platform === 'darwin') return `res/${baseName}-osx-trayHighlight.png`;
+  return `res/${baseName}${platform === 'win32' ? '.ico' : '-32.png'}`;
+}

@@ -1,0 +1,93 @@
+import type { Log } from '#log';
+
+/** The page's answer to the question whether the program may end. */
+export interface QuitAnswer {
+  /** The page has no choice left: the program ends without a question. */
+  readonly dontConfirmQuit?: boolean;
+  /** False when work could not be saved and the user stays with it. */
+  readonly allGood?: boolean;
+}
+
+export interface QuitSteps {
+  /** Asks the page to save; answers false when the page shown has nothing that could. */
+  askPage(): Promise<boolean>;
+  /** Whether the page shown is one that a user doesn't leave by accident. */
+  needsQuestion(): boolean;
+  askUser(): Promise<boolean>;
+  /** Closes the windows and ends the program, unless a window holds it back. */
+  endProgram(): void;
+  /** The program goes on. */
+  cancelled(): void;
+}
+
+/**
+ * The agreement between host, page and user before the program ends: the user confirms, the page saves. A page that
+ * can't save holds the end back; after every refusal the next attempt starts from the beginning.
+ */
+export function createQuit(steps: QuitSteps, log: Log) {
+  let pageAgreed = false;
+  let quitting = false;
+  let dontConfirm = false;
+  let questionOpen = false;
+
+  const startAgain = () => {
+    pageAgreed = false;
+    quitting = false;
+    steps.cancelled();
+  };
+
+  const askPage = async () => {
+    quitting = true;
+    try {
+      if (!(await steps.askPage())) answer({});
+    } catch (error) {
+      log('warn', 'the page could not be asked to quit', error);
+    }
+  };
+
+  /** Takes the page's answer; gives true when the program ends, null when it goes on. */
+  const answer = ({ dontConfirmQuit, allGood }: QuitAnswer): true | null => {
+    if (dontConfirmQuit) {
+      dontConfirm = true;
+    } else if (allGood === false) {
+      startAgain();
+      return null;
+    }
+    pageAgreed = true;
+    setImmediate(steps.endProgram); // after the page has got its answer
+    return true;
+  };
+
+  return {
+    answer,
+    get quitting() {
+      return quitting;
+    },
+
+    /** The main window is about to close; answers whether it may. */
+    async closing(): Promise<boolean> {
+      if (questionOpen) return false;
+      log('info', `main windows is closing ${quitting}`);
+      if (!dontConfirm && steps.needsQuestion()) {
+        questionOpen = true;
+        dontConfirm = await steps.askUser().finally(() => {
+          questionOpen = false;
+        });
+        if (!dontConfirm) {
+          log('info', 'user canceled closing of the main window');
+          startAgain();
+          return false;
+        }
+      }
+      if (!pageAgreed) await askPage();
+      return pageAgreed;
+    },
+
+    /** The program is asked to end from elsewhere than its main window; `unasked` spares the user the question. */
+    request({ unasked = false } = {}): void {
+      dontConfirm ||= unasked;
+      if (pageAgreed || quitting) steps.endProgram();
+      else void askPage();
+    },
+  };
+}

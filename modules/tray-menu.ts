@@ -1,0 +1,92 @@
+import { join } from 'node:path';
+import type { DataServer } from '#data-server';
+import type { Host } from '#host';
+import { type MainWindow, resizeToConfig, type SavedWindow, savedWindow } from '#main-window';
+import { getIcon } from '#platforms';
+import type { MenuItem, Tray } from '#shell/types';
+
+/** The part of the tray icon's menu that sets the size of the main window. */
+function windowSizeItems(host: Host, { window }: MainWindow, largeScreen: boolean): MenuItem[] {
+  const { config } = host;
+  const size = (width: number, height: number) => async () => {
+    await window.setState('normal');
+    await window.setBounds({ width, height });
+  };
+  const save = async () => {
+    const { state, ...bounds } = await window.bounds();
+    config.set('win-size', {
+      ...bounds,
+      isMinimized: state === 'minimized',
+      isMaximized: state === 'maximized',
+      isFullScreen: state === 'fullscreen',
+    } satisfies SavedWindow);
+  };
+  return [
+    ...(savedWindow(host) ? [{ label: 'Ako uložené', click: () => resizeToConfig(window, host) }] : []),
+    { label: 'Uložiť', click: save },
+    { label: 'Minimum (1280x600)', click: size(1280, 600) },
+    { label: 'Maximum', click: () => window.setState('maximized') },
+    ...(largeScreen ? [{ label: '1920x1026', click: size(1920, 1026) }] : []),
+  ];
+}
+
+/** The two items of the data server that this program started. */
+function serverItems({ desktop }: Host, server: DataServer): MenuItem[] {
+  const showFiles = async () => {
+    if (server.logFile) return desktop.reveal(server.logFile);
+    await desktop.dialogs.message({
+      title: 'Lokalita dátových súborov',
+      text: 'Štart servera je vo fáze, keď ešte nepozná lokalitu dátových súborov. Skúste neskôr.',
+      buttons: ['Ok'],
+    });
+  };
+  return [
+    { label: 'Zálohovanie servera...', click: server.backup },
+    { label: 'Lokalita dátových súborov', click: showFiles },
+  ];
+}
+
+/** Shows the tray icon with its menu, where the desktop has a place for it. */
+export async function openTray(host: Host, mainWindow: MainWindow): Promise<Tray | undefined> {
+  const { shell, desktop, options, log, server, applicationFolder } = host;
+  const { window } = mainWindow;
+  const { width, height } = await shell.workArea();
+  const tray = await desktop.tray({
+    title: 'VESK ambulančný IS',
+    icon: join(applicationFolder, getIcon('vesk')),
+    onActivate: () => window.focus(),
+  });
+  if (!tray) return undefined;
+
+  let atLogin =
+    options['autolaunch.menu'] &&
+    (await desktop.launchesAtLogin().catch((error: unknown) => {
+      log('error', 'launch at login could not be read', error);
+      return false;
+    }));
+  const toggleAtLogin = async () => {
+    atLogin = !atLogin;
+    showMenu();
+    await desktop.setLaunchAtLogin(atLogin);
+  };
+  const resetScreen: MenuItem['click'] = ({ shift, ctrl }) => {
+    if (shift || ctrl) {
+      log('warn', 'user asked to force QUIT');
+      process.exit(0);
+    }
+    log('warn', `user asked for screen reset: ${window.url}`);
+    return window.reload();
+  };
+  const showMenu = () =>
+    tray.setMenu([
+      ...(options['autolaunch.menu']
+        ? [{ type: 'checkbox', label: 'Zapni pri štarte', checked: atLogin, click: toggleAtLogin } as const]
+        : []),
+      { type: 'submenu', label: 'Veľkosť okna', submenu: windowSizeItems(host, mainWindow, width > 1920 && height > 1026) },
+      { label: 'Reset obrazovky!', click: resetScreen },
+      ...(server?.running ? serverItems(host, server) : []),
+      { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
+    ]);
+  showMenu();
+  return tray;
+}
