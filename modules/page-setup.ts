@@ -29,8 +29,9 @@ export function pageSetup({ options, versionInfo }: Host): string {
 }
 
 /** A page that can't be loaded is replaced by one that says so. */
-export function watchLoads(window: ShellWindow, { shell, log }: Host): void {
+export function watchLoads(window: ShellWindow, { shell, config, log }: Host): void {
   const failurePage = shell.pageUrl('res/load-failure.html');
+  const contact = config.get<string>('contactUrl');
   window.on('load-failed', ({ url, code, text }) => {
     const ABORTED = -3;
     if (code === ABORTED || url.startsWith(failurePage)) {
@@ -38,6 +39,7 @@ export function watchLoads(window: ShellWindow, { shell, log }: Host): void {
       return;
     }
     log('warn', `onLoadFailure: ${window.title} ${url} (${text})`);
-    window.load(failurePage).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
+    const page = contact ? `${failurePage}?contact=${encodeURIComponent(contact)}` : failurePage;
+    window.load(page).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
   });
 }
