@@ -1,0 +1,99 @@
+import { Button, TextInput } from '@mantine/core';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { readAddress } from './address.ts';
+import { submitLogin } from './login.ts';
+import type { ServerEntry, Servers } from './servers.ts';
+import type { StoredServer } from './settings.ts';
+
+interface FormProps {
+  readonly className: string;
+  readonly onSubmit: () => void;
+  readonly onCancel: () => void;
+  readonly children: ReactNode;
+}
+
+/** A form that Enter confirms and Escape leaves. */
+function Form({ className, onSubmit, onCancel, children }: FormProps) {
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onSubmit();
+  };
+  const leave = (event: KeyboardEvent) => event.key === 'Escape' && onCancel();
+  return (
+    <form className={className} autoComplete="off" onSubmit={submit} onKeyDown={leave}>
+      {children}
+    </form>
+  );
+}
+
+/** Adds a server, or changes one. */
+export function ServerForm({ servers, server }: { servers: Servers; server: Partial<StoredServer> }) {
+  const [fields, setFields] = useState(server);
+  const input = (field: 'id' | 'text' | 'username' | 'label', placeholder: string) => (
+    <TextInput
+      placeholder={placeholder}
+      aria-label={placeholder}
+      autoFocus={field === 'id'}
+      value={fields[field] ?? ''}
+      onChange={({ currentTarget: { value } }) => setFields((typed) => ({ ...typed, [field]: value }))}
+    />
+  );
+  const confirm = () => {
+    const typed = fields.id?.trim();
+    if (!typed) return servers.showDashboardMessage('Adresa servera je povinná');
+    const { address: id, host } = readAddress(typed);
+    setFields({ ...fields, id });
+    if (!host) return servers.showDashboardMessage('Adresa servera nie je v správnom formáte');
+    servers.confirmServerForm({ ...fields, id, text: fields.text?.trim() || host });
+  };
+  return (
+    <Form className="server-form" onSubmit={confirm} onCancel={() => servers.closeServerForm()}>
+      {input('id', 'Adresa servera')}
+      {input('text', 'Meno servera')}
+      {input('username', 'Meno užívateľa')}
+      {input('label', 'Názov')}
+      <div className="buttons">
+        <Button variant="default" onClick={() => servers.closeServerForm()}>
+          Zrušiť
+        </Button>
+        <Button type="submit">Potvrdiť</Button>
+      </div>
+    </Form>
+  );
+}
+
+/** Asks for user name and password in the tile of a server. */
+export function LoginForm({ servers, server }: { servers: Servers; server: ServerEntry }) {
+  const [email, setEmail] = useState(server.username ?? '');
+  const [password, setPassword] = useState('');
+  const login = (remember: boolean) => void submitLogin(servers, { email, password }, remember);
+  return (
+    <Form className="login-form" onSubmit={() => login(false)} onCancel={() => servers.closeLoginForm()}>
+      <TextInput
+        placeholder="Užívateľ"
+        aria-label="Užívateľ"
+        autoFocus={!server.username}
+        value={email}
+        onChange={({ currentTarget }) => setEmail(currentTarget.value)}
+      />
+      <TextInput
+        type="password"
+        autoComplete="new-password"
+        placeholder="Heslo"
+        aria-label="Heslo"
+        autoFocus={Boolean(server.username)}
+        value={password}
+        onChange={({ currentTarget }) => setPassword(currentTarget.value)}
+      />
+      <div className="buttons">
+        <Button variant="default" onClick={() => servers.closeLoginForm()}>
+          Zrušiť
+        </Button>
+        <Button variant="default" onClick={() => login(true)}>
+          Prihlásiť trvalo
+        </Button>
+        <Button type="submit">Prihlásiť</Button>
+      </div>
+    </Form>
+  );
+}

@@ -1,0 +1,153 @@
+import type { HelloAnswer, LoginAnswer, ServerError } from 'shared/md';
+import { withTrailingSlash, withVersionParam } from './address.ts';
+import type { LastLogin } from './app-info.ts';
+import type { ServerEntry, Servers } from './servers.ts';
+import { forgetLogin, getRememberedLogin, rememberLogin } from './settings.ts';
+
+const UNREACHABLE = 'Server je nedostupný, prosím počkajte kým sa server naštartuje a skúste znova.';
+
+const UPGRADE = [
+  'Používate nekompatibilnú verziu VeskUI s verziou VeskMD (serverový komponent).',
+  'Ponúkaná aktualizácia sa vykoná za niekoľko sekúnd.',
+];
+const UPGRADE_BY_HAND = 'Pokiaľ sa Vám neponúka automatická inštalácia, postupujte podľa návodu na';
+
+/** The maker's web site is a setting of the build; without it the notice names no instructions. */
+const MAKER_SITE: string | undefined = import.meta.env.VITE_MAKER_SITE;
+
+function showUpgradeNotice(servers: Servers): void {
+  const instructions = MAKER_SITE && new URL('/o/aktualizacii', MAKER_SITE).href;
+  const lines = instructions ? [...UPGRADE, UPGRADE_BY_HAND] : UPGRADE;
+  servers.update({ message: { text: lines.join('\n'), style: 'error', ...(instructions && { link: instructions }) } });
+}
+
+/** Why a server refused a request; some name the status one way, some the other. */
+type Refusal = Partial<ServerError> & { readonly status?: number };
+
+const isUnauthorized = (refusal: Refusal | undefined) => (refusal?.status ?? refusal?.statusCode) === 401;
+
+interface StartData {
+  /** Present when the token is valid. */
+  readonly user?: unknown;
+  readonly upgrade?: Partial<HelloAnswer['upgrade']> | undefined;
+  readonly error?: Refusal;
+}
+
+/** Asks for the start data. A server that is still starting answers errors: these say nothing of the token and count as no answer. */
+async function requestHello({ appInfo }: Servers, server: ServerEntry, signal: AbortSignal, token?: string): Promise<StartData> {
+  const address = `${withTrailingSlash(server.id)}api/hello?uiVer=${encodeURIComponent(appInfo.version)}&agreements=${encodeURIComponent('{}')}`;
+  const response = await fetch(address, { signal, headers: token ? { Authorization: token } : {} });
+  const answer: StartData | null = await response.json();
+  if (response.status === 401 || isUnauthorized(answer?.error)) return { upgrade: answer?.upgrade };
+  if (!answer || ((!response.ok || answer.error) && !answer.upgrade)) throw new Error(`no start data, status ${response.status}`);
+  return answer;
+}
+
+/** Hands an upgrade that the server demands to the host, which offers and installs it. */
+function checkUpgradeRequired(server: ServerEntry, { upgrade }: StartData): boolean {
+  const { host } = globalThis;
+  if (!host || !upgrade?.requireUpgrade) return false;
+  console.info('upgrade required by MD');
+  host.sendSync('ui-update-ready', { ...upgrade, baseUrl: `${withTrailingSlash(server.id)}updates` });
+  return true;
+}
+
+/** Gives the login to the UI page of the server: through the host, or in a plain browser through the storage that both share. */
+function completeLogin(server: ServerEntry, auth: Record<string, unknown>, email: string, remember: boolean): void {
+  const { host } = globalThis;
+  const startPage = localStorage.getItem('startPage');
+  const lastLogin: LastLogin = { email, server: server.id, ...(server.text && { text: server.text }) };
+  if (host) {
+    const uiUrl = withVersionParam(`${withTrailingSlash(server.id)}ui/${startPage ? `#/${startPage}` : ''}`);
+    host.send('md-login-success', { uiUrl, auth, lastLogin, ...(remember && { remember }) });
+    return;
+  }
+  localStorage.setItem('vesk_auth', JSON.stringify(auth));
+  localStorage.setItem('lastLogin', JSON.stringify(lastLogin));
+  location.assign(withVersionParam(startPage ? `/#/${startPage}` : '/'));
+}
+
+/** Logs in to a server with the login remembered for it, else opens the login form. */
+export async function selectServer(servers: Servers, server: ServerEntry): Promise<void> {
+  if (servers.page.value.loginForm?._id === server._id) return;
+  const signal = servers.startAttempt();
+  const remembered = getRememberedLogin(servers.settings.value, server);
+  if (remembered) {
+    servers.update({ message: { text: 'Prihlásenie...', style: 'warning' } });
+    let hello: StartData;
+    try {
+      hello = await requestHello(servers, server, signal, remembered.id);
+    } catch {
+      if (!signal.aborted) servers.showDashboardMessage(UNREACHABLE);
+      return;
+    }
+    if (signal.aborted) return;
+    const upgrade = checkUpgradeRequired(server, hello);
+    if (!upgrade && hello.user) {
+      const { email, issuedBy: _issuedBy, ...auth } = remembered;
+      return completeLogin(server, auth, email, false);
+    }
+    forgetLogin(servers.settings, server);
+    if (upgrade) return showUpgradeNotice(servers);
+    servers.showDashboardMessage('Zapamätané prihlásenie nie je platné, zadajte prihlasovacie údaje');
+  }
+  servers.update({ loginForm: server });
+}
+
+class LoginRefused extends Error {
+  readonly unauthorized: boolean;
+
+  constructor(message: string, unauthorized: boolean) {
+    super(message);
+    this.unauthorized = unauthorized;
+  }
+}
+
+async function requestLogin(server: ServerEntry, body: Record<string, string>, signal: AbortSignal): Promise<LoginAnswer> {
+  const headers = { 'Content-Type': 'application/json' };
+  const response = await fetch(`${withTrailingSlash(server.id)}api/accounts/login`, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify(body),
+    signal,
+  });
+  const answer: (Partial<LoginAnswer> & { readonly error?: Refusal }) | null = await response.json();
+  if (response.ok && answer?.id && !answer.error) return answer as LoginAnswer;
+  const text = answer?.error?.message || response.statusText || String(response.status);
+  throw new LoginRefused(text, response.status === 401 || isUnauthorized(answer?.error));
+}
+
+/** Logs in with what was typed into the login form. */
+export async function submitLogin(servers: Servers, login: { email: string; password: string }, remember: boolean): Promise<void> {
+  const server = servers.page.value.loginForm;
+  if (!server) return;
+  const { email, password } = login;
+  const signal = servers.startAttempt(server);
+  servers.update({ message: { text: 'Prihlásenie...', style: 'warning' } });
+  try {
+    const hello = await requestHello(servers, server, signal);
+    if (checkUpgradeRequired(server, hello)) return showUpgradeNotice(servers);
+  } catch {
+    if (!signal.aborted) servers.showDashboardMessage(UNREACHABLE);
+    return;
+  }
+  if (!email) return servers.showDashboardMessage('Zadajte server a email existujúceho užívateľa.');
+  if (!password) return servers.showDashboardMessage('Zadajte heslo užívateľa.');
+
+  console.info('user login attempt', email);
+  let auth: LoginAnswer;
+  try {
+    auth = await requestLogin(server, { username: email, password, uiVer: servers.appInfo.version }, signal);
+  } catch (error) {
+    if (signal.aborted) return;
+    const unauthorized = error instanceof LoginRefused && error.unauthorized;
+    const text = unauthorized ? 'Uživateľ alebo heslo nie je správne' : `Chyba servera: ${(error as Error).message}`;
+    console.info('user login failed', text);
+    servers.showDashboardMessage(text);
+    return;
+  }
+  if (!server.username) servers.setUsername(server, email);
+  if (remember) rememberLogin(servers.settings, server, { ...auth, email, issuedBy: server.id });
+  console.info('user login success', email);
+  completeLogin(server, { ...auth }, email, remember);
+}

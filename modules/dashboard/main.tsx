@@ -1,0 +1,10 @@
+import '@mantine/core/styles/default-css-variables.layer.css';
+import '@mantine/core/styles/baseline.layer.css';
+import '@mantine/core/styles/UnstyledButton.layer.css';
+import '@mantine/core/styles/Button.layer.css';
+import '@mantine/core/styles/Input.layer.css';
+import 'shared/look.css';
+import './dashboard.css';
+import { startDashboard } from './start.tsx';
+
+await startDashboard(document.getElementById('root') as HTMLElement);
