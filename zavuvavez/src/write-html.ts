@@ -1,0 +1,46 @@
+/**
+ * Every HTML text that is stored, compared or shown is written here. Browsers and parsers write quotes, accents and empty
+ * attributes each in their own way; an entry must come out the same, byte for byte, in the page and in a worker.
+ */
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  '\u00a0': '&nbsp;',
+  '\r': '&#13;',
+  '\0': '',
+};
+
+/** A text as it stands between tags. */
+export const writeText = (text: string): string => text.replace(/[&<>\u00a0\r\0]/g, (character) => ENTITIES[character] as string);
+
+/** An attribute with the blank before it; an absent value writes none. */
+export function writeAttribute(name: string, value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return ` ${name}="${String(value).replace(/[&<>"\u00a0\r\0]/g, (character) => ENTITIES[character] as string)}"`;
+}
+
+const VOID = new Set(['area', 'base', 'br', 'col', 'embed', 'hr', 'img', 'input', 'link', 'meta', 'source', 'track', 'wbr']);
+/** Their content is code, not text. It has no place in an entry. */
+const UNWRITTEN = new Set(['script', 'style', 'noscript', 'template', 'iframe']);
+
+/** A node with everything in it. Comments and code are left out. */
+export function writeNode(node: Node): string {
+  if (node.nodeType === 3) return writeText(node.nodeValue ?? '');
+  if (node.nodeType !== 1) return '';
+  const element = node as Element;
+  const name = element.localName;
+  if (UNWRITTEN.has(name)) return '';
+  let html = `<${name}`;
+  for (const attribute of element.attributes) html += writeAttribute(attribute.name, attribute.value);
+  return VOID.has(name) ? `${html}>` : `${html}>${writeInner(element)}</${name}>`;
+}
+
+/** What an element holds. */
+export function writeInner(element: Node): string {
+  let html = '';
+  for (let child = element.firstChild; child; child = child.nextSibling) html += writeNode(child);
+  return html;
+}
