@@ -13,6 +13,9 @@ import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
 import type { Practice } from '#practice';
 import { openPush } from '#push';
+import { seedDesigns } from '#replication/designs';
+import { serveReplication } from '#replication/routes';
+import { openReplicationStore } from '#replication/store';
 import { serveUi } from '#ui';
 import about from './package.json' with { type: 'json' };
 
@@ -55,6 +58,9 @@ async function run(options: Options): Promise<void> {
     db.transaction(() => addAccounts(db, accounts));
   }
 
+  const store = openReplicationStore(join(options.data, '_pdb'));
+  await seedDesigns(store);
+
   const app = createHttp(log);
   const push = openPush(app.server, accounts, log);
   const practice: Practice = { name: `vesk-md@${hostname()}`, version: about.version, db, accounts, push, log };
@@ -68,6 +74,7 @@ async function run(options: Options): Promise<void> {
     await Promise.race([withdrawAnnouncement(), pause(500)]);
     await push.close();
     await app.close();
+    await store.close();
     db.close();
     log.close();
     process.exit(0);
@@ -78,6 +85,7 @@ async function run(options: Options): Promise<void> {
     helloRoutes(api, practice);
     accountRoutes(api, practice);
   });
+  serveReplication(app, { accounts, db, log, store });
   serveUi(app);
 
   try {

@@ -3,7 +3,7 @@ import type { LoginAnswer } from 'shared/md';
 import { told } from '#errors';
 import { sessionOf } from '#http';
 import type { Practice } from '#practice';
-import { replicationToken } from '#replication';
+import { replicationToken } from '#replication/access';
 
 const LOOPBACK = /^(127\.|::1$|::ffff:127\.)/;
 

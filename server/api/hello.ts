@@ -3,6 +3,7 @@ import type { FastifyInstance } from 'fastify';
 import type { HelloAnswer, HelloUser } from 'shared/md';
 import type { Account } from '#accounts';
 import type { Practice } from '#practice';
+import { WAITING_ROOM } from '#replication/access';
 import { settled } from '#settings';
 
 /** What a client needs before and after the login: the server, and with a token the user. */
@@ -21,7 +22,7 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
       identities,
       customerInst: installation,
       configVersion: '1',
-      dbInfo: { stackDb: 'amb-stack', templateDbSuffix: '' },
+      dbInfo: { stackDb: WAITING_ROOM, templateDbSuffix: '' },
       stackSyncMode: 1,
       stackTestMode: false,
       prefs: account.data.prefs,
