@@ -1,4 +1,5 @@
 import * as cs from 'shared/cs';
+import { allCountries, codesEU, dialCodes } from 'shared/csCountries';
 import { describe, expect, test } from 'vitest';
 
 test.each([
@@ -61,4 +62,22 @@ describe('care types and specialisations', () => {
     const known = [...Object.values(cs.specializationCodes), ...Object.values(cs.starostlivost).flatMap(({ specs = [] }) => specs)];
     expect(known.filter((code) => cs.specializationLabels[code] === undefined)).toEqual([]);
   });
+});
+
+test('countries and their calling codes', () => {
+  const keys = Object.keys(dialCodes);
+  expect([keys.length, keys.slice(0, 4), keys.at(-1)]).toEqual([236, ['1', '7', '20', '27'], '5997']);
+  expect(['1', '44', '61', '64', '212', '262', '358', '500', '590', '672'].map((code) => dialCodes[code])).toEqual([
+    'US',
+    'GB',
+    'CC',
+    'PN',
+    'EH',
+    'RE',
+    'FI',
+    'GS',
+    'MF',
+    'NF',
+  ]);
+  expect(allCountries.filter(({ EU }) => EU)).toHaveLength(codesEU.length);
 });
