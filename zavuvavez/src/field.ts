@@ -331,6 +331,11 @@ export class Field {
     return this.node !== undefined && writeInner(this.node) !== this._initialValue;
   }
 
+  /** Whether a choice of the field has this label; field types with choices know. */
+  _offersLabel(_label: string): boolean {
+    return false;
+  }
+
   /** The text of HTML with its lines. */
   _htmlToText(html: string): string {
     return html

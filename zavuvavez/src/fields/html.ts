@@ -1,11 +1,24 @@
 import { cleanHtml } from '../clean-html.ts';
-import { Field } from '../field.ts';
-import { writeAttribute } from '../write-html.ts';
+import type { InsertPosition, MenuEntry } from '../editor.ts';
+import { Field, type FieldInput } from '../field.ts';
+import { writeAttribute, writeInner, writeText } from '../write-html.ts';
+
+/** Characters that, typed behind a section's shortcut, insert the section. */
+export const ADD_SECTION_OPEN_SEARCH = '.';
+/** This one also opens the search in the patient's earlier sections of the kind. */
+export const ADD_SECTION_OPEN_HISTORY = ':';
+export const ADD_SECTION_CHAR = [ADD_SECTION_OPEN_SEARCH, ADD_SECTION_OPEN_HISTORY] as const;
+/** Characters that, typed behind a template's shortcut, insert the template. */
+export const ADD_TEMPLATE_CHAR = ['#'] as const;
 
 /** Rich text over several lines. */
 export class FieldHtml extends Field {
   _handleAutoInsert = false;
   _handleEditorEmptyPlaceholder = false;
+  /** The last selection for which the text formats were offered. */
+  _selectedText = '';
+  /** The element being edited, with the line break that was lent to it. */
+  private _entered: { readonly element: HTMLElement; readonly lent: Element | undefined } | undefined;
 
   /** Typing a section's or template's shortcut inserts it wherever in the section the field stands. */
   handleAutoInsert(flag = true): this {
@@ -28,5 +41,152 @@ export class FieldHtml extends Field {
     const placeholder = this._handleEditorEmptyPlaceholder && this.editor?.options.placeholder;
     return placeholder ? writeAttribute('editor-empty-placeholder', placeholder) : '';
   }
+
+  /** Ids, props, error and what stands beside the text stay as they are. */
+  override setValue(value?: FieldInput, silent = false): this {
+    if (!this.node) return super.setValue(value, silent);
+    const formatted = this._formatValue(value ?? '');
+    this.setText(formatted.value);
+    this._initialValue = writeInner(this.node);
+    if (!silent) this._notify(formatted);
+    return this;
+  }
+
+  appendHtml(html: string): this {
+    const { node } = this;
+    return this.setValue(node?.textContent?.trim() ? writeInner(node) + html : html);
+  }
+
+  override openEditor(element: HTMLElement, open?: boolean): void | Promise<void> {
+    // The last line can only hold the caret while a line break ends it.
+    this._entered = { element, lent: endWithBreak(element) };
+    this._listen('keypress', (event) => this._detectShortcut(element, event));
+    const afterInput = () => {
+      endWithBreak(element);
+      this._offerTextFormats();
+    };
+    this._listen('keyup', afterInput);
+    this._listen('mouseup', afterInput);
+    return super.openEditor(element, open);
+  }
+
+  override closeEditor(): void | Promise<void> {
+    const { element, lent } = this._entered ?? {};
+    this._entered = undefined;
+    // Having been there is no change.
+    const untouched = element && this._withNode(element, () => !this.valueChanged());
+    const closed = super.closeEditor();
+    if (untouched) lent?.remove();
+    return closed;
+  }
+
+  private _offerTextFormats(): void {
+    const { editor } = this;
+    const selected = getSelection()?.toString() ?? '';
+    if (!editor || editor.injected.prefs?.autoTextDropdown === 0 || !selected || selected === this._selectedText) return;
+    this._selectedText = selected;
+    editor.openTextSelectionDropdown();
+  }
+
+  override handleHotkey(combo: string, action?: unknown, event?: KeyboardEvent): boolean {
+    const { node, editor } = this;
+    if (!node || !editor) return false;
+    const kbd = editor.getKbd();
+    const taken = (run: () => void) => {
+      event?.preventDefault();
+      run();
+      return true;
+    };
+    if (action === 'duplicateLine') return taken(() => this.duplicateLine());
+    // Arrows move between the lines; only at the ends of the text the editor goes on.
+    if (action === '_handleFocusNext' || action === '_handleFocusPrev') return editor.getContext() === node;
+    if (combo === kbd.snippetDropdown) return taken(() => editor.openSnippetDropdown());
+    if (combo === kbd.newLine && !node.matches('.readonly, .locked')) return taken(() => editor.pasteHtmlAtCaret('<br>'));
+    if (combo === kbd.sectionDropdown) return taken(() => editor.openSectionDropdown());
+    if (combo === kbd.templateDropdown) return taken(() => editor.openTemplateDropdown());
+    if (combo === kbd.textSelectionDropdown) {
+      event?.stopPropagation();
+      return taken(() => editor.openTextSelectionDropdown());
+    }
+    // The browser's own formatting applies.
+    if (combo === kbd.textBold || combo === kbd.textItalic || combo === kbd.textUnderline) return true;
+    return super.handleHotkey(combo, action, event);
+  }
+
+  /** Appends a copy of the line that the caret is on. */
+  duplicateLine(): true {
+    const { node, editor } = this;
+    if (node && editor) {
+      this.appendHtml(writeText(editor.getCurrentLineText(node)));
+      editor.setCaretAtEnd(node);
+    }
+    return true;
+  }
+
+  override getContextMenu(element: HTMLElement): MenuEntry[] {
+    const kbd = this.editor?.getKbd() ?? {};
+    const lists = [kbd.sectionDropdown, kbd.templateDropdown, kbd.snippetDropdown].flatMap((keys) => keys ?? []);
+    return super.getContextMenu(element).flatMap((entry) => (entry === kbd.fieldEditor ? lists : entry));
+  }
+
+  /** A shortcut alone on the last line, ended by one of the marks, becomes its section or template. */
+  private _detectShortcut(element: HTMLElement, event: KeyboardEvent): void {
+    const { editor } = this;
+    const insertsSection = (ADD_SECTION_CHAR as readonly string[]).includes(event.key);
+    const insertsTemplate = (ADD_TEMPLATE_CHAR as readonly string[]).includes(event.key);
+    if (!editor || !(insertsSection || insertsTemplate)) return;
+    if (!this._handleAutoInsert && !isLastField(element)) return;
+    if (editor.getTextAroundCaret(element).after.trim() || !editor.isLastLine(element)) return;
+
+    const { text, replace } = editor.getLastLineText(element);
+    const mode = replace && this.parent?.code === 't' ? 'replace' : 'after';
+    if (insertsTemplate) {
+      if (!text) editor.openTemplateDropdown();
+      else setTimeout(() => this._insertTemplate(element, text, mode));
+      return;
+    }
+    if (!text) {
+      editor.openSectionDropdown();
+      return;
+    }
+    if (event.key === ADD_SECTION_OPEN_HISTORY && !editor.options.disableHistorySearch) Field.openHistorySearch(true);
+    try {
+      if (!editor.autocompleteSection(text, mode)) return;
+      this.removeAutocompletedText(element);
+      event.preventDefault();
+    } finally {
+      Field.openHistorySearch(false);
+    }
+  }
+
+  private async _insertTemplate(element: HTMLElement, shortcut: string, mode: InsertPosition): Promise<void> {
+    try {
+      if (await this.editor?.autocompleteTemplate(shortcut, mode)) this.removeAutocompletedText(element);
+    } catch (error) {
+      console.error(error);
+    }
+  }
+
+  /** Takes the last line out of the element; false when it has no lines. */
+  removeAutocompletedText(element: HTMLElement): boolean {
+    const breaks = element.querySelectorAll('br');
+    const last = breaks[breaks.length - 1];
+    if (!last) return false;
+    const before = breaks[breaks.length - 2];
+    if (before) while (before.nextSibling) before.nextSibling.remove();
+    else while (last.previousSibling) last.previousSibling.remove();
+    return true;
+  }
 }
 FieldHtml.prototype._our = 'FieldHtml';
+
+/** The line break that had to be added, if any. */
+function endWithBreak(element: HTMLElement): Element | undefined {
+  if (element.lastChild?.nodeName === 'BR') return undefined;
+  return element.appendChild(document.createElement('br'));
+}
+
+function isLastField(element: HTMLElement): boolean {
+  const fields = [...(element.closest('section')?.querySelectorAll<HTMLElement>('div[data-name]') ?? [])];
+  return fields.findLast((field) => field.checkVisibility()) === element;
+}

@@ -1,0 +1,248 @@
+import type { DekurzJSON, DekurzSectionRecord, SectionMask, StoredFieldValue } from 'shared/entry-json';
+import { mergeDeep } from 'shared/merge-deep';
+import { catalogueSections } from './catalogue.ts';
+import { parseMarkup } from './markup.ts';
+import { type Section, SectionUtility } from './sections.ts';
+import { parseValue, readData } from './values.ts';
+import { writeAttribute } from './write-html.ts';
+
+/** An entry between its two forms: the markup that editor and history show, and the JSON that is stored. */
+
+export { escapeText, getAllChildNodes } from './escape-text.ts';
+export {
+  adjustProps,
+  dataNameToPropName,
+  flattenObject,
+  parseValue,
+  payloadToProps,
+  propNameToDataName,
+  quoteattr,
+  styledToValue,
+  unflattenObject,
+  valueToStyled,
+} from './values.ts';
+
+/**
+ * `configurator`: list fields drop a stored value that is no choice of theirs any more. `view`: for reading only; what the
+ * section types don't define is left out. Any other: for editing; it is carried along unseen, so that saving loses nothing.
+ */
+export type RenderMode = 'editor' | 'configurator' | 'view' | (string & {});
+
+/** What the section types don't define. It travels in one attribute of the section element, neither shown nor edited. */
+interface Kept {
+  readonly value?: Readonly<Record<string, StoredFieldValue>>;
+  /** Only of a section whose type is unknown. */
+  readonly props?: Readonly<Record<string, unknown>>;
+}
+const KEPT = 'kept';
+
+const sectionCodes = (json: DekurzJSON): string[] => Object.keys(json).filter((code) => code !== '_');
+
+/** Entry markup to the stored form. */
+export function dekurzToJSON(html: string | Element): DekurzJSON {
+  const utility: Record<string, unknown> = {};
+  const errors: [string, string[]][] = [];
+  const sections = new Map<string, DekurzSectionRecord[]>();
+  let order = 0;
+  for (const element of (typeof html === 'string' ? parseMarkup(html) : html).querySelectorAll('section')) {
+    const { xId, xTid, [KEPT]: keptData, ...props } = readData(element);
+    const code = element.getAttribute('data-type') ?? '';
+    if (code === '_') {
+      const { type: _type, ...data } = props;
+      Object.assign(utility, data);
+      continue;
+    }
+    const kept = keptData as Kept | undefined;
+    const record: DekurzSectionRecord = {
+      id: xId as number | string,
+      order: order++,
+      ...(xTid === undefined || xTid === '' ? {} : { tid: xTid as number }),
+      props: { ...(kept?.props ?? props) },
+      value: { ...parseValue(element, false), ...kept?.value },
+    };
+    const ofCode = sections.get(code);
+    if (ofCode) ofCode.push(record);
+    else sections.set(code, [record]);
+    const withError = Object.keys(record.value).filter((name) => record.value[name]?.props.error);
+    if (withError.length > 0) errors.push([String(record.id), withError]);
+  }
+  if (errors.length > 0) utility.errors = Object.fromEntries(errors);
+  return Object.fromEntries([['_', utility], ...sections]) as DekurzJSON;
+}
+
+/** Stored values of fields that the type doesn't have. */
+function unknownFields(type: Section, record: DekurzSectionRecord): Kept | undefined {
+  const names = new Set(type.fields.map((field) => field.name));
+  const unknown = Object.entries(record.value).filter(([name]) => !names.has(name));
+  return unknown.length > 0 ? { value: Object.fromEntries(unknown) } : undefined;
+}
+
+function unknownSection(code: string, record: DekurzSectionRecord, id: number | string): string {
+  const { props, value } = record;
+  const attributes = { 'data-x-id': id, 'data-x-tid': record.tid, 'data-type': code, class: 'hidden', style: 'display:none' };
+  const kept = JSON.stringify({ props, value } satisfies Kept);
+  return `<section${Object.entries({ ...attributes, [`data-${KEPT}`]: kept })
+    .map(([name, text]) => writeAttribute(name, text))
+    .join('')}></section>`;
+}
+
+/**
+ * One stored section to markup, through its type or the one that its props name. Nothing when there is no such type. The
+ * type keeps the record's values until it is reset.
+ */
+export function JSONSectionToHtml(
+  type: Section | null | undefined,
+  record: DekurzSectionRecord,
+  fallbackId?: number | string,
+  sections: readonly Section[] = catalogueSections(),
+  skipEmpty = false,
+  mode: RenderMode = 'editor',
+): string | undefined {
+  const section = type ?? sections.find(({ code }) => code === record.props.type);
+  if (!section) return undefined;
+  section.reset();
+  for (const field of section.fields) {
+    const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
+    if (!stored) continue;
+    const isEmpty = !stored.value || stored.value === '<br>';
+    if (!skipEmpty || !isEmpty || field._offersLabel(stored.value)) field.setStoredValue(stored);
+    if (mode === 'configurator') field.checkValueValid(true);
+  }
+  section.setProps(record.props);
+  if (mode !== 'view' && mode !== 'configurator') section.setProp(KEPT, unknownFields(section, record));
+  return section.toHtml(record.id || fallbackId, record.tid);
+}
+
+/** A stored entry to markup: its sections in their order, behind the hidden one with the entry's own data. */
+export function JSONToDekurz(json: DekurzJSON, sections: readonly Section[] = catalogueSections(), mode: RenderMode = 'editor'): string {
+  const types = new Map(sections.map((section) => [section.code, section]));
+  const records = sectionCodes(json).flatMap((code) => (json[code] ?? []).map((record) => ({ code, type: types.get(code), record })));
+  const carriesUnknown = mode !== 'view' && mode !== 'configurator';
+  const shown = records.filter(({ type }) => type || carriesUnknown).sort((a, b) => a.record.order - b.record.order);
+
+  const { errors: _errors, ...utility } = json._ ?? {};
+  const parts = Object.keys(utility).length > 0 ? [new SectionUtility().toHtml(utility)] : [];
+  shown.forEach(({ code, type, record }, index) => {
+    parts.push(
+      type ? (JSONSectionToHtml(type, record, index, sections, false, mode) ?? '') : unknownSection(code, record, record.id || index || ''),
+    );
+  });
+  return parts.join('');
+}
+
+/**
+ * Sections as they stand, with preset values and, for the editor, defaults, in the stored form. `pairs` choose sections by
+ * code and give their ids.
+ */
+export function sectionsToJSON(
+  sections: readonly Section[],
+  pairs: readonly (readonly [code: string, id: string | number])[] = sections.map(({ code }) => [code, code]),
+  forEditor = true,
+): DekurzJSON {
+  const parts = pairs.map(([code, id]) => {
+    const section = sections.find((each) => each.code === code);
+    if (forEditor) section?.setForEditor(true);
+    return section?.toHtml(id) ?? '';
+  });
+  return dekurzToJSON(parts.join(''));
+}
+
+/** All sections of an entry in their order. */
+export function JSONToSectionsArray(json: DekurzJSON): DekurzSectionRecord[] {
+  return sectionCodes(json)
+    .flatMap((code) => json[code] ?? [])
+    .sort((a, b) => a.order - b.order);
+}
+
+/** Lays the source's field values over those of the target's sections with the same code and id. The target is changed. */
+export function mergeValue(target: DekurzJSON, source?: DekurzJSON | null): DekurzJSON {
+  if (!source) return target;
+  for (const code of sectionCodes(target)) {
+    const others = Object.hasOwn(source, code) ? (source[code] ?? []) : [];
+    for (const record of target[code] ?? []) {
+      const other = others.find(({ id }) => id === record.id);
+      if (other) record.value = mergeDeep(record.value, other.value);
+    }
+  }
+  return target;
+}
+
+/** Id and order of a section to append. */
+export function getNextIdAndOrder(json: DekurzJSON): { id: number; order: number } {
+  const records = JSONToSectionsArray(json);
+  const next = (numbers: readonly number[]) => numbers.reduce((highest, number) => (number > highest ? number : highest), -1) + 1;
+  return { id: next(records.map(({ id }) => Number(id))), order: next(records.map(({ order }) => order)) };
+}
+
+const fieldElement = (section: Element, name: string): Element | undefined =>
+  [...section.querySelectorAll('div[data-name]')].find((element) => element.getAttribute('data-name') === name);
+
+/** Which test a laboratory result is of. */
+export function lvTypeFromSection(section: Element): string | false {
+  const id = fieldElement(section, 'id');
+  const code = id?.textContent?.trim().match(/^\[(.*?)\]/)?.[1];
+  return id?.getAttribute('data-id') || id?.getAttribute('data-prop-lab-test-id') || code || false;
+}
+
+/** Which examination a description is of. */
+export function pvTypeFromSection(section: Element): string {
+  const type = fieldElement(section, 'typ');
+  return type?.getAttribute('data-prop-value') || type?.textContent || '';
+}
+
+const typeTests: Readonly<Record<string, (section: Element) => string | false>> = { lv: lvTypeFromSection, pv: pvTypeFromSection };
+
+export type MaskMap = Readonly<Record<string, SectionMask>>;
+
+/** The mask of one section, less what its conditions exclude and with what "*" inverts. */
+function effectiveMask(section: Element, code: string, masks: MaskMap, base: SectionMask): SectionMask {
+  const mask: SectionMask = mergeDeep({}, base, Object.hasOwn(masks, code) ? masks[code] : undefined);
+  const resets = { style: undefined, priority: 0, hide: false, hideEmpty: false, collapse: false };
+  for (const [name, condition] of Object.entries(mask.cond ?? {})) {
+    const typ = Object.hasOwn(typeTests, code) && condition.typ !== undefined ? typeTests[code]?.(section) : condition.typ;
+    if (typ !== condition.typ && Object.hasOwn(resets, name)) Object.assign(mask, { [name]: resets[name as keyof typeof resets] });
+  }
+  const inverted = masks['*'] ?? {};
+  const priority = mask.priority ?? 0;
+  return {
+    hide: Boolean(mask.hide) !== Boolean(inverted.hide),
+    hideEmpty: Boolean(mask.hideEmpty) !== Boolean(inverted.hideEmpty),
+    collapse: Boolean(mask.collapse) !== Boolean(inverted.collapse),
+    priority: inverted.priority ? -priority : priority,
+    style: mask.style,
+  };
+}
+
+function maskFields(section: Element, hideEmpty: boolean): void {
+  const labels = new Map([...section.querySelectorAll('label[data-for]')].map((label) => [label.getAttribute('data-for'), label]));
+  for (const field of section.querySelectorAll('div')) {
+    const hidden = hideEmpty && !field.textContent?.trim();
+    field.classList.toggle('_dh', hidden);
+    if (field.hasAttribute('data-name')) labels.get(field.getAttribute('data-name'))?.classList.toggle('_dh', hidden);
+  }
+}
+
+/** Shows an entry, or one section, as the view masks say. */
+export function applySectionMask(root: Element, masks: MaskMap = {}, base: SectionMask = {}): void {
+  const sections = root.localName === 'section' ? [root] : [...root.querySelectorAll('section')];
+  let isEmpty = true;
+  let isMarked = false;
+  for (const section of sections) {
+    const mask = effectiveMask(section, section.getAttribute('data-type') ?? '', masks, base);
+    section.classList.toggle('_dh', mask.hide);
+    if (mask.hide) continue;
+    isEmpty = false;
+    isMarked ||= Boolean(section.getAttribute('data-comment') || section.getAttribute('data-priority'));
+    maskFields(section, Boolean(mask.hideEmpty));
+    if (!section.classList.contains('group-parent')) {
+      section.classList.toggle('collapsed', Boolean(mask.collapse) && section.classList.contains('can-collapse'));
+    }
+    section.classList.remove(...[...section.classList].filter((name) => /^_[sp]/.test(name)));
+    if (mask.style) section.classList.add(`_s${mask.style}`);
+    const priority = mask.priority ?? 0;
+    const grade = Math.abs(priority);
+    if (priority) section.classList.add(`_p${priority > 0 ? 'h' : 'l'}${grade > 1 ? grade : ''}`);
+  }
+  root.classList.toggle('empty', isEmpty);
+  root.classList.toggle('comment-or-priority', isMarked);
+}

@@ -1,0 +1,77 @@
+import { cleanHtml } from './clean-html.ts';
+import { parseMarkup } from './markup.ts';
+import { writeText } from './write-html.ts';
+
+/** Every node below another, what an element holds before the element itself. */
+export function getAllChildNodes(node: Node, list: Node[] = []): Node[] {
+  for (let child = node.firstChild; child; child = child.nextSibling) {
+    if (child.nodeType === 1) getAllChildNodes(child, list);
+    list.push(child);
+  }
+  return list;
+}
+
+const FORMATTING = new Set(['b', 'i', 'u', 'span']);
+const DROPPED = new Set(['aside', 'style', 'script', 'noscript', 'template', 'iframe', 'title']);
+const BLOCK = /^(?:div|section|article|header|footer|main|nav|li|ul|ol|dl|dt|dd|table|tr|h[1-6]|pre|blockquote|hr|address|figure|form)$/;
+
+/**
+ * Makes the text of foreign markup fit for a field: with `keepTags` line breaks, bold, italic, underline and colours stay,
+ * without it plain text remains. Words that stood apart stay apart.
+ */
+export function escapeText(text: string | null | undefined, keepTags = false, stripAttributes = false): string {
+  const html = text ?? '';
+  const content = html.includes('<') ? parseMarkup(html) : undefined;
+  if (!content?.firstElementChild) return html.replace(/\r?\n/g, '<br>').replaceAll('&nbsp;', ' ');
+
+  const lastParagraph = [...content.querySelectorAll('p')].at(-1);
+  let result = '';
+  let hasText = false;
+  let endsLine = false;
+  const breakLine = () => {
+    result += keepTags ? '<br>' : ' ';
+    hasText = endsLine = false;
+  };
+
+  const write = (node: Node, formats: boolean): void => {
+    for (let child = node.firstChild; child; child = child.nextSibling) {
+      if (child.nodeType === 3) writeWords(child.nodeValue ?? '');
+      else if (child.nodeType === 1) writeElement(child as Element, formats);
+    }
+  };
+  const writeWords = (value: string): void => {
+    // A line break in the source of a page is a blank, and between two blocks nothing at all.
+    const words = value.replace(/[\u00a0\u200b]/g, ' ').replace(/\s*[\r\n]\s*/g, hasText || value.trim() ? ' ' : '');
+    if (!words) return;
+    if (endsLine && words.trim()) breakLine();
+    result += writeText(hasText ? words : words.replace(/^ (?=\S)/, /^\s*[\r\n]/.test(value) ? '' : ' '));
+    hasText ||= words.trim() !== '';
+  };
+  const writeElement = (element: Element, formats: boolean): void => {
+    const name = element.localName;
+    if (DROPPED.has(name)) return;
+    if (name === 'br') {
+      breakLine();
+      return;
+    }
+    if (name === 'p') {
+      if (hasText) endsLine = true;
+      write(element, formats);
+      if (element === lastParagraph) endsLine = hasText;
+      else breakLine();
+    } else if (formats && FORMATTING.has(name)) {
+      const style = stripAttributes ? '' : element.getAttribute('style');
+      result += style ? `<${name} style="${writeText(style).replaceAll('"', '&quot;')}">` : `<${name}>`;
+      write(element, formats);
+      result += `</${name}>`;
+    } else {
+      const isBlock = BLOCK.test(name);
+      if (isBlock && hasText) endsLine = true;
+      write(element, false);
+      if (isBlock && hasText) endsLine = true;
+      if (name === 'td' || name === 'th') writeWords(' ');
+    }
+  };
+  write(content, keepTags);
+  return keepTags ? cleanHtml(result) : result;
+}
