@@ -1,0 +1,192 @@
+import { formatDate, isValidDate, moveDateBy, readTypedDate } from 'shared/dates';
+import type { SectionValues } from 'shared/entry-json';
+import { attempt } from '../attempt.ts';
+import { htmlToText } from '../clean-html.ts';
+import evaluateDateExpression from '../date-eval.ts';
+import { type Picker, pickDate, pickTime } from '../date-picker.ts';
+import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
+import { durationFromString } from '../stringtoduration.ts';
+import { parseValue } from '../values.ts';
+import { UNREADABLE } from './number.ts';
+
+type Given<T, Arguments extends unknown[]> = T | ((...args: Arguments) => T);
+
+const give = <T, Arguments extends unknown[]>(given: Given<T, Arguments>, ...args: Arguments): T =>
+  typeof given === 'function' ? (given as (...args: Arguments) => T)(...args) : given;
+
+/** A date with its time: typed in digits, as an expression or as a distance, or picked. */
+export class FieldDateTime extends Field {
+  format = 'DD.MM.YYYY HH:mm';
+  preferTime = false;
+  _withTime = true;
+  _defaultTime: Given<string | undefined, []> = undefined;
+  _refDate: Given<Date | string | undefined | null, [values: SectionValues, field: this]> = undefined;
+  _searchInCalendar: Given<string | undefined, [values: SectionValues]> = undefined;
+  protected _picker: Picker | undefined;
+
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help);
+    this.placeholder('DD.MM.RRRR hh:mm').setAutoOpen(OPEN_ON_HOTKEY).allowUserOverride(true).openEditorOnDblClick(true);
+  }
+
+  /** The time, "HH:mm", of a picked date. */
+  defaultTime(time: Given<string | undefined, []>): this {
+    this._defaultTime = time;
+    return this;
+  }
+  /** The date from which typed distances such as "+7" count; now, if there is none. */
+  refDate(date: Given<Date | string | undefined | null, [values: SectionValues, field: this]>): this {
+    this._refDate = date;
+    return this;
+  }
+  withTime(flag: boolean): this {
+    this._withTime = flag;
+    return this;
+  }
+
+  /** What can't be read stays as it was typed, with an error: it must not turn into today. */
+  override _formatValue(value: FieldInput): ValueRecord {
+    if (value === true) return this._record(new Date());
+    if (typeof value === 'number') return this._record(new Date(value * 1000));
+    if (value instanceof Date) return isValidDate(value) ? this._record(value) : {};
+    if (typeof value !== 'string') return super._formatValue(value);
+    const text = htmlToText(value).trim();
+    if (!text) return {};
+    const date = this._parseDate(text);
+    if (date) return this._record(date);
+    this.setError(UNREADABLE);
+    return { value };
+  }
+
+  private _record(date: Date): ValueRecord {
+    return { value: formatDate(date, this.format), props: { value: date.toISOString() } };
+  }
+
+  private _parseDate(text: string): Date | null {
+    let date: Date | null;
+    if (/^[+-]/.test(text)) {
+      const distance = durationFromString(text);
+      const from = this._referenceDate();
+      date = distance && from ? moveDateBy(from, distance) : null;
+    } else {
+      date = /[a-z]/i.test(text) ? this._evalDate(text) : readTypedDate(text, this.preferTime ? 'time' : 'date');
+    }
+    return isValidDate(date) ? this._atNoon(date) : null;
+  }
+
+  /** A date without a time is kept at noon, so that it is the same day in every time zone. */
+  private _atNoon(date: Date): Date {
+    return this._withTime ? date : new Date(date.getFullYear(), date.getMonth(), date.getDate(), 12);
+  }
+
+  private _referenceDate(): Date | null {
+    const section = this.node?.closest('section');
+    const given = attempt(() => give(this._refDate, section ? parseValue(section) : {}, this), null);
+    const date = given === undefined ? new Date() : new Date(given ?? Number.NaN);
+    return isValidDate(date) ? date : null;
+  }
+
+  private _evalDate(text: string): Date | null {
+    try {
+      return evaluateDateExpression(text, {
+        callback: (values) => {
+          const entryTime = this.getAppData('refTime')() as Date | string | null | undefined;
+          if ('dekurz' in values && entryTime) values.dekurz = new Date(entryTime);
+        },
+      });
+    } catch (error) {
+      console.info('Invalid date expression:', text, error);
+      return null;
+    }
+  }
+
+  override _evalExpr(text: string): ValueRecord | false {
+    const [, expression] = htmlToText(text).match(/^=(.+)$/) ?? [];
+    const date = expression ? this._evalDate(expression) : null;
+    return date ? this._record(this._atNoon(date)) : false;
+  }
+
+  override _openCustomEditor(): void {
+    const { node } = this;
+    if (!node) return;
+    this._picker?.close();
+    const current = readTypedDate(node.textContent ?? '');
+    this._picker = pickDate(node, current, (picked, confirmed) => {
+      this._picker = undefined;
+      // Enter in an empty field means now.
+      const date = picked ?? (confirmed && !node.textContent ? new Date() : undefined);
+      const time = this._withTime && picked && give(this._defaultTime);
+      const text = date && (picked ? `${formatDate(date, 'DD.MM.YYYY')}${time ? ` ${time}` : ''}` : formatDate(date, this.format));
+      this._afterPicking(node, text, () => {
+        if (this._withTime && text) this._pickTime(node);
+        else this.editor?.moveToNextEditable(node);
+      });
+    });
+  }
+
+  /** Sets what was picked, once the key or click that picked it is over. */
+  protected _afterPicking(node: HTMLElement, text: string | undefined, then: () => void): void {
+    setTimeout(() => {
+      this.editor?.focusEditable(node);
+      if (text) {
+        this._withNode(node, () => {
+          this.setExpr(false);
+          this.setValue(text);
+        });
+      }
+      then();
+    });
+  }
+
+  protected _pickTime(node: HTMLElement): void {
+    this._picker = pickTime(node, node.textContent ?? '', (time) => {
+      this._picker = undefined;
+      const [date] = (node.textContent ?? '').split(' ');
+      this._afterPicking(node, time && (this.preferTime ? time : `${date} ${time}`), () => {
+        if (time) this.editor?.moveToNextEditable(node);
+      });
+    });
+  }
+
+  override _closeCustomEditor(): void {
+    this._picker?.close();
+    this._picker = undefined;
+  }
+}
+FieldDateTime.prototype._our = 'FieldDateTime';
+
+export class FieldDate extends FieldDateTime {
+  override format = 'DD.MM.YYYY';
+  override _withTime = false;
+
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help);
+    this.placeholder('DD.MM.RRRR');
+  }
+
+  override withTime(): this {
+    return this;
+  }
+}
+FieldDate.prototype._our = 'FieldDate';
+
+/** A time of today. */
+export class FieldTime extends FieldDateTime {
+  override format = 'HH:mm';
+  override preferTime = true;
+
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help);
+    this.placeholder('hh:mm');
+  }
+
+  override withTime(): this {
+    return this;
+  }
+
+  override _openCustomEditor(): void {
+    this._picker?.close();
+    if (this.node) this._pickTime(this.node);
+  }
+}
+FieldTime.prototype._our = 'FieldTime';

@@ -1,0 +1,73 @@
+import { readNumber } from '../arithmetic.ts';
+import { htmlToText } from '../clean-html.ts';
+import { Field, type FieldInput, type ValueRecord } from '../field.ts';
+
+/** The error of a field whose typed text can't be read as its kind of value. The text stays. */
+export const UNREADABLE = 'Nesprávny formát.';
+
+/** Half a unit rounds away from 0, as people do it: 1,005 is 1,01 although the nearest binary number lies below. */
+function round(value: number, decimals: number): number {
+  const shifted = Number(`${Math.abs(value)}e${decimals}`);
+  return Number.isNaN(shifted) ? value : (Math.sign(value) * Math.round(shifted)) / 10 ** decimals;
+}
+
+/** A number, typed as such or as arithmetic. */
+export class FieldN extends Field {
+  _decimals = 0;
+  _appendZeros = false;
+
+  decimals(count: number): this {
+    this._decimals = count;
+    return this;
+  }
+
+  /** The rounded number and its text; null for what is no number. */
+  _evaluate(input: string | number): { value: number; display: string } | null {
+    const number = typeof input === 'number' ? input : readNumber(htmlToText(input));
+    if (number === null || !Number.isFinite(number)) return null;
+    const value = round(number, this._decimals);
+    const digits = value.toFixed(this._decimals);
+    const shown = this._appendZeros || !digits.includes('.') ? digits : digits.replace(/\.?0+$/, '');
+    return { value, display: shown.replace('.', ',') };
+  }
+
+  /** What can't be read stays as it was typed, with an error: a guessed figure in a record is worse than none. */
+  override _formatValue(value: FieldInput): ValueRecord {
+    if (typeof value !== 'string' && typeof value !== 'number') return super._formatValue(value);
+    const result = this._evaluate(value);
+    if (result) return this._record(result);
+    if (typeof value === 'number' || !htmlToText(value).trim()) return {};
+    this.setError(UNREADABLE);
+    return { value };
+  }
+
+  protected _record({ display }: { value: number; display: string }): ValueRecord {
+    return { value: display };
+  }
+
+  override _evalExpr(text: string): ValueRecord | false {
+    const [, expression = ''] = text.match(/^=(.+)$/) ?? [];
+    const result = this._evaluate(expression);
+    return result ? this._record(result) : false;
+  }
+}
+FieldN.prototype._our = 'FieldN';
+
+/** A number that also keeps its value as such, beside the text. */
+export class FieldR extends FieldN {
+  constructor(name?: string, title?: string, help?: string, decimals?: number) {
+    super(name, title, help);
+    this._decimals = decimals || 2;
+  }
+
+  /** Shows all decimals, zeros too. */
+  appendZeros(flag = true): this {
+    this._appendZeros = flag;
+    return this;
+  }
+
+  protected override _record({ value, display }: { value: number; display: string }): ValueRecord {
+    return { value: display, props: { value } };
+  }
+}
+FieldR.prototype._our = 'FieldR';
