@@ -21,7 +21,6 @@ export interface Host {
   readonly log: Log;
   /** Records of the pages. */
   readonly pageLog: Log;
-  readonly development: boolean;
   /** Folder of this user's settings, logs and the modules' own files. */
   readonly userData: string;
   /** Folder of the installed program. */

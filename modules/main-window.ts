@@ -36,6 +36,8 @@ export interface MainWindow {
   readonly window: ShellWindow;
   /** Shows the UI page of the data server that the user has logged in to. */
   showUi(url: string): Promise<void>;
+  /** Hands a link of the program's own scheme to the page. */
+  openLink(link: string): void;
   /** Asks page and user whether the program may end, and ends it. */
   quit(): void;
   /** The same without a question, as the system shuts down. */
@@ -134,7 +136,12 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
   window.on('close', () => quit.closing());
   window.on('closed', end);
 
+  const openLink = (href: string) => window.send('e2ui', { type: 'protocol', payload: { href } });
   window.on('navigate', (url) => {
+    if (/^vesk:/i.test(url)) {
+      openLink(url);
+      return false;
+    }
     if (url === 'about:blank') return false;
     if (/--vesk-(login|dashboard)$/.test(url)) {
       for (const member of Object.keys(helloInfo)) delete helloInfo[member];
@@ -154,6 +161,7 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
       allowUi(url);
       await window.load(url);
     },
+    openLink,
     quit: quit.request,
     quitUnasked: () => quit.request({ unasked: true }),
     pageAnswersQuit: quit.answer,

@@ -47,7 +47,7 @@ function serverItems({ desktop }: Host, server: DataServer): MenuItem[] {
 }
 
 /** Shows the tray icon with its menu, where the desktop has a place for it. */
-export async function openTray(host: Host, mainWindow: MainWindow): Promise<Tray | undefined> {
+export async function openTray(host: Host, mainWindow: MainWindow, end: () => void): Promise<Tray | undefined> {
   const { shell, desktop, options, log, server, applicationFolder } = host;
   const { window } = mainWindow;
   const { width, height } = await shell.workArea();
@@ -72,7 +72,7 @@ export async function openTray(host: Host, mainWindow: MainWindow): Promise<Tray
   const resetScreen: MenuItem['click'] = ({ shift, ctrl }) => {
     if (shift || ctrl) {
       log('warn', 'user asked to force QUIT');
-      process.exit(0);
+      return end();
     }
     log('warn', `user asked for screen reset: ${window.url}`);
     return window.reload();
