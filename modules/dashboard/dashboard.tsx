@@ -9,7 +9,7 @@ import type { Servers } from './servers.ts';
 /** The login page: which program this is, and the data servers to log in to. */
 export const Dashboard = ({ servers }: { servers: Servers }) => (
   <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
-    <main>
+    <main className="panel">
       <AppInfoHeader appInfo={servers.appInfo} />
       <ServerList servers={servers} />
     </main>
@@ -43,7 +43,7 @@ function AppInfoHeader({ appInfo }: { appInfo: AppInfo }) {
     <header>
       <img src={logo} alt="" width="45" height="40" />
       <h1>
-        Vesk UI <small>{appInfo.versionDisplay}</small>
+        Vesk UI <small className="soft">{appInfo.versionDisplay}</small>
       </h1>
       {support && (
         <>

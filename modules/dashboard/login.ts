@@ -48,7 +48,11 @@ function checkUpgradeRequired(server: ServerEntry, { upgrade }: StartData): bool
   const { host } = globalThis;
   if (!host || !upgrade?.requireUpgrade) return false;
   console.info('upgrade required by MD');
-  host.sendSync('ui-update-ready', { ...upgrade, baseUrl: `${withTrailingSlash(server.id)}updates` });
+  try {
+    host.sendSync('ui-update-ready', { ...upgrade, baseUrl: `${withTrailingSlash(server.id)}updates` });
+  } catch (error) {
+    console.error('the host could not take the upgrade', error);
+  }
   return true;
 }
 

@@ -145,7 +145,7 @@ function TileActions({ servers, entry, isDefault }: { servers: Servers; entry: S
       {action('home', 'Predvolený server', () => servers.toggleDefaultServer(entry), isDefault)}
       {action('edit', 'Upraviť', () => servers.openServerForm(entry))}
       {action('delete', 'Zmazať', () => servers.deleteServerEntry(entry))}
-      <span className="version">{entry.version}</span>
+      <span className="version soft">{entry.version}</span>
     </div>
   );
 }

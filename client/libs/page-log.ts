@@ -1,0 +1,25 @@
+const LEVELS = { debug: 'debug', log: 'info', info: 'info', error: 'error', warn: 'warn' } as const;
+
+function toText(value: unknown): string {
+  if (value instanceof Error) return value.stack ?? value.message;
+  if (typeof value !== 'object') return String(value);
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return String(value);
+  }
+}
+
+/** Inside the desktop program, what the page writes to its console also reaches the pages' log file. */
+export function logToHost(): void {
+  const { host } = globalThis;
+  if (!host) return;
+  for (const [method, level] of Object.entries(LEVELS) as [keyof typeof LEVELS, string][]) {
+    const write = console[method].bind(console);
+    console[method] = (...values: unknown[]) => {
+      write(...values);
+      host.send('page-log', { level, text: values.map(toText).join(' ') });
+    };
+  }
+  console.info('renderer console obj logging ready');
+}

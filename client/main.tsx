@@ -1,0 +1,39 @@
+import '@mantine/core/styles/default-css-variables.layer.css';
+import '@mantine/core/styles/baseline.layer.css';
+import '@mantine/core/styles/UnstyledButton.layer.css';
+import '@mantine/core/styles/Button.layer.css';
+import 'shared/look.css';
+import './styles/style.css';
+import { MantineProvider } from '@mantine/core';
+import { createRoot } from 'react-dom/client';
+import { logToHost } from '#libs/page-log';
+import { Home } from '#pages/home.tsx';
+import { Login } from '#pages/login.tsx';
+import { installQuit } from '#sagas/current-user-sagas';
+import { logout } from '#services/authentication';
+import { start } from './start.ts';
+
+declare global {
+  interface Window {
+    /** Of the page's document: says that the application can't be shown, and offers to load it again. */
+    loadError: () => void;
+  }
+}
+
+logToHost();
+try {
+  const shown = await start();
+  if (shown.root === 'logout') {
+    await logout();
+  } else {
+    createRoot(document.getElementById('root') as HTMLElement).render(
+      <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
+        {shown.root === 'app' ? <Home currentUser={shown.currentUser} /> : <Login />}
+      </MantineProvider>,
+    );
+    if (shown.root === 'app') installQuit();
+  }
+} catch (error) {
+  console.error('the application did not start', error);
+  window.loadError();
+}

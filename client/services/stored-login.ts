@@ -1,0 +1,26 @@
+import type { LoginAnswer } from 'shared/md';
+import { authConfig } from '#configs/authConfig';
+
+const now = () => Math.round(Date.now() / 1000);
+
+/** The server's answer to the login, with the second at which its token ends. */
+type StoredLogin = Pick<LoginAnswer, 'id'> & { readonly expires?: number };
+
+function read(): StoredLogin | undefined {
+  try {
+    return JSON.parse(localStorage.getItem(authConfig.storageKey) ?? 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function storeLogin(login: LoginAnswer): void {
+  localStorage.setItem(authConfig.storageKey, JSON.stringify({ ...login, expires: now() + login.ttl }));
+}
+
+export const forgetLogin = (): void => localStorage.removeItem(authConfig.storageKey);
+
+/** The token that stands for the login in every request, bare. */
+export const getAccessToken = (): string | undefined => read()?.id;
+
+export const isLoginExpired = (): boolean => (read()?.expires ?? Number.POSITIVE_INFINITY) <= now();
