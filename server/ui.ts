@@ -11,11 +11,14 @@ export function serveUi(app: FastifyInstance): void {
   app.register(files, {
     root: pages,
     prefix: '/ui/',
-    redirect: true,
     cacheControl: false,
     // Built files carry their content's hash in the name; pages are asked for anew, so an update is seen at once.
     setHeaders: (reply, path) =>
       void reply.setHeader('cache-control', path.startsWith(join(pages, 'assets')) ? 'public, max-age=31536000, immutable' : 'no-cache'),
   });
+  // The router takes "/ui" and "/ui/" for one; the page's relative addresses need the slash.
+  app.get('/ui', (request, reply) =>
+    request.url.startsWith('/ui/') ? reply.sendFile('index.html') : reply.redirect(request.url.replace('/ui', '/ui/')),
+  );
   app.get('/', async (_request, reply) => reply.redirect('/ui/'));
 }
