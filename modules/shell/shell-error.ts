@@ -1,0 +1,10 @@
+/** Why the shell can't show windows; the text is for the log. */
+export class ShellError extends Error {
+  override readonly name = 'ShellError';
+  readonly code: 'no-display' | 'no-browser' | 'browser-failed';
+
+  constructor(code: ShellError['code'], text: string) {
+    super(text);
+    this.code = code;
+  }
+}

@@ -1,0 +1,504 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { Protocol } from 'devtools-protocol';
+import { type BridgeMessage, type HostMessage, SYNC_PATH, type SyncAnswer, type SyncCall } from '#shell/bridge';
+import { payloadCodec } from '#shell/payload';
+import type { Session } from '#shell/protocol';
+import type { Bounds, PdfOptions, ShellOptions, ShellWindow, WindowEvents, WindowState, WindowTemplate } from '#shell/types';
+
+/** One loaded page with access to the host, until it is left. */
+export interface Page {
+  readonly window: BrowserWindow;
+  readonly origin: string;
+  tell(...message: HostMessage): void;
+}
+
+/** What windows need of the shell that they belong to. */
+export interface WindowServices {
+  readonly log: ShellOptions['log'];
+  /** The browser as a whole. */
+  browser(): Session;
+  readonly binding: string;
+  /** The address that new windows show until they get their first page. */
+  readonly blankPage: string;
+  script(template: WindowTemplate): string;
+  isAllowed(origin: string): boolean;
+  onMessage(page: Page, message: BridgeMessage): void;
+  onSyncCall(page: Page, call: SyncCall): Promise<SyncAnswer>;
+  onPageLeft(page: Page): void;
+  onClosed(window: BrowserWindow): void;
+}
+
+interface Target {
+  readonly id: string;
+  readonly session: Session;
+}
+
+interface LivePage extends Page {
+  readonly contextId: number;
+  /** Messages that have arrived from the page. */
+  heard: number;
+  waiting: { readonly count: number; readonly go: () => void } | undefined;
+}
+
+const CODES: Readonly<Record<string, number>> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_TIMED_OUT: -7,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_ADDRESS_UNREACHABLE: -109,
+  ERR_CONNECTION_TIMED_OUT: -118,
+  ERR_CERT_AUTHORITY_INVALID: -202,
+};
+
+/** The windows whose pages stand still until the current task has answered them. */
+const answering = new AsyncLocalStorage<ReadonlySet<BrowserWindow>>();
+
+const codec = payloadCodec();
+
+const withoutHash = (url: string) => url.split('#', 1)[0];
+
+export class BrowserWindow implements ShellWindow {
+  template: WindowTemplate;
+  url = 'about:blank';
+  title = '';
+  closed = false;
+  readonly #services: WindowServices;
+  readonly #handlers: { readonly [E in keyof WindowEvents]: Set<WindowEvents[E]> } = {
+    ready: new Set(),
+    navigate: new Set(),
+    close: new Set(),
+    closed: new Set(),
+    'load-failed': new Set(),
+    crashed: new Set(),
+  };
+  #target: Target | undefined;
+  #page: LivePage | undefined;
+  #scriptId: string | undefined;
+  /** The address that the host itself is loading; the page isn't asked about it. */
+  #hostLoads: string | undefined;
+  /** When the browser last began to lead the window elsewhere, until the page has agreed. */
+  #leavingSince = 0;
+  #navigations = 0;
+  #failure: { readonly url: string; readonly code: number; readonly text: string } | undefined;
+  readonly #loads = new Set<{ readonly after: number; readonly done: (failure?: Error) => void }>();
+  #askingToClose = false;
+  /** What happened before the opener of the window could listen. */
+  #unheard: (() => void)[] | undefined = [];
+  #devTools: string | undefined;
+
+  constructor(template: WindowTemplate, services: WindowServices) {
+    this.template = template;
+    this.#services = services;
+  }
+
+  /** The page shown now, if it has access to the host. */
+  get page(): Page | undefined {
+    return this.#page;
+  }
+
+  get targetId(): string | undefined {
+    return this.#target?.id;
+  }
+
+  get name(): string {
+    return this.template.name;
+  }
+
+  on<E extends keyof WindowEvents>(event: E, handler: WindowEvents[E]): () => void {
+    this.#handlers[event].add(handler);
+    return () => void this.#handlers[event].delete(handler);
+  }
+
+  /** Events of the first page wait until the window's opener can listen. */
+  announce(): void {
+    const unheard = this.#unheard ?? [];
+    this.#unheard = undefined;
+    for (const happened of unheard) happened();
+  }
+
+  #emit<E extends 'ready' | 'closed' | 'load-failed' | 'crashed'>(event: E, ...values: Parameters<WindowEvents[E]>): void {
+    const happened = () => {
+      for (const handler of this.#handlers[event]) {
+        try {
+          (handler as (...values: unknown[]) => void)(...values);
+        } catch (error) {
+          this.#services.log('error', `window ${this.name}, ${event}: ${error}`);
+        }
+      }
+    };
+    if (this.#unheard) this.#unheard.push(happened);
+    else happened();
+  }
+
+  get #live(): Target {
+    if (!this.#target) throw new Error(`the window ${this.name} is ${this.closed ? 'closed' : 'being restored'}`);
+    return this.#target;
+  }
+
+  /** The session, for calls that the page itself has to answer. */
+  get #free(): Session {
+    if (answering.getStore()?.has(this)) throw new Error(`the page of the window ${this.name} waits for this very answer`);
+    return this.#live.session;
+  }
+
+  /** Connects the window with what the browser shows in it, before any page of ours is loaded there. */
+  async attach(target: Target): Promise<void> {
+    const { session } = target;
+    this.#target = target;
+    this.#page = undefined;
+    this.#scriptId = undefined;
+
+    session.on('Runtime.executionContextCreated', ({ context }) => this.#contextCreated(context));
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (this.#page?.contextId === executionContextId) this.#pageLeft();
+    });
+    session.on('Runtime.executionContextsCleared', () => this.#pageLeft());
+    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => this.#heard(executionContextId, payload));
+    session.on('Fetch.requestPaused', (request) => this.#requested(request));
+    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => this.#leaves(frameId, url));
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      if (!navigationType.endsWith('SameDocument')) this.#leaves(frameId, url);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame));
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === target.id) this.url = url;
+    });
+    session.on('Page.loadEventFired', () => this.#loaded());
+    session.on('Page.javascriptDialogOpening', (dialog) => this.#dialogOpened(dialog));
+    session.on('Inspector.targetCrashed', () => this.#crashed());
+    session.on('Target.attachedToTarget', ({ sessionId }) => this.#frameAttached(sessionId));
+
+    const { hostAccess, userAgent } = this.template;
+    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] };
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Inspector.enable'),
+      session.send('Runtime.enable'),
+      hostAccess && session.send('Runtime.addBinding', { name: this.#services.binding }),
+      userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
+      this.installScript(),
+      session.send('Fetch.enable', { patterns: [{ urlPattern: `*${SYNC_PATH}` }, { urlPattern: '*', resourceType: 'Document' }] }),
+      session.send('Target.setAutoAttach', attach),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+  }
+
+  /** Puts the bridge as it is now into the pages that load from now on. */
+  async installScript(): Promise<void> {
+    const { session } = this.#live;
+    const before = this.#scriptId;
+    const source = this.#services.script(this.template);
+    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
+    this.#scriptId = identifier;
+    if (before) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: before });
+  }
+
+  /** Outside pages in frames run in processes of their own. */
+  #frameAttached(sessionId: string): void {
+    void sessionId;
+  }
+
+  // --- pages and their messages
+
+  #contextCreated({ id, origin, auxData }: Protocol.Runtime.ExecutionContextDescription): void {
+    const { target, services } = { target: this.#live, services: this.#services };
+    if (!auxData?.isDefault || auxData.frameId !== target.id) return;
+    this.#pageLeft();
+    if (!this.template.hostAccess || !services.isAllowed(origin)) return;
+    const page: LivePage = {
+      window: this,
+      origin,
+      contextId: id,
+      heard: 0,
+      waiting: undefined,
+      // Named by its context, a message can't reach another page that has just taken the place of this one.
+      tell: (...message) => {
+        const expression = `${services.binding}(...${JSON.stringify(message)})`;
+        target.session.send('Runtime.evaluate', { expression, contextId: id }).catch(() => {});
+      },
+    };
+    this.#page = page;
+  }
+
+  #pageLeft(): void {
+    const page = this.#page;
+    this.#page = undefined;
+    if (page) this.#services.onPageLeft(page);
+  }
+
+  #heard(contextId: number, text: string): void {
+    const page = this.#page;
+    if (page?.contextId !== contextId) {
+      this.#services.log('warn', `refused a message of a page without host access in the window ${this.name}`);
+      return;
+    }
+    page.heard++;
+    const message = JSON.parse(text) as BridgeMessage;
+    if (message[0] === 'leave') this.#pageLeads(message[2]);
+    else if (message[0] === 'close') void this.askToClose();
+    else this.#services.onMessage(page, message);
+    if (page.waiting && page.waiting.count <= page.heard) page.waiting.go();
+  }
+
+  async #called({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { session, id } = this.#live;
+    const page = this.#page;
+    const answer = (code: number, value: SyncAnswer) =>
+      session
+        .send('Fetch.fulfillRequest', {
+          requestId,
+          responseCode: code,
+          responseHeaders: [{ name: 'content-type', value: 'application/json' }],
+          body: Buffer.from(JSON.stringify(value)).toString('base64'),
+        })
+        .catch(() => {}); // the page has been left
+    if (!page || frameId !== id || request.headers.Origin !== page.origin) {
+      this.#services.log('warn', `refused a call of a page without host access in the window ${this.name}`);
+      await answer(403, { error: 'refused' });
+      return;
+    }
+    const call = JSON.parse(request.postData ?? '') as SyncCall;
+    // Messages take another way than calls; those sent before must be heard before.
+    if (page.heard < call[0])
+      await new Promise<void>((go) => {
+        page.waiting = { count: call[0], go };
+      });
+    page.waiting = undefined;
+    const inside = new Set([...(answering.getStore() ?? []), this]);
+    await answer(200, await answering.run(inside, () => this.#services.onSyncCall(page, call)));
+  }
+
+  send(channel: string, payload?: unknown): void {
+    if (this.#page) this.#page.tell('send', codec.encode(payload), channel);
+    else this.#services.log('debug', `no page in the window ${this.name} hears ${channel}`);
+  }
+
+  // --- navigation
+
+  #requested(request: Protocol.Fetch.RequestPausedEvent): void {
+    const { session, id } = this.#live;
+    const { url } = request.request;
+    if (new URL(url).pathname === SYNC_PATH) return void this.#called(request);
+    const leads = request.frameId === id && !request.redirectedRequestId;
+    if (leads) this.#leavingSince = 0;
+    const refused = leads && url !== this.#hostLoads && withoutHash(url) !== withoutHash(this.url) && !this.#mayNavigate(url);
+    const { requestId } = request;
+    const answered = refused
+      ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      : session.send('Fetch.continueRequest', { requestId });
+    answered.catch(() => {}); // given up meanwhile
+  }
+
+  #mayNavigate(url: string): boolean {
+    return [...this.#handlers.navigate].every((handler) => handler(url));
+  }
+
+  /** The page wants a blank page, which no request announces. */
+  #pageLeads(url: string): void {
+    if (url === 'about:blank' && this.#mayNavigate(url)) this.load(url).catch(() => {});
+  }
+
+  #leaves(frameId: string, url: string): void {
+    if (frameId === this.#live.id && /^(https?|about):/.test(url)) this.#leavingSince = Date.now();
+  }
+
+  #navigated({ id, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+    const target = this.#live;
+    if (id !== target.id) return;
+    this.#navigations++;
+    this.#leavingSince = 0;
+    this.url = unreachableUrl ?? `${url}${urlFragment ?? ''}`;
+    this.#failure = unreachableUrl ? { url: unreachableUrl, code: -2, text: 'ERR_FAILED' } : undefined;
+    // The browser lets a page hold its window only after a gesture of the user there.
+    target.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+  }
+
+  async #loaded(): Promise<void> {
+    if (this.url.startsWith(this.#services.blankPage)) return;
+    const count = this.#navigations;
+    if (this.#failure) {
+      const expression = 'globalThis.loadTimeDataRaw?.errorCode';
+      const { result } = await this.#live.session.send('Runtime.evaluate', { expression }).catch(() => ({ result: { value: undefined } }));
+      const text = String(result.value ?? this.#failure.text);
+      this.#failure = { url: this.#failure.url, code: CODES[text] ?? -2, text };
+    }
+    const failure = this.#failure;
+    if (failure) this.#emit('load-failed', failure);
+    else this.#emit('ready');
+    const error = failure && new Error(`${failure.url} could not be loaded: ${failure.text}`);
+    for (const load of this.#loads) if (load.after < count) load.done(error);
+  }
+
+  /** Answers when the next page is loaded. */
+  async #next(start: () => Promise<{ readonly loads: boolean }>): Promise<void> {
+    let load: { readonly after: number; readonly done: (failure?: Error) => void } | undefined;
+    const loaded = new Promise<void>((resolve, reject) => {
+      load = { after: this.#navigations, done: (failure) => (failure ? reject(failure) : resolve()) };
+      this.#loads.add(load);
+    });
+    loaded.catch(() => {});
+    try {
+      if ((await start()).loads) await loaded;
+    } finally {
+      if (load) this.#loads.delete(load);
+      this.#hostLoads = undefined;
+    }
+  }
+
+  async load(url: string): Promise<void> {
+    const { session } = this.#live;
+    await this.#next(async () => {
+      this.#hostLoads = url;
+      const { loaderId, errorText } = await session.send('Page.navigate', { url });
+      // Without a loader the address leads to another place on the same page.
+      return { loads: loaderId !== undefined && errorText !== 'net::ERR_ABORTED' };
+    });
+  }
+
+  async reload(): Promise<void> {
+    const { session } = this.#live;
+    await this.#next(async () => {
+      this.#hostLoads = this.url;
+      await session.send('Page.reload');
+      return { loads: true };
+    });
+  }
+
+  #crashed(): void {
+    this.#pageLeft();
+    for (const { done } of this.#loads) done(new Error(`the page of the window ${this.name} crashed`));
+    this.#emit('crashed');
+  }
+
+  // --- closing
+
+  #dialogOpened({ type }: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    if (type !== 'beforeunload') return;
+    const { session } = this.#live;
+    const RECENTLY_MS = 1000;
+    const leaves = Date.now() - this.#leavingSince < RECENTLY_MS;
+    const accept = leaves || this.#handlers.close.size === 0;
+    session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    if (!accept) void this.askToClose();
+  }
+
+  /** Closes the window if all handlers agree. */
+  async askToClose(): Promise<void> {
+    if (this.#askingToClose) return;
+    this.#askingToClose = true;
+    try {
+      for (const handler of this.#handlers.close) if (!(await handler())) return;
+      await this.close();
+    } catch (error) {
+      this.#services.log('error', `the window ${this.name} stays open: ${error}`);
+    } finally {
+      this.#askingToClose = false;
+    }
+  }
+
+  async close(): Promise<void> {
+    if (this.closed) return;
+    const { id } = this.#live;
+    const gone = new Promise<void>((resolve) => {
+      this.on('closed', resolve);
+    });
+    await this.#services.browser().send('Target.closeTarget', { targetId: id });
+    await gone;
+  }
+
+  /** The browser no longer shows the window. */
+  detached(): void {
+    this.#pageLeft();
+    this.#target = undefined;
+    this.closed = true;
+    for (const { done } of this.#loads) done(new Error(`the window ${this.name} was closed`));
+    this.#services.onClosed(this);
+    this.#unheard = undefined;
+    this.#emit('closed');
+  }
+
+  // --- what the host does with the page
+
+  async evaluate<T>(expression: string): Promise<T> {
+    const { result, exceptionDetails } = await this.#free.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as T;
+  }
+
+  async capture({ format = 'jpeg', width, quality = 80 }: Parameters<ShellWindow['capture']>[0] = {}): Promise<Buffer> {
+    const session = this.#free;
+    const { cssLayoutViewport: view } = await session.send('Page.getLayoutMetrics');
+    const scale = Math.min(1, (width ?? view.clientWidth) / view.clientWidth);
+    const { data } = await session.send('Page.captureScreenshot', {
+      format,
+      ...(format === 'jpeg' && { quality }),
+      clip: { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight, scale },
+    });
+    return Buffer.from(data, 'base64');
+  }
+
+  async pdf({ margin, preferCssPageSize, ...options }: PdfOptions = {}): Promise<Buffer> {
+    const { data } = await this.#free.send('Page.printToPDF', {
+      ...options,
+      ...(margin?.top !== undefined && { marginTop: margin.top }),
+      ...(margin?.right !== undefined && { marginRight: margin.right }),
+      ...(margin?.bottom !== undefined && { marginBottom: margin.bottom }),
+      ...(margin?.left !== undefined && { marginLeft: margin.left }),
+      ...(preferCssPageSize !== undefined && { preferCSSPageSize: preferCssPageSize }),
+      printBackground: true,
+    });
+    return Buffer.from(data, 'base64');
+  }
+
+  async #place(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
+    return this.#services.browser().send('Browser.getWindowForTarget', { targetId: this.#live.id });
+  }
+
+  async bounds(): Promise<Bounds & { readonly state: WindowState }> {
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = (await this.#place()).bounds;
+    return { x: left, y: top, width, height, state: windowState };
+  }
+
+  async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
+    const { windowId, bounds } = await this.#place();
+    if (bounds.windowState !== 'normal') await this.setState('normal');
+    const wanted = {
+      ...(x !== undefined && { left: x }),
+      ...(y !== undefined && { top: y }),
+      ...(width !== undefined && { width }),
+      ...(height !== undefined && { height }),
+    };
+    if (Object.keys(wanted).length) await this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: wanted });
+  }
+
+  async setState(state: WindowState): Promise<void> {
+    const { windowId, bounds } = await this.#place();
+    const set = (windowState: WindowState) =>
+      this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    if (bounds.windowState === state) return;
+    if (bounds.windowState !== 'normal') await set('normal'); // the browser refuses other steps
+    if (state !== 'normal') await set(state);
+  }
+
+  async focus(): Promise<void> {
+    if ((await this.bounds()).state === 'minimized') await this.setState('normal');
+    await this.#live.session.send('Page.bringToFront');
+  }
+
+  async toggleDevTools(): Promise<void> {
+    const browser = this.#services.browser();
+    const open = this.#devTools;
+    this.#devTools = undefined;
+    const closed = open && (await browser.send('Target.closeTarget', { targetId: open }).catch(() => undefined));
+    if (!closed) this.#devTools = (await browser.send('Target.openDevTools', { targetId: this.#live.id })).targetId;
+  }
+}
