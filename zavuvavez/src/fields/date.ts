@@ -1,13 +1,15 @@
 import { formatDate, isValidDate, moveDateBy, readTypedDate } from 'shared/dates';
-import type { SectionValues } from 'shared/entry-json';
+import type { DekurzJSON, SectionValues } from 'shared/entry-json';
 import { attempt } from '../attempt.ts';
 import { htmlToText } from '../clean-html.ts';
+import { JSONToDekurz } from '../data.ts';
 import evaluateDateExpression from '../date-eval.ts';
 import { type Picker, pickDate, pickTime } from '../date-picker.ts';
 import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
 import { durationFromString } from '../stringtoduration.ts';
 import { parseValue } from '../values.ts';
 import { UNREADABLE } from './number.ts';
+import { FieldSearch, type SearchItem } from './search.ts';
 
 type Given<T, Arguments extends unknown[]> = T | ((...args: Arguments) => T);
 
@@ -41,6 +43,11 @@ export class FieldDateTime extends Field {
   }
   withTime(flag: boolean): this {
     this._withTime = flag;
+    return this;
+  }
+  /** The text with which the calendar is searched from this field, such as for a free term. */
+  searchInCalendar(search: Given<string | undefined, [values: SectionValues]>): this {
+    this._searchInCalendar = search;
     return this;
   }
 
@@ -148,12 +155,36 @@ export class FieldDateTime extends Field {
     });
   }
 
+  override _openCurrentValue(): void {
+    const { node, editor } = this;
+    const section = editor?.getCurrentSection();
+    const text = attempt(() => give(this._searchInCalendar, section ? parseValue(section) : {}), undefined);
+    if (node && editor && text) new CalendarSearch(text, this, node).setEditor(editor)._openCustomEditor();
+  }
+
   override _closeCustomEditor(): void {
     this._picker?.close();
     this._picker = undefined;
   }
 }
 FieldDateTime.prototype._our = 'FieldDateTime';
+
+/** Searches the calendar on behalf of a date. What is found comes as sections of its own; the date stays. */
+class CalendarSearch extends FieldSearch {
+  constructor(text: string, date: Field, node: HTMLElement) {
+    super('', '', '', ['kalendar'], text);
+    this.parentField = date;
+    this.node = node;
+  }
+
+  override searchSelect(item: SearchItem | undefined): void {
+    const { editor, node } = this;
+    if (!editor || !node) return;
+    const entry = item && this.isResultTypeValid(item) ? (item.payloadSlim?.props?.dekurz as DekurzJSON | undefined) : undefined;
+    if (entry) editor.insertHtml(JSONToDekurz(entry, editor.options.sections), undefined, editor.getParentSection(node));
+    else editor.focusEditable(node);
+  }
+}
 
 export class FieldDate extends FieldDateTime {
   override format = 'DD.MM.YYYY';
