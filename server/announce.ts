@@ -9,15 +9,16 @@ export function announce(name: string, port: number, log: Log): () => Promise<vo
   // The options go to the library below, which its types don't know.
   const sockets = { interface: '127.0.0.1', bind: '0.0.0.0' };
   const bonjour = new Bonjour(sockets as Partial<ServiceConfig>, (error: unknown) => log.info(`discovery: ${error}`));
-  const first = bonjour.publish({ name, type: 'http', port });
-  // A second server of this machine finds the name taken, and goes by its port.
-  const check = setTimeout(() => {
-    if (!first.activated) bonjour.publish({ name: `${name}-${port}`, type: 'http', port, probe: false });
-  }, 2000);
-  check.unref();
+  // A second server of this machine finds the name taken, and adds its port.
+  const others = bonjour.find({ type: 'http' });
+  const publishing = setTimeout(() => {
+    others.stop();
+    const taken = others.services.some((service) => service.name === name);
+    bonjour.publish({ name: taken ? `${name}-${port}` : name, type: 'http', port, probe: false });
+  }, 500);
   return () =>
     new Promise((done) => {
-      clearTimeout(check);
+      clearTimeout(publishing);
       bonjour.unpublishAll(() => {
         bonjour.destroy();
         done();

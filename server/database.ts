@@ -10,7 +10,7 @@ export interface Database {
   all<T extends Row>(sql: string, ...values: Value[]): T[];
   /** Answers the number of changed rows, after they are on disk. */
   run(sql: string, ...values: Value[]): number;
-  /** All or nothing; on disk when it returns. */
+  /** All or nothing, and on disk when it returns. Inside another one it is part of that. */
   transaction<T>(work: () => T): T;
   exec(sql: string): void;
   close(): void;
@@ -35,6 +35,34 @@ const SCHEMA = [
      accountId TEXT NOT NULL REFERENCES account (id) ON DELETE CASCADE,
      expires INTEGER NOT NULL
    ) STRICT;`,
+  `CREATE TABLE patient (id TEXT PRIMARY KEY, record TEXT NOT NULL, spark TEXT) STRICT;
+   CREATE UNIQUE INDEX patientCode ON patient (record ->> 'code');
+   CREATE TABLE hr (
+     id TEXT PRIMARY KEY,
+     patientId TEXT NOT NULL REFERENCES patient (id),
+     record TEXT NOT NULL,
+     spark TEXT
+   ) STRICT;
+   CREATE INDEX hrPatient ON hr (patientId);
+   CREATE TABLE reporting (
+     id TEXT PRIMARY KEY,
+     patientId TEXT NOT NULL REFERENCES patient (id),
+     hrId TEXT NOT NULL REFERENCES hr (id),
+     record TEXT NOT NULL,
+     spark TEXT
+   ) STRICT;
+   CREATE INDEX reportingPatient ON reporting (patientId);
+   CREATE INDEX reportingHr ON reporting (hrId);
+   CREATE TABLE sequence (
+     owner TEXT NOT NULL,
+     series TEXT NOT NULL,
+     period TEXT NOT NULL,
+     serial INTEGER NOT NULL,
+     PRIMARY KEY (owner, series, period)
+   ) STRICT;
+   CREATE TABLE sequenceParts (owner TEXT NOT NULL, series TEXT NOT NULL, parts TEXT NOT NULL, PRIMARY KEY (owner, series)) STRICT;
+   CREATE TABLE journal (time INTEGER NOT NULL, userName TEXT NOT NULL, action TEXT NOT NULL, event TEXT, ref TEXT, data TEXT) STRICT;
+   CREATE INDEX journalTime ON journal (time);`,
 ];
 
 /**
@@ -73,7 +101,7 @@ export function openDatabase(folder: string): Database {
     },
     all: <T extends Row>(sql: string, ...values: Value[]) => prepare(sql).all(...values) as T[],
     run: (sql, ...values) => prepare(sql).run(...values).changes,
-    transaction: (work) => db.transaction(work)(),
+    transaction: (work) => (db.inTransaction ? work() : db.transaction(work)()),
     exec: (sql) => void db.exec(sql),
     close: () => void db.close(),
   };

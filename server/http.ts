@@ -28,6 +28,12 @@ export const senderOf = ({ headers }: FastifyRequest) => ({
   spark: typeof headers.spark === 'string' ? headers.spark : undefined,
 });
 
+/** The record that a request sends. */
+export function recordOf(body: unknown): Readonly<Record<string, unknown>> {
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) throw new ApiError(400, 'The request must hold a record.');
+  return body as Record<string, unknown>;
+}
+
 // Clients send whole records and long lists in the address.
 const MAX_HEADER = 1_000_000;
 const MAX_BODY = 100_000_000;

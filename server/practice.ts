@@ -2,6 +2,8 @@ import type { Accounts } from '#accounts';
 import type { Database } from '#database';
 import type { Log } from '#log';
 import type { Push } from '#push';
+import type { Records } from '#records';
+import type { Counters } from '#replication/counters';
 
 /** What every family of routes works with. */
 export interface Practice {
@@ -10,6 +12,9 @@ export interface Practice {
   readonly version: string;
   readonly db: Database;
   readonly accounts: Accounts;
+  readonly records: Records;
+  /** Ticket numbers of the waiting rooms. */
+  readonly counters: Counters;
   readonly push: Push;
   readonly log: Log;
 }

@@ -16,6 +16,8 @@ export interface Push {
   send(type: string, payload?: unknown, to?: (connection: Connection) => boolean): void;
   /** Called for each frame `msg` of a page. */
   on(msg: string, take: (payload: unknown, from: Connection, identity: string | undefined) => void): void;
+  connection(id: string | undefined): Connection | undefined;
+  onClose(take: (connection: Connection) => void): void;
   /** Ends the connections of a login that is over. */
   end(session: Session): void;
   /** Ends all connections; the pages come back by themselves when a server is there again. */
@@ -29,6 +31,7 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
   const primus = new Primus(server, { transformer: 'websockets', pathname: '/primus' });
   const open = new Map<string, { spark: Spark; connection: Connection }>();
   const takers = new Map<string, Parameters<Push['on']>[1]>();
+  const closed: ((connection: Connection) => void)[] = [];
 
   primus.authorize((request, done) => {
     if (accounts.session(request.query.token)) done();
@@ -49,13 +52,19 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
       }
     });
   });
-  primus.on('disconnection', (spark: Spark) => open.delete(spark.id));
+  primus.on('disconnection', (spark: Spark) => {
+    const { connection } = open.get(spark.id) ?? {};
+    open.delete(spark.id);
+    if (connection) for (const take of closed) take(connection);
+  });
 
   return {
     send(type, payload, to = () => true) {
       for (const { spark, connection } of open.values()) if (to(connection)) spark.write({ type, payload });
     },
     on: (msg, take) => void takers.set(msg, take),
+    connection: (id) => (id === undefined ? undefined : open.get(id)?.connection),
+    onClose: (take) => void closed.push(take),
     end(session) {
       for (const { spark, connection } of open.values()) if (connection.session.hash === session.hash) spark.end();
     },

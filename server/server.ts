@@ -4,15 +4,24 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Accounts } from '#accounts';
 import { announce } from '#announce';
 import { accountRoutes } from '#api/accounts';
+import { customRoutes } from '#api/customs';
 import { helloRoutes } from '#api/hello';
+import { hrReportingRoutes } from '#api/hr-reportings';
+import { hrRoutes } from '#api/hrs';
+import { patientRoutes } from '#api/patients';
+import { sequenceRoutes } from '#api/sequences';
 import { serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
 import { prepareAccounts } from '#demo/accounts';
+import { addPatients } from '#demo/patients';
 import { createHttp, serveApi } from '#http';
 import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
 import type { Practice } from '#practice';
 import { openPush } from '#push';
+import { Records } from '#records';
+import { WAITING_ROOM } from '#replication/access';
+import { Counters } from '#replication/counters';
 import { seedDesigns } from '#replication/designs';
 import { serveReplication } from '#replication/routes';
 import { openReplicationStore } from '#replication/store';
@@ -52,10 +61,14 @@ async function run(options: Options): Promise<void> {
 
   const db = await openPractice(options, log);
   const accounts = new Accounts(db);
+  const records = new Records(db);
   if (accounts.empty) {
     log.user('vytváram ukážkovú ambulanciu');
     const addAccounts = await prepareAccounts();
-    db.transaction(() => addAccounts(db, accounts));
+    db.transaction(() => {
+      addAccounts(accounts);
+      addPatients(records);
+    });
   }
 
   const store = openReplicationStore(join(options.data, '_pdb'));
@@ -63,7 +76,16 @@ async function run(options: Options): Promise<void> {
 
   const app = createHttp(log);
   const push = openPush(app.server, accounts, log);
-  const practice: Practice = { name: `vesk-md@${hostname()}`, version: about.version, db, accounts, push, log };
+  const practice: Practice = {
+    name: `vesk-md@${hostname()}`,
+    version: about.version,
+    db,
+    accounts,
+    records,
+    counters: new Counters(store.open(WAITING_ROOM)),
+    push,
+    log,
+  };
 
   let stopping = false;
   const stop = async () => {
@@ -82,8 +104,8 @@ async function run(options: Options): Promise<void> {
   const control = serveControl(app, { stop });
   app.get('/_status', async () => `VeskMD v${about.version}`);
   serveApi(app, accounts, (api) => {
-    helloRoutes(api, practice);
-    accountRoutes(api, practice);
+    for (const family of [helloRoutes, accountRoutes, patientRoutes, hrRoutes, hrReportingRoutes, sequenceRoutes, customRoutes])
+      family(api, practice);
   });
   serveReplication(app, { accounts, db, log, store });
   serveUi(app);

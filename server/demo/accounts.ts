@@ -1,6 +1,5 @@
 import type { IdentityInfo } from 'shared/md';
 import { type Accounts, hashPassword } from '#accounts';
-import type { Database } from '#database';
 
 const pzs = { code: 'P50419020101', ico: '50419021', name: 'Ambulancia Pod lipou, s.r.o.' };
 
@@ -23,7 +22,7 @@ const IDENTITIES: readonly IdentityInfo[] = [
 const codeOf = (info: IdentityInfo) => `${info.code}@${info.pzs.code}`;
 
 /** The people of the demo practice. Everybody knows their password, so they work from this machine alone. */
-export async function prepareAccounts(): Promise<(db: Database, accounts: Accounts) => void> {
+export async function prepareAccounts(): Promise<(accounts: Accounts) => void> {
   const [general, internal, nurse] = IDENTITIES.map(codeOf) as [string, string, string];
   const people = {
     doktor: { [general]: ['lekar'], [internal]: ['lekar'] },
@@ -38,7 +37,7 @@ export async function prepareAccounts(): Promise<(db: Database, accounts: Accoun
       data: { email: '', identities, prefs: {} },
     })),
   );
-  return (_db, accounts) => {
+  return (accounts) => {
     for (const info of IDENTITIES) accounts.addIdentity(codeOf(info), info);
     for (const account of ready) accounts.add(account);
   };

@@ -84,6 +84,18 @@ export interface ServerErrorDetails {
   readonly [member: string]: unknown;
 }
 
+/** What each connected page works on, by its push connection: the answer `mdSagaState` to every announced step. */
+export type MdSagaState = Readonly<Record<string, PageState>>;
+
+export interface PageState {
+  readonly user: string;
+  readonly identity?: string;
+  readonly mode?: string;
+  readonly patientId?: string;
+  /** The entry that the page holds: nobody else may edit it meanwhile. */
+  readonly sessionId?: string;
+}
+
 /** What the server pushes to the pages. */
 export interface PushFrame {
   readonly type: string;

@@ -1,0 +1,62 @@
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { buildSequenceDef, parseSequenceParts } from 'shared/clever-sequence';
+import type { Identity } from 'shared/md';
+import { told } from '#errors';
+import { recordOf, senderOf, sessionOf } from '#http';
+import type { Practice } from '#practice';
+import { Sequences, type Series } from '#sequences';
+
+type Wanted = Readonly<Record<string, unknown>>;
+
+const whole = (value: unknown, missing: number) => {
+  const number = value === undefined || value === '' ? missing : Number(value);
+  if (!Number.isInteger(number)) throw told(400, 'Číselný rad potrebuje celé číslo.');
+  return number;
+};
+
+export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice): void {
+  const sequences = new Sequences(db);
+
+  /** The identity of the wanted provider, else the one that the user works under. */
+  function identityOf(request: FastifyRequest, pzsId?: unknown): Identity | undefined {
+    const identities = accounts.identities(sessionOf(request).account);
+    if (pzsId) return Object.values(identities).find(({ info }) => info.pzs.code === pzsId);
+    return identities[senderOf(request).identity ?? ''] ?? Object.values(identities)[0];
+  }
+
+  function seriesOf(request: FastifyRequest, { sequenceName, sequencePattern, pattern = sequencePattern, date, pzsId }: Wanted): Series {
+    const identity = identityOf(request, pzsId);
+    const day = date ? new Date(String(date)) : new Date();
+    if (!identity || typeof pattern !== 'string' || !pattern || Number.isNaN(day.getTime())) throw told(400, 'Neznámy číselný rad.');
+    const named = sequenceName && !parseSequenceParts(pattern).name;
+    return {
+      owner: identity.info.pzs.ico,
+      definition: named ? buildSequenceDef({ name: String(sequenceName), pattern }) : pattern,
+      date: day,
+    };
+  }
+
+  api.get<{ Querystring: Wanted }>('/sequences', async (request) => identityOf(request, request.query.pzsId)?.info.pzs.sequences ?? []);
+
+  api.get<{ Querystring: Wanted }>('/sequences/sequence', async (request, reply) => {
+    const series = seriesOf(request, request.query);
+    const start = whole(request.query.start, 0);
+    const isPreview = !['', 'false', '0', undefined].includes(request.query.simulate as string | undefined);
+    const number = isPreview ? sequences.preview(series, start) : sequences.take(series, 1, start)[0];
+    return reply.header('cache-control', 'no-store').type('application/json').send(JSON.stringify(number));
+  });
+
+  api.post('/sequences/sequence', async (request) => {
+    const wanted = recordOf(request.body);
+    return sequences.take(seriesOf(request, wanted), whole(wanted.count, 1), whole(wanted.start, 0));
+  });
+
+  api.patch<{ Querystring: Wanted }>('/sequences', async (request) =>
+    sequences.continueAfterNumber(seriesOf(request, request.query), String(request.query.sequenceResult ?? '')),
+  );
+
+  api.patch<{ Querystring: Wanted }>('/sequences/setN', async (request) => {
+    sequences.continueAfter(seriesOf(request, request.query), Math.max(whole(request.query.start, 0), 0));
+    return {};
+  });
+}

@@ -1,0 +1,164 @@
+import { isDeepStrictEqual } from 'node:util';
+import { newId } from 'shared/new-id';
+import type { Database, Value } from '#database';
+import { ApiError, notFound, told } from '#errors';
+
+/** A stored patient, entry or reporting copy. */
+export interface Stored {
+  readonly id: string;
+  /** When the server last changed it: rises with every change, and tells outdated saves. */
+  readonly mt: string;
+  readonly [member: string]: unknown;
+}
+
+export type Incoming = Readonly<Record<string, unknown>>;
+
+interface Kind {
+  /** How clients name the kind in a conflict. */
+  readonly refType: 'patient' | 'hr' | 'hr-r';
+  /** Columns beside the record itself, by which it is found. */
+  readonly columns: Readonly<Record<string, (record: Stored) => Value>>;
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+
+const KINDS = {
+  patient: { refType: 'patient', columns: {} },
+  hr: { refType: 'hr', columns: { patientId: ({ patientId }) => text(patientId) } },
+  reporting: { refType: 'hr-r', columns: { patientId: ({ patientId }) => text(patientId), hrId: ({ originHrId }) => text(originHrId) } },
+} as const satisfies Record<string, Kind>;
+
+export type KindName = keyof typeof KINDS;
+
+/** Who saves, and what he asks for beside the record. */
+export interface SaveOptions {
+  /** The page's push connection. */
+  readonly spark: string | undefined;
+  /** Keep the own version though somebody else changed the record. */
+  readonly override?: boolean;
+}
+
+/** Refuses a record that must not be stored so, or answers what is stored in its place. */
+export type Check = (next: Stored, stored?: Stored) => Stored;
+
+// Marks of a save and members that only answers carry; none of them is part of a record.
+const NOT_STORED = new Set(['mt', 'silent', 'onlyRunPlugins', 'solveConflict', 'grantSave', 'XpostId', 'loopbackModel']);
+
+const content = (incoming: Incoming): Incoming =>
+  Object.fromEntries(Object.entries(incoming).filter(([name]) => !/^[@_]/.test(name) && !NOT_STORED.has(name)));
+
+/** Clients split keys at "_" and "|" and take ids that begin like their own temporary ones for unsaved. */
+const ID = /^(?!p-|hr-)[a-z][a-z0-9-]{0,63}$/i;
+
+const nextStamp = (last?: string) => new Date(Math.max(Date.now(), last ? Date.parse(last) + 1 : 0)).toISOString();
+
+const SAVE_AS_COPY = {
+  id: 'save-as',
+  title: 'Ulož tento dekurz ako kópiu',
+  help: 'uloží dekurz ktorý vidíte ako extra kópiu a dokument ktorý je na druhom počitači zostane nedotknutý, po tejto akci viete potom rozhodnúť ktorý dekurz si ponecháte, nesprávnu verziu potom vymažte.',
+};
+const conflictActions = (refType: Kind['refType']) => [
+  { id: 'dismiss', title: 'Zahoď moje zmeny', focus: refType === 'patient' },
+  { id: 'apply', title: 'Ponechaj moju verziu', focus: false },
+  ...(refType === 'patient' ? [] : [{ ...SAVE_AS_COPY, focus: true }]),
+];
+
+export class Records {
+  #db: Database;
+
+  constructor(db: Database) {
+    this.#db = db;
+  }
+
+  find(kind: KindName, id: string): Stored | undefined {
+    const row = this.#db.get<{ record: string }>(`SELECT record FROM ${kind} WHERE id = ?`, id);
+    return row && JSON.parse(row.record);
+  }
+
+  get(kind: KindName, id: string): Stored {
+    const stored = this.find(kind, id);
+    if (!stored) throw notFound(id);
+    return stored;
+  }
+
+  /** All records of a kind that belong to one patient or one entry, as the JSON text of their list. */
+  listText(kind: 'hr' | 'reporting', owner: 'patientId' | 'hrId', id: string): string {
+    const rows = this.#db.all<{ record: string }>(`SELECT record FROM ${kind} WHERE ${owner} = ? ORDER BY record ->> 'time'`, id);
+    return `[${rows.map(({ record }) => record).join(',')}]`;
+  }
+
+  patientByCode(code: string): Stored | undefined {
+    const row = this.#db.get<{ record: string }>(`SELECT record FROM patient WHERE record ->> 'code' = ?`, code);
+    return row && JSON.parse(row.record);
+  }
+
+  /** Stores a new record, under the id that the client chose or one of our own. */
+  create(kind: KindName, incoming: Incoming, { spark }: SaveOptions, check: Check): Stored {
+    const id = incoming.id || newId();
+    if (typeof id !== 'string' || !ID.test(id)) throw new ApiError(400, 'The id can not be used.');
+    return this.#db.transaction(() => {
+      const record: Stored = { ...content(incoming), id, mt: nextStamp() };
+      // The answer to the first attempt got lost: the record is there, and a second one would double it.
+      const stored = this.#createdBefore(kind, record, !incoming.id);
+      if (stored) return stored;
+      if (this.find(kind, id)) throw told(409, 'Záznam s týmto číslom už existuje.');
+      const checked = check(record);
+      this.#write(kind, checked, spark);
+      return checked;
+    });
+  }
+
+  /** Changes a record. Members that the client didn't send stay as they are. */
+  update(kind: KindName, id: string, incoming: Incoming, { spark, override = false }: SaveOptions, check: Check): Stored {
+    return this.#db.transaction(() => {
+      const stored = this.get(kind, id);
+      const next = { ...stored, ...content(incoming), id, mt: stored.mt };
+      if (isDeepStrictEqual(next, stored)) return stored;
+      const mt = typeof incoming.mt === 'string' ? incoming.mt : undefined;
+      if (!override && mt && Date.parse(mt) < Date.parse(stored.mt)) throw this.#conflict(kind, stored, incoming, spark);
+      const record = check({ ...next, mt: nextStamp(stored.mt) }, stored);
+      this.#write(kind, record, spark);
+      return record;
+    });
+  }
+
+  #createdBefore(kind: KindName, record: Stored, anyId: boolean): Stored | undefined {
+    const same = (stored: Stored | undefined) =>
+      stored && isDeepStrictEqual({ ...stored, id: '', mt: '' }, { ...record, id: '', mt: '' }) ? stored : undefined;
+    if (!anyId) return same(this.find(kind, record.id));
+    if (kind === 'patient') return same(this.patientByCode(text(record.code)));
+    const rows = this.#db.all<{ record: string }>(
+      `SELECT record FROM ${kind} WHERE patientId = ? AND record ->> 'time' = ?`,
+      text(record.patientId),
+      text(record.time),
+    );
+    return rows.map((row) => same(JSON.parse(row.record))).find(Boolean);
+  }
+
+  #write(kind: KindName, record: Stored, spark: string | undefined): void {
+    const columns = Object.entries<(record: Stored) => Value>(KINDS[kind].columns);
+    const names = ['id', 'record', 'spark', ...columns.map(([name]) => name)];
+    const values = [record.id, JSON.stringify(record), spark ?? null, ...columns.map(([, read]) => read(record))];
+    this.#db.run(
+      `INSERT INTO ${kind} (${names.join()}) VALUES (${names.map(() => '?').join()})
+       ON CONFLICT (id) DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join()}`,
+      ...values,
+    );
+  }
+
+  #conflict(kind: KindName, stored: Stored, incoming: Incoming, spark: string | undefined): ApiError {
+    const { refType } = KINDS[kind];
+    const last = this.#db.get<{ spark: string | null }>(`SELECT spark FROM ${kind} WHERE id = ?`, stored.id);
+    return told(409, 'Dokument medzitým zmenil niekto iný', {
+      context: 'model-conflict',
+      refType,
+      clientData: incoming,
+      serverData: stored,
+      clientMt: incoming.mt,
+      serverMt: stored.mt,
+      clientSparkId: spark,
+      serverSparkId: last?.spark ?? undefined,
+      actions: conflictActions(refType),
+    });
+  }
+}

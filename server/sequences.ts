@@ -1,0 +1,101 @@
+import { parseSequenceComponents, sequenceParseResult, sequenceResolvePattern, updateVars } from 'shared/clever-sequence';
+import { formatDate } from 'shared/dates';
+import type { Database } from '#database';
+import { told } from '#errors';
+
+/** A number series of one company, for the numbers of one date. */
+export interface Series {
+  /** The company's id: all its providers count together, so no number is given twice. */
+  readonly owner: string;
+  /** The name in quotes, if it has one, and the pattern. */
+  readonly definition: string;
+  readonly date: Date;
+}
+
+/** The counters of number series. */
+export class Sequences {
+  #db: Database;
+
+  constructor(db: Database) {
+    this.#db = db;
+  }
+
+  /** Takes the next numbers; a negative count gives numbers back. A series that begins takes `start` first. */
+  take(series: Series, count: number, start: number): string[] {
+    return this.#db.transaction(() => {
+      const next = this.#next(series, start);
+      this.#set(series, Math.max(next - 1 + count, 0));
+      return Array.from({ length: Math.max(count, 0) }, (_, index) => this.#write(series, next + index));
+    });
+  }
+
+  /** The number that will be taken next. */
+  preview(series: Series, start: number): string {
+    return this.#write(series, this.#next(series, start));
+  }
+
+  /** The series goes on after this serial. */
+  continueAfter(series: Series, serial: number): void {
+    this.#set(series, serial);
+  }
+
+  /** The series goes on after a number that somebody typed, also with its changeable parts. */
+  continueAfterNumber(series: Series, number: string): { result: string; next: string } {
+    const read = sequenceParseResult(series.definition, number);
+    if (!read.test) throw told(422, `Číslo ${number} nezodpovedá číselnému radu`);
+    const { n, vars } = updateVars(read);
+    this.#db.transaction(() => {
+      this.#set(series, n);
+      if (read.parsed.patchable)
+        this.#db.run(
+          'INSERT INTO sequenceParts (owner, series, parts) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET parts = excluded.parts',
+          series.owner,
+          this.#key(series).name,
+          JSON.stringify(vars),
+        );
+    });
+    return { result: number, next: this.preview(series, 0) };
+  }
+
+  /** Numbers begin anew whenever the date changes them by itself. */
+  #key({ definition, date }: Series): { name: string; period: string } {
+    const { name, pattern, vars } = parseSequenceComponents(definition);
+    const formats = { '@R': 'YYYY', '@M': 'MM', '@D': 'DD' };
+    const has = new Set(vars.map((part) => part.name));
+    const period = Object.entries(formats).flatMap(([part, format]) => (has.has(part) ? [formatDate(date, format)] : []));
+    return { name: name?.value || pattern, period: period.join('-') };
+  }
+
+  #next(series: Series, start: number): number {
+    const { name, period } = this.#key(series);
+    const row = this.#db.get<{ serial: number }>(
+      'SELECT serial FROM sequence WHERE owner = ? AND series = ? AND period = ?',
+      series.owner,
+      name,
+      period,
+    );
+    if (row) return row.serial + 1;
+    const first = parseSequenceComponents(series.definition).vars.find((part) => part.name === '@N')?.value;
+    return start || Number(first) || 1;
+  }
+
+  #set(series: Series, serial: number): void {
+    const { name, period } = this.#key(series);
+    this.#db.run(
+      'INSERT INTO sequence (owner, series, period, serial) VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET serial = excluded.serial',
+      series.owner,
+      name,
+      period,
+      serial,
+    );
+  }
+
+  #write(series: Series, serial: number): string {
+    const row = this.#db.get<{ parts: string }>(
+      'SELECT parts FROM sequenceParts WHERE owner = ? AND series = ?',
+      series.owner,
+      this.#key(series).name,
+    );
+    return sequenceResolvePattern(series.definition, serial, series.date, row ? JSON.parse(row.parts) : {});
+  }
+}
