@@ -170,7 +170,7 @@ export function mergeValue(target: DekurzJSON, source?: DekurzJSON | null): Deku
 /** Id and order of a section to append. */
 export function getNextIdAndOrder(json: DekurzJSON): { id: number; order: number } {
   const records = JSONToSectionsArray(json);
-  const next = (numbers: readonly number[]) => numbers.reduce((highest, number) => (number > highest ? number : highest), -1) + 1;
+  const next = (numbers: readonly number[]) => Math.max(-1, ...numbers.filter(Number.isFinite)) + 1;
   return { id: next(records.map(({ id }) => Number(id))), order: next(records.map(({ order }) => order)) };
 }
 

@@ -34,7 +34,10 @@ export function writeNode(node: Node): string {
   const name = element.localName;
   if (UNWRITTEN.has(name)) return '';
   let html = `<${name}`;
-  for (const attribute of element.attributes) html += writeAttribute(attribute.name, attribute.value);
+  for (const { name: attribute, value } of element.attributes) {
+    // Parsers differ in the blanks that they leave between classes.
+    html += writeAttribute(attribute, attribute === 'class' ? value.trim().replace(/\s+/g, ' ') : value);
+  }
   return VOID.has(name) ? `${html}>` : `${html}>${writeInner(element)}</${name}>`;
 }
 
