@@ -107,10 +107,6 @@ export async function initDataSafeNet({ shell, log }: Pick<Host, 'shell' | 'log'
     return;
   }
   shell.handle<{ action: string; data: DataRecord; id?: unknown }>('data-safenet', async ({ action, data, id }) => {
-    try {
-      await journal.insert(action, data, id);
-    } catch (error) {
-      log('error', 'a record was not kept by the journal', error);
-    }
+    await journal.insert(action, data, id);
   });
 }
