@@ -1,0 +1,279 @@
+import { describe, expect, test } from 'vitest';
+import {
+  csJednotkaDavkovania,
+  csPeriodaDavkovania,
+  csSposobPodania,
+  csZakladnaLiekovaForma,
+  liekToERecept,
+} from 'zavuvavez/erecept-ciselniky';
+import { dataToString, parse, type Schedule, typeToString } from 'zavuvavez/medication';
+
+/** What was read, in one line: doses, then the rest that isn't empty. */
+function read(text: string): string {
+  const schedule = parse(text) as Schedule & { forma1?: { id: string } | null };
+  const { parts, hours, unitsperhour, unit, period, way, forma1, text: said, forDays } = schedule;
+  const doses = parts
+    ? [parts.morning, parts.noon, parts.evening, parts.sleepTime].join('-')
+    : hours
+      ? `${hours}h ${unitsperhour}`
+      : schedule.type;
+  return [doses, unit?.id, period?.id, way?.id, forma1?.id, forDays && `${forDays}d`, said && `"${said}"`].filter(Boolean).join(' ');
+}
+
+describe('a dosage is read', () => {
+  test.each([
+    ['1x1', '1-0-0-0'],
+    ['2x1', '1-0-1-0'],
+    ['3x2', '2-2-2-0'],
+    ['4x0,5 ml', '0.5-0.5-0.5-0.5 ML'],
+    ['1-0-2', '1-0-2-0'],
+    ['0,5-0-0-1', '0.5-0-0-1'],
+    ['10-0-0-1', '10-0-0-1'],
+    ['1-0-1,5 tbl', '1-0-1.5-0 TAB'],
+    ['2x1 na lačno', '1-0-1-0 "na lačno"'],
+    ['1x1 s jedlom', '1-0-0-0 "s jedlom"'],
+    ['1x1 30 min pred jedlom', '1-0-0-0 "30 min pred jedlom"'],
+    ['1x1 pol hodiny pred jedlom', '1-0-0-0 "pol hodiny pred jedlom"'],
+    ['1x1\u00a0tbl', '1-0-0-0 TAB'],
+    ['1x1 hodinu pred jedlom', '1-0-0-0 "hodinu pred jedlom"'],
+    ['1x1 pri TK nad 140/90', '1-0-0-0 "pri TK nad 140/90"'],
+    ['1x1 tbl. ráno', '1-0-0-0 TAB "ráno"'],
+    ['a 6 h 1 na lačno', '6h 1 "na lačno"'],
+    ['a8h1', '8h 1'],
+    ['á 12 hod 0,5 ml per os, po jedle, 7 dni', '12h 0.5 ML PO 7d "po jedle"'],
+    ['pd', 'DOP'],
+    ['pr poznámka', 'ROZ "poznámka"'],
+    ['dr', 'RAD'],
+    ['a.m.m., KIT, 5d', 'AMM KIT 5d'],
+    ['podľa rozpisu, TBL, po dobu 10 dní, po jedle', 'ROZ TBL 10d "po jedle"'],
+    ['pr vodná para na inhaláciu', 'ROZ VAP'],
+    ['pr kvapky', 'ROZ GTE'],
+    ['pr GTO', 'ROZ GTO'],
+    ['1-0-1, tableta(y) denne perorálne po jedle, po dobu 10 dní', '1-0-1-0 TAB D PO 10d "po jedle"'],
+    ['1-0-1-0, tableta(y) denne /so, ne ex/ perorálne', '1-0-1-0 TAB D2 PO'],
+    ['1-0-1-0, strek(y)/vdych(y) inhalačne', '1-0-1-0 VDY IN'],
+  ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
+});
+
+describe('a word is taken whole, and never for another', () => {
+  test.each([
+    ['1x1 tablety', '1-0-0-0 TAB'],
+    ['2x1 kapsuly', '1-0-1-0 KAP'],
+    ['3x20 kvapiek', '20-20-20-0 KVA'],
+    ['1x1 napoludnie', '0-1-0-0 "napoludnie"'], // begins like "nap", a patch
+    ['1x1 dieťaťu', '1-0-0-0 "dieťaťu"'], // like "die", a graduation mark
+    ['1x1 cap', '1-0-0-0 CAP'],
+    ['1x1 inakšie', '1-0-0-0 "inakšie"'],
+  ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
+});
+
+describe('a comma is a decimal one only where a dose can have decimals', () => {
+  test.each([
+    ['1x1,5 tbl', '1.5-0-0-0 TAB'],
+    ['1x1,10d', '1-0-0-0 10d'],
+    ['1x1,7 dní', '1-0-0-0 7d'],
+    ['1x1,5,10d', '1.5-0-0-0 10d'],
+    ['1-0-1-0, po dobu 10 dní', '1-0-1-0 10d'],
+    ['podľa doporučenia, po dobu 3 dní', 'DOP 3d'],
+    ['pr,, po dobu 5 dní', 'ROZ 5d'],
+    ['1x1 ráno , po dobu 5 dní', '1-0-0-0 5d "ráno "'],
+  ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
+});
+
+describe('repeated doses fall on the times of day that the text names', () => {
+  test.each([
+    ['1x1 ráno', '1-0-0-0 "ráno"'],
+    ['1x1 večer', '0-0-1-0 "večer"'],
+    ['1x2 na noc', '0-0-0-2 "na noc"'],
+    ['1x1 večer pred spaním', '0-0-0-1 "večer pred spaním"'],
+    ['2x1 na obed a večer', '0-1-1-0 "na obed a večer"'],
+    ['1-0-0 večer', '1-0-0-0 "večer"'], // listed doses stand as typed
+  ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
+});
+
+test('periods of the code list are read back with and without diacritics', () => {
+  expect(['1-0-0-0, tableta(y) 1x tyzdenne perorálne', '1x1 1x týždenne v pondelok', '1x1 mesacne', '1x1 Obdeň ráno'].map(read)).toEqual([
+    '1-0-0-0 TAB 1T PO',
+    '1-0-0-0 1T "v pondelok"',
+    '1-0-0-0 M',
+    '1-0-0-0 OB "ráno"',
+  ]);
+});
+
+describe('what could mean another dose is refused', () => {
+  test.each(
+    [
+      // words that only begin like an abbreviation
+      ['pred jedlom', 'pri bolesti', 'druhý deň', 'dr. Novák', 'amma', 'ako doteraz'],
+      // halves, ranges and second doses
+      [
+        '1x1/2',
+        '1x1/2 tbl',
+        '1x1 1/2 tbl',
+        '1x1 ½',
+        '1x1 pol tablety',
+        '1x1 polovicu',
+        '1x1 dve tablety',
+        '1x1 max 3x denne',
+        '1x½',
+        '1x1-2',
+        '1x1 - 2',
+        '1x1 až 2',
+        '1x1 alebo 2',
+        '1-0-1-0-2',
+        '1-0-1+1',
+        '1x1x5',
+        '2x1 a 1 večer',
+      ],
+      [
+        '1x1 5 ml',
+        '1x1, 5 ml',
+        '1x1 500mg',
+        '1x1 ráno 2x1 večer',
+        '1-0-1 2-0-0',
+        '1x1 ráno 2 večer',
+        '1x1 ráno, 2 večer',
+        '1x1 ráno a 2 tablety večer',
+      ],
+      // a number that counts time, not doses
+      ['1x10 dní', '1x10 min pred jedlom', '2x2 týždne', 'á 8 h 10 dní', 'á 8 h', 'á 0 h 1'],
+      // a rhythm that is none of the periods: the usual "daily" would stand beside it
+      [
+        '1x1 týždenne',
+        '2x1 týždenne',
+        '1x1 v pondelok',
+        '1x1 ráno obdeň',
+        '1x1 každý druhý deň',
+        '1x1 každé 2 dni',
+        '1x1 za týždeň',
+        '1x1 v prípade potreby',
+        '1x1 striedavo',
+        '1x1 per os podľa potreby',
+      ],
+      // other times of day than there are doses
+      ['2x1 ráno', '1x1 ráno alebo večer', '3x1 ráno a večer'],
+      [
+        '',
+        ' 1x1',
+        '1x 1',
+        '1 x 1',
+        '10x1',
+        '5x1',
+        '1-0',
+        '1-0-',
+        '1 - 0 - 1',
+        '-1-0-1',
+        '1x-1',
+        'x',
+
+        '1x1,,',
+        '1x1.',
+        '1x1\n2x1',
+        '1x1 ráno, 5',
+      ],
+    ].flat(),
+  )('%j', (typed) => expect(() => parse(typed)).toThrow(/^Expected .* found\.$/));
+});
+
+test.each([
+  ['1x 1', 'Expected [0-9] or integer but " " found.'],
+  ['10x1', 'Expected "-", [,.], or [0-9] but "x" found.'],
+  ['á 8', 'Expected "h", "hod", "hod.", "hodiny", [,.], or [0-9] but end of input found.'],
+  ['1x1/2', 'Expected end of input but "/" found.'],
+  ['1x1 po jedle, "x"', 'Expected "po dobu", [0-9], or integer but "\\"" found.'],
+  [
+    'A 8 h 1',
+    'Expected "1x", "2x", "3x", "4x", "Ad Manus Medici", "a", "a.m.m.", "ad manus medici", "amm", "dr", "dľa rady", "pd", "podľa doporučenia", "podľa rozpisu", "pr", "á", [0-9], or integer but "A" found.',
+  ],
+])('%s tells what was expected', (typed, message) => {
+  expect(() => parse(typed)).toThrow(expect.objectContaining({ name: 'SyntaxError', message }));
+});
+
+test.each<[Schedule, string | undefined]>([
+  [{ type: 'PEV1', parts: { morning: 1, noon: 0, evening: 1 } }, '1-0-1-0'],
+  [{ type: 'PEV1', parts: { morning: 0.5, sleepTime: 1 }, forDays: 10 }, '0.5-0-0-1, po dobu 10 dní'],
+  [{ type: 'PEV1', parts: {}, unit: { code: '', t: '' }, period: { t: null }, text: 'x' }, '0-0-0-0, x'],
+  [{ type: 'PEV2', hours: 8, unitsperhour: 1, unit: { t: 'tableta(y)' }, way: { t: 'perorálne' } }, 'á 8 hod. 1 tableta(y) perorálne'],
+  [{ type: 'PEV2', hours: 8, unitsperhour: 1, text: 'po jedle', forDays: 7 }, 'á 8 hod. 1, po jedle, po dobu 7 dní'],
+  [{ type: 'PEV2', hours: 8, unitsperhour: 1 }, 'á 8 hod. 1  '],
+  [{ type: 'ROZ', form: { id: 'TBL' }, forDays: 10, text: 'po jedle' }, 'podľa rozpisu, TBL, po dobu 10 dní, po jedle'],
+  [{ type: 'DOP', form: { id: '' }, forDays: 0, text: '' }, 'podľa doporučenia'],
+  [{ type: 'VAR', text: 'podľa INR' }, 'podľa INR'],
+  [{}, ''],
+])('%j is written %j', (schedule, text) => {
+  expect(dataToString(schedule)).toBe(text);
+  expect(dataToString({ props: schedule })).toBe(text);
+});
+
+test('every dosage that the wizard can put together reads back as the same', () => {
+  const choices = (list: readonly { id: string; label: string }[]) => [
+    null,
+    ...list.filter(({ id }) => id).map(({ id, label }) => ({ id, t: label })),
+  ];
+  const units = choices(csJednotkaDavkovania);
+  const periods = choices(csPeriodaDavkovania);
+  const ways = choices(csSposobPodania);
+  const forms = choices(csZakladnaLiekovaForma);
+  const texts = [null, 'po jedle', 'na lačno, zapiť vodou'];
+  const parts = { morning: 1, noon: 0, evening: 1.5, sleepTime: 0 };
+  const codes = (schedule: Schedule) => [
+    schedule.type,
+    schedule.parts,
+    schedule.hours,
+    schedule.unitsperhour,
+    schedule.unit?.id,
+    schedule.period?.id,
+    schedule.way?.id,
+    schedule.text || null,
+    schedule.forDays ?? null,
+  ];
+  let count = 0;
+  for (const text of texts.slice(0, 2)) {
+    for (const forDays of [null, 10]) {
+      for (const unit of units) {
+        for (const way of ways) {
+          for (const period of periods) {
+            const daily: Schedule = { type: 'PEV1', parts, unit, period, way, text, forDays };
+            expect(codes(parse(dataToString(daily) ?? '')), dataToString(daily)).toEqual(codes(daily));
+            count++;
+          }
+          const interval: Schedule = { type: 'PEV2', hours: 8, unitsperhour: 0.5, unit, way, text, forDays };
+          expect(codes(parse((dataToString(interval) ?? '').trim())), dataToString(interval)).toEqual(codes(interval));
+        }
+      }
+    }
+  }
+  expect(count).toBeGreaterThan(10_000);
+  for (const type of ['AMM', 'DOP', 'ROZ', 'RAD']) {
+    for (const form of forms) {
+      for (const text of texts) {
+        const typed = parse(dataToString({ type, form, text, forDays: 3 }) ?? '') as { forma1?: unknown };
+        expect(typed).toEqual({ type, forma1: form, text: text ?? '', forDays: 3 });
+      }
+    }
+  }
+  expect(typeToString('PEV1')).toBeUndefined();
+});
+
+describe("a drug's defaults", () => {
+  const defaults = (idF?: string, idSp?: string) => {
+    const { forma, unit, sposobPodania } = liekToERecept({ value: 'x', props: { ...(idF && { idF }), ...(idSp && { idSp }) } });
+    return [forma.code, unit?.code, sposobPodania.code];
+  };
+  test.each([
+    ['tbl flm', 'ora', ['TBL', 'TAB', 'PO']],
+    ['GTT OPH', 'xyz iii', ['GTT', 'KVA', 'IV']],
+    [' xyz  CPS', 'ORA', ['CPS', 'KAP', '']],
+    ['ADD', undefined, ['ADD', '', '']],
+    ['PLV', undefined, ['PLV', undefined, '']],
+    [undefined, undefined, ['', undefined, '']],
+  ])('form %j, route %j', (form, route, codes) => expect(defaults(form, route)).toEqual(codes));
+
+  test('they are found where the drug field keeps the codes', () =>
+    expect(liekToERecept({ value: 'x', props: {}, ids: { id: '1', f: 'TBL', sp: 'ora' } })).toMatchObject({
+      kod: '1',
+      unit: { code: 'TAB', t: 'tableta(y)' },
+      sposobPodania: { code: 'PO', t: 'perorálne' },
+      period: { code: 'D', t: 'denne' },
+    }));
+});
