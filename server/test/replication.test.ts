@@ -62,7 +62,7 @@ test('two clients share a waiting room live, also across a restart of the server
   await vi.waitFor(async () => expect(await ids(two)).toEqual(['first', 'second']), 10_000);
   for (const each of [...running, pushing]) each.cancel();
   await pause(100);
-}, 30_000);
+});
 
 test('a user gets the templates meant for him, and only by his login', async () => {
   const server = await startServer(newFolder());
@@ -95,7 +95,7 @@ test('a user gets the templates meant for him, and only by his login', async () 
     body: { docs: [{ id: 'private' }] },
   });
   expect(JSON.stringify(body)).not.toContain('owner');
-}, 30_000);
+});
 
 test('the replicated databases open only to whom they belong', async () => {
   const server = await startServer(newFolder());

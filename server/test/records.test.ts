@@ -1,0 +1,187 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { type Answer, newFolder, type RunningServer, startServer } from './server-process.ts';
+
+/** Requests as one page makes them. */
+async function page(server: RunningServer, userName = 'doktor') {
+  const { id: token } = await server.login(userName);
+  const call = (method: string, path: string, body?: unknown) =>
+    server.call(method, `/api/${path}`, { token, ...(body !== undefined && { body }) });
+  const make = async (path: string, body: object) => {
+    const answer = await call('POST', path, body);
+    if (answer.status !== 200) throw new Error(JSON.stringify(answer.body));
+    return answer.body;
+  };
+  return { token, call, make };
+}
+
+const details = ({ status, body }: Answer) => ({ status, ...body.error.details });
+
+test('a patient is stored once and found again after a restart', async () => {
+  const data = newFolder();
+  const server = await startServer(data);
+  const { call, make } = await page(server);
+  const typed = { code: '8501011234', firstName: 'Eva', lastName: 'Nová', '@tempId': 'p-1', _rev: 'x' };
+  const patient = await make('patients', typed);
+  expect(patient.id).toMatch(/^[a-z][^_|]+$/);
+  expect(patient).not.toHaveProperty('@tempId');
+  expect(await make('patients', typed)).toEqual(patient); // sent again because the answer got lost
+
+  expect(details(await call('POST', 'patients', { ...typed, lastName: 'Iná' }))).toMatchObject({
+    _md: true,
+    name: expect.stringMatching(/=>code-duplicity-dlg$/),
+    otherId: patient.id,
+  });
+  expect(details(await call('POST', 'patients', { lastName: 'Bez kódu' }))).toMatchObject({
+    context: 'patient',
+    codes: { code: ['presence'] },
+  });
+
+  const changed = await call('PUT', `patients/${patient.id}`, { telephone: '+421900111222', mt: patient.mt });
+  expect(Date.parse(changed.body.mt)).toBeGreaterThan(Date.parse(patient.mt));
+  await server.kill();
+  const again = await page(await startServer(data));
+  expect((await again.call('GET', `patients/${patient.id}`)).body).toMatchObject({
+    lastName: 'Nová',
+    telephone: '+421900111222',
+    loopbackModel: 'patient',
+  });
+  expect((await again.call('GET', 'patients/byCode?code=8501011234')).body.patient.id).toBe(patient.id);
+  expect((await again.call('GET', 'patients/byCode?code=850101')).body).toEqual({});
+});
+
+test('whoever saves over a change he has not seen is asked first', async () => {
+  const server = await startServer(newFolder());
+  const one = await page(server);
+  const two = await page(server, 'sestra');
+  const patient = await one.make('patients', { code: '1' });
+  const path = `patients/${patient.id}/hrs`;
+  const entry = await one.make(path, { time: '2026-01-05T08:00:00.000Z', state: 0, data: { t: ['ráno'] } });
+  const mine = await one.call('PUT', `${path}/${entry.id}`, { mt: entry.mt, data: { t: ['moje'] } });
+  expect(mine.status).toBe(200);
+
+  const late = { mt: entry.mt, data: { t: ['cudzie'] } };
+  const refused = details(await two.call('PUT', `${path}/${entry.id}`, late));
+  expect(refused).toMatchObject({
+    _md: true,
+    context: 'model-conflict',
+    refType: 'hr',
+    clientMt: entry.mt,
+    serverMt: mine.body.mt,
+    clientData: late,
+    serverData: { data: { t: ['moje'] } },
+  });
+  expect(refused.actions.map(({ id }: { id: string }) => id).sort()).toEqual(['apply', 'dismiss', 'save-as']);
+  expect((await one.call('GET', `hrs/${entry.id}`)).body.data.t).toEqual(['moje']);
+
+  // The same text again is no conflict, and the user's decision wins.
+  expect((await one.call('PUT', `${path}/${entry.id}`, { mt: entry.mt, data: { t: ['moje'] } })).body.mt).toBe(mine.body.mt);
+  expect((await two.call('PUT', `${path}/${entry.id}`, { ...late, solveConflict: 'override' })).body).toMatchObject({
+    data: { t: ['cudzie'] },
+  });
+  expect((await two.call('GET', `hrs/${entry.id}`)).body).not.toHaveProperty('solveConflict');
+
+  const patientConflict = details(await two.call('PUT', `patients/${patient.id}`, { mt: '2020-01-01T00:00:00.000Z', firstName: 'X' }));
+  expect(patientConflict.refType).toBe('patient');
+  expect(patientConflict.actions.map(({ id }: { id: string }) => id)).not.toContain('save-as');
+});
+
+test('an entry stays with its patient, and closed', async () => {
+  const server = await startServer(newFolder());
+  const { call, make } = await page(server);
+  const [one, two] = [await make('patients', { code: '1' }), await make('patients', { code: '2' })];
+  await make('hrs', { id: 'own-id', patientId: one.id, data: { t: [1] } });
+  const path = `patients/${one.id}/hrs/own-id`;
+  for (const [method, wrong, body] of [
+    ['PUT', `patients/${two.id}/hrs/own-id`, { data: {} }],
+    ['PUT', path, { patientId: two.id }],
+    ['POST', `patients/${two.id}/hrs`, { patientId: one.id }],
+    ['POST', 'hrs', { patientId: 'nobody' }],
+    ['POST', 'hrs', { id: 'hr-123', patientId: one.id }],
+    ['POST', 'hrs', { id: '../patients', patientId: one.id }],
+    ['POST', 'hrs', { id: 'own-id', patientId: two.id }],
+    ['GET', `patients/${two.id}/hrs/own-id`, undefined],
+  ] as const)
+    expect([method, wrong, (await call(method, wrong, body)).status >= 400]).toEqual([method, wrong, true]);
+
+  expect((await call('PUT', path, { state: 1 })).body.state).toBe(1);
+  expect((await call('PUT', path, { data: { t: [2] } })).body.error.details._md).toBe(true);
+  expect((await call('PUT', path, { data: { t: [2] }, grantSave: 1 })).body.data.t).toEqual([2]);
+  expect((await call('PUT', path, { state: 2, grantSave: 1 })).body.state).toBe(3);
+
+  const copy = await make('hrReportings', { originHrId: 'own-id', patientId: one.id, mode: 'rProper' });
+  expect((await call('POST', 'hrReportings', { originHrId: 'own-id', patientId: two.id })).status).toBe(409);
+  const lists = [`patients/${one.id}/hrReportings?filter[limit]=`, 'hrReportings?filter[where][originHrId]=own-id'];
+  for (const list of lists) expect((await call('GET', list)).body).toEqual([copy]);
+  expect((await call('GET', `patients/${one.id}/hrs`)).body).toMatchObject([{ id: 'own-id' }]);
+  expect((await call('GET', `patients/${two.id}/hrs`)).body).toEqual([]);
+  expect((await call('GET', 'patients/own-id')).body).toMatchObject({ loopbackModel: 'hr', patientId: one.id });
+  expect((await call('GET', 'hrs/missing')).body.error.message).toMatch(/^No instance with id /);
+});
+
+test('numbers are given once', async () => {
+  const data = newFolder();
+  const server = await startServer(data);
+  const { call } = await page(server);
+  const sequencePattern = '"fa0"FA{RRRR}/{NNNN}';
+  const take = (more = {}) => call('POST', 'sequences/sequence', { sequencePattern, date: '2026-05-03', ...more });
+  const taken = await Promise.all(Array.from({ length: 20 }, () => take()));
+  const expected = Array.from({ length: 20 }, (_, index) => `FA2026/${String(index + 1).padStart(4, '0')}`);
+  expect(taken.flatMap(({ body }) => body).sort()).toEqual(expected);
+
+  const query = `sequenceName=fa0&sequencePattern=${encodeURIComponent('FA{RRRR}/{NNNN}')}&date=2026-05-04&start=0&perIco=true`;
+  expect((await call('GET', `sequences/sequence?${query}&simulate=true`)).body).toBe('FA2026/0021');
+  expect((await take({ date: '2027-01-01', start: 5 })).body).toEqual(['FA2027/0005']);
+  expect((await call('PATCH', `sequences?${query.replace('sequencePattern', 'pattern')}&sequenceResult=FA2026/0100`)).body.next).toBe(
+    'FA2026/0101',
+  );
+  expect((await take({ count: 2 })).body).toEqual(['FA2026/0101', 'FA2026/0102']);
+
+  const ticket = (op = '') => call('GET', `customs/incremental-counter?dbName=amb-stack&id=stackNumber_a10482${op}`);
+  const tickets = await Promise.all(Array.from({ length: 10 }, () => ticket()));
+  expect(tickets.map(({ body }) => body).sort((one, other) => one - other)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+  await ticket('&op=3');
+  await server.kill();
+  const again = await page(await startServer(data));
+  expect((await again.call('GET', 'customs/incremental-counter?dbName=amb-stack&id=stackNumber_a10482')).body).toBe(4);
+  expect((await again.call('POST', 'sequences/sequence', { sequencePattern, date: '2026-12-31' })).body).toEqual(['FA2026/0103']);
+});
+
+const CLIENTS = 20;
+
+test('a server killed under load has everything that it answered', async () => {
+  const data = newFolder();
+  let server = await startServer(data);
+  const answered = new Map<string, number>();
+  const numbers: string[] = [];
+
+  for (let round = 0; round < 3; round++) {
+    const { call, make } = await page(server);
+    const patient = await make('patients', { code: `round${round}` });
+    const path = `patients/${patient.id}/hrs`;
+    const clients = Array.from({ length: CLIENTS }, async (_, client) => {
+      let { id, mt } = await make(path, { time: `${client}`, data: { t: 0 } });
+      for (let version = 1; ; version++) {
+        const { status, body } = await call('PUT', `${path}/${id}`, { mt, data: { t: version } });
+        expect(status).toBe(200);
+        ({ id, mt } = body);
+        answered.set(id, version);
+        numbers.push(...(await call('POST', 'sequences/sequence', { sequencePattern: '{NNNNNN}' })).body);
+      }
+    });
+    const ends = Promise.allSettled(clients);
+    await vi.waitFor(() => expect(answered.size).toBe(CLIENTS * (round + 1)), 20_000);
+    await pause(300 * Math.random());
+    await server.kill();
+    for (const end of await ends) expect(end).toMatchObject({ status: 'rejected', reason: { name: 'TypeError' } }); // the connection broke
+    server = await startServer(data);
+  }
+
+  const { call } = await page(server);
+  expect(new Set(numbers).size).toBe(numbers.length);
+  for (const [id, version] of answered) {
+    const { body } = await call('GET', `hrs/${id}`);
+    // What was on its way may be there too.
+    expect([version, version + 1]).toContain(body.data.t);
+  }
+});
