@@ -19,6 +19,8 @@ export function readAddress(typed: string): { readonly address: string; readonly
   const address = /^https?:\/\//i.test(typed) ? typed : `http://${typed}`;
   if (!URL.canParse(address)) return { address };
   const url = new URL(address);
+  // The browser writes a blank in a host name as "%20" instead of refusing it.
+  if (url.hostname.includes('%')) return { address };
   // The parsed port is also empty when the scheme's own was typed; that one is meant.
   const authority = address.slice(address.indexOf('//') + 2).split(/[/?#]/, 1)[0] ?? '';
   if (/:\d+$/.test(authority)) return { address, host: url.hostname };
