@@ -7,7 +7,7 @@ import { hideMessage, type MessageContent, toggleMessage } from './message.ts';
 import type { Section } from './sections.ts';
 import { Title, WORD_BREAK } from './title.ts';
 import { adjustProps, flattenObject, parseValue, readField, valueToStyled, writeData } from './values.ts';
-import { writeAttribute, writeInner, writeText } from './write-html.ts';
+import { isAttributeName, writeAttribute, writeInner, writeText } from './write-html.ts';
 
 /** The custom editor opens only when asked for: by key, double click or call. */
 export const OPEN_ON_HOTKEY = 0;
@@ -435,7 +435,7 @@ export class Field {
   }
   private _setData(prefix: string, data: readonly [string, unknown][]): void {
     this._dropData(prefix);
-    for (const [name, value] of data) if (!isNothing(value)) this.node?.setAttribute(name, String(value));
+    for (const [name, value] of data) if (!isNothing(value) && isAttributeName(name)) this.node?.setAttribute(name, String(value));
   }
   setIds(ids?: ValueRecord['ids'], itemId?: unknown): void {
     this._setData('data-id', this._writeIds(ids, itemId));
@@ -780,7 +780,9 @@ export class Field {
       return false;
     }
     if (is('newLine', 'next', 'previous') && !guarded) {
-      if (!node.hasAttribute('data-expr')) this.setValue(this.evalExpr(writeInner(node)));
+      // A text that nobody touched says less than the ids and props beside it.
+      const isPicked = !this.valueChanged() && node.getAttributeNames().some((name) => /^data-(?:id|prop)/.test(name));
+      if (!node.hasAttribute('data-expr') && !isPicked) this.setValue(this.evalExpr(writeInner(node)));
       return false;
     }
     if (is('lockField') && !node.classList.contains('readonly')) {

@@ -1,6 +1,6 @@
 import type { FieldValue, SectionValues, StoredFieldValue } from 'shared/entry-json';
 import { isUnsafeKey } from 'shared/merge-deep';
-import { htmlToText } from './clean-html.ts';
+import { cleanHtml, htmlToText } from './clean-html.ts';
 import { parseMarkup } from './markup.ts';
 import { writeAttribute, writeInner, writeText } from './write-html.ts';
 
@@ -152,7 +152,7 @@ export function parseValue(section: string | Element, adjust = true): SectionVal
 /** The coded text "[J06.9] Zápal" with code and name apart, so that either can be shown. Other texts stay as they are. */
 export function valueToStyled(text: string): string {
   const [, code, name] = text.match(/^\[(.+?)\](.*)$/) ?? [];
-  if (code === undefined || name === undefined) return text;
+  if (code === undefined || name === undefined) return cleanHtml(text);
   const clean = (part: string) => writeText(htmlToText(part).trim());
   return `<span class="code">${clean(code)}</span><span class="text">${clean(name)}</span>`;
 }

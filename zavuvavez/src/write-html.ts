@@ -16,9 +16,12 @@ const ENTITIES: Readonly<Record<string, string>> = {
 /** A text as it stands between tags. */
 export const writeText = (text: string): string => text.replace(/[&<>\u00a0\r\0]/g, (character) => ENTITIES[character] as string);
 
+/** Names of attributes are made of stored keys too. One with such a sign would end the attribute, or the tag. */
+export const isAttributeName = (name: string): boolean => !/[\s"'<>/=\0]/.test(name);
+
 /** An attribute with the blank before it; an absent value writes none. */
 export function writeAttribute(name: string, value: unknown): string {
-  if (value === undefined || value === null) return '';
+  if (value === undefined || value === null || !isAttributeName(name)) return '';
   return ` ${name}="${String(value).replace(/[&<>"\u00a0\r\0]/g, (character) => ENTITIES[character] as string)}"`;
 }
 

@@ -1,0 +1,18 @@
+/** What the rest of the application reaches the entry library through. */
+export {
+  adjustProps,
+  dekurzToJSON,
+  escapeText,
+  getNextIdAndOrder,
+  JSONSectionToHtml as JSONToSectionHtml,
+  JSONToDekurz,
+  JSONToSectionsArray,
+  mergeValue,
+  parseValue,
+  payloadToProps,
+  quoteattr,
+  sectionsToJSON,
+} from './data.ts';
+export { ExpandHistory } from './expand-history.ts';
+export * as sections from './sections.ts';
+export { default as stringToDuration } from './stringtoduration.ts';

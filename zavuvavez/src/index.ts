@@ -1,0 +1,2 @@
+/** The library is reached through `fixdata` and its single modules. */
+export default {};
