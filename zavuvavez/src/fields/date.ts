@@ -181,7 +181,8 @@ class CalendarSearch extends FieldSearch {
     const { editor, node } = this;
     if (!editor || !node) return;
     const entry = item && this.isResultTypeValid(item) ? (item.payloadSlim?.props?.dekurz as DekurzJSON | undefined) : undefined;
-    if (entry) editor.insertHtml(JSONToDekurz(entry, editor.options.sections), undefined, editor.getParentSection(node));
+    const sectionTypes = Object.values(editor._sectionMap).map((type) => type.clone());
+    if (entry) editor.insertHtml(JSONToDekurz(entry, sectionTypes), undefined, editor.getParentSection(node));
     else editor.focusEditable(node);
   }
 }

@@ -7,7 +7,7 @@ import { raise } from '../editor.ts';
 import { ExpandHistory, type PickedValue } from '../expand-history.ts';
 import { Field, type FieldAction, type FieldInput, OPEN_ON_HOTKEY, type OpenOptions, type ValueRecord } from '../field.ts';
 import { adjustProps } from '../values.ts';
-import { writeInner, writeNode } from '../write-html.ts';
+import { writeInner, writeNode, writeText } from '../write-html.ts';
 
 /** A result of a search, as far as fields read it. */
 export interface SearchItem extends PickedValue {
@@ -53,6 +53,8 @@ export class FieldSearch extends Field {
   _dontOpenSearch = false;
   /** The list field whose choice this search completes. */
   parentField: Field | undefined;
+  /** The element that a search was asked for. Rules may bind another one before the answer comes. */
+  private _asking: HTMLElement | undefined;
 
   constructor(
     name?: string,
@@ -131,7 +133,7 @@ export class FieldSearch extends Field {
     const { displayName, displayCode1, displayCode2 } = item;
     const codes = this._formatter === 2 && displayCode2 ? `${displayCode1}/${displayCode2}` : displayCode1;
     const hasCode = codes && (this._formatter === 1 || this._formatter === 2);
-    return displayName === undefined ? item : { ...item, value: hasCode ? `[${codes}] ${displayName}` : displayName };
+    return displayName === undefined ? item : { ...item, value: writeText(hasCode ? `[${codes}] ${displayName}` : displayName) };
   }
 
   override setValue(value?: FieldInput, silent = false): this {
@@ -197,6 +199,7 @@ export class FieldSearch extends Field {
 
   /** Asks the host to search. It reads the text from the field while it is being told. */
   protected _search(text: string): void {
+    this._asking = this.node;
     this.startFilter = text;
     try {
       raise(this.editor, 'open-field-search-editor', this);
@@ -220,8 +223,11 @@ export class FieldSearch extends Field {
   }
 
   override searchSelect(item: SearchItem | undefined): void {
-    const { node, editor } = this;
-    if (!node || !editor) return;
+    const { editor } = this;
+    const node = this._asking ?? this.node;
+    this._asking = undefined;
+    // Another entry may have been opened meanwhile.
+    if (!editor || !node || !editor.elEdit.contains(node)) return;
     if (!item || !this.isResultTypeValid(item)) {
       this.closeEditor();
       editor.focusEditable(node);
@@ -229,7 +235,6 @@ export class FieldSearch extends Field {
     }
     const value = mergeDeep({}, item, item.payloadSlim, { ids: { classid: item.classId } }) as SearchItem;
     if (!this._dontFocusOnReturn) editor.focusEditable(node);
-    // Rules that ran on the way may have bound another element.
     this.node = node;
     this.setValue(value);
     attempt(() => this._onSearchSelect?.(value, this), undefined);

@@ -1,0 +1,255 @@
+import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { textToHtml } from '../clean-html.ts';
+import { dekurzToJSON, JSONToSectionsArray } from '../data.ts';
+import type { EntryEditor } from '../editor.ts';
+import { OPEN_ON_HOTKEY } from '../field.ts';
+import { writeInner, writeNode } from '../write-html.ts';
+import { FieldHtml } from './html.ts';
+import { FieldList, type ListItem } from './list.ts';
+import { FieldSearch, type SearchItem } from './search.ts';
+
+/** A short description of a section to make: its code with values by field name, or a stored record. */
+export interface SectionConfig {
+  readonly section?: string;
+  readonly fields?: Readonly<Record<string, unknown>>;
+  readonly props?: Readonly<Record<string, unknown>>;
+  readonly [other: string]: unknown;
+}
+
+type ToRecords = (configs: readonly SectionConfig[]) => Promise<readonly DekurzSectionRecord[]>;
+
+/** What both kinds need to make sections of their text; nothing where the host can't or there is no text. */
+function conversionOf(field: FieldHtml, node: HTMLElement | undefined) {
+  const { editor } = field;
+  const section = node && editor?.getParentSection(node);
+  const helpers = field.getAppData('editorHelpers')() as { readonly sectionsConfigToJson?: ToRecords } | null | undefined;
+  const text = node ? field._htmlToText(writeInner(node)) : '';
+  if (!editor || !section || !helpers?.sectionsConfigToJson || !text.trim() || !editor.elEdit.contains(section)) return undefined;
+  return { editor, section, text, toRecords: helpers.sectionsConfigToJson };
+}
+
+/** Shows that the editor works and reports a failure; what was there before stays then. */
+async function busily(editor: EntryEditor, run: () => Promise<void>): Promise<void> {
+  editor.busyOn(false);
+  try {
+    await run();
+  } catch (error) {
+    console.error(error);
+  } finally {
+    editor.busyOff();
+  }
+}
+
+/** A text whose lines become sections in place of its own, once the field is left. */
+export class FieldBulkSections extends FieldHtml {
+  parser: ((text: string) => readonly SectionConfig[]) | undefined;
+
+  constructor(name?: string, title?: string, help?: string, parser?: (text: string) => readonly SectionConfig[]) {
+    super(name, title, help);
+    this.parser = parser;
+  }
+
+  override _closeCustomEditor(): void {
+    super._closeCustomEditor();
+    this._bulkInsertSections();
+  }
+
+  async _bulkInsertSections(): Promise<void> {
+    const { parser } = this;
+    const conversion = conversionOf(this, this.node);
+    if (!parser || !conversion) return;
+    const { editor, section, text, toRecords } = conversion;
+    await busily(editor, async () => {
+      const records = await toRecords(parser(text));
+      if (records.length > 0 && editor.elEdit.contains(section)) {
+        await editor.insertSectionsFromHistory(records, 'replace', section, { searchFallbacks: true });
+      }
+    });
+  }
+}
+FieldBulkSections.prototype._our = 'FieldBulkSections';
+
+type GroupParser = (text: string, field: FieldBulkSectionsGroupable) => readonly SectionConfig[];
+
+/** A text in the head of a group whose lines become the members of the group. */
+export class FieldBulkSectionsGroupable extends FieldHtml {
+  parser: GroupParser | undefined;
+  private _inserting = false;
+  /** The text that the group's members already stand for. */
+  private readonly _done = new WeakMap<Element, string>();
+
+  constructor(name?: string, title?: string, help?: string, parser?: GroupParser) {
+    super(name, title, help);
+    this.parser = parser;
+    this.setAutoOpen(OPEN_ON_HOTKEY).setCssClass('FieldBulkSections');
+  }
+
+  override openEditor(element: HTMLElement, open?: boolean): void | Promise<void> {
+    if (!this._done.has(element)) this._done.set(element, this._htmlToText(writeInner(element)).trim());
+    return super.openEditor(element, open);
+  }
+
+  override handleHotkey(combo: string, action?: unknown, event?: KeyboardEvent): boolean {
+    const { node, editor } = this;
+    if (node && combo === editor?.getKbd().fieldEditor && !node.matches('.readonly, .locked')) {
+      event?.preventDefault();
+      this._openCustomEditor();
+      return true;
+    }
+    return super.handleHotkey(combo, action, event);
+  }
+
+  override closeEditor(): void | Promise<void> {
+    const closed = super.closeEditor();
+    const { node, editor } = this;
+    if (!node || !editor || this._inserting) return closed;
+    if (this._htmlToText(writeInner(node)).trim() === this._done.get(node)) return closed;
+    this._inserting = true;
+    // The members are written from the text: they must not write the text in turn.
+    editor.ignoreChildrenChange = true;
+    setTimeout(async () => {
+      try {
+        const context = editor.getContext();
+        const left = context && context !== node && editor.elEdit.contains(context) ? context : undefined;
+        await this._bulkInsertSections(!left, node);
+        if (left) editor.focusEditable(left);
+        else editor._evaluateSectionGroups();
+      } finally {
+        this._inserting = false;
+        editor.ignoreChildrenChange = false;
+      }
+    });
+    return closed;
+  }
+
+  /** Makes the group's members say what the text says. Members that already do stay as they are. */
+  async _bulkInsertSections(dontFocus = false, node = this.node): Promise<void> {
+    const { parser } = this;
+    const conversion = conversionOf(this, node);
+    if (!parser || !node || !conversion) return;
+    const { editor, section: head, text, toRecords } = conversion;
+    await busily(editor, async () => {
+      const members = editor.getSectionsInGroup(head);
+      const present = members.map((member) => JSONToSectionsArray(dekurzToJSON(writeNode(member)))[0]);
+      const told = parser(text, this);
+      const { start, kept } = commonEnds(present, told);
+      const wanted = told.slice(start, told.length - kept);
+      const records = wanted.length > 0 ? await toRecords(wanted) : [];
+      if (!editor.elEdit.contains(head)) return;
+      if (records.length > 0) {
+        const all =
+          records.length === wanted.length
+            ? records.map((record, index) => keepUntold(present[start + index], record, wanted[index]))
+            : records;
+        await editor.insertSectionsFromHistory(all, 'after', members[start - 1] ?? head, { searchFallbacks: true, dontFocus });
+      }
+      const outdated = members.slice(start, members.length - kept);
+      if (outdated.length > 0) editor.removeSections(outdated, true);
+      this._done.set(node, text.trim());
+    });
+  }
+
+  /** The word at the caret, and the section type whose code stands at its place in the line. */
+  _detectNextSection(): { line: number; start: number; end: number; sectionCode: string | undefined; lineStart: boolean } | undefined {
+    const { node } = this;
+    const selection = getSelection();
+    if (!node || !selection?.focusNode || !node.contains(selection.focusNode)) return undefined;
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    range.setEnd(selection.focusNode, selection.focusOffset);
+    const before = document.createElement('div');
+    before.append(range.cloneContents());
+    const typed = this._htmlToText(writeInner(before)).split('\n');
+    const lines = this._lines(node);
+    // The break that ends the text begins no line of its own.
+    if (typed.length > lines.length) typed.pop();
+    const line = typed.length - 1;
+    const column = typed[line]?.length ?? 0;
+    const text = lines[line] ?? '';
+    const start = text.slice(0, column).search(/\S*$/);
+    const end = column + text.slice(column).search(/\s|$/);
+
+    const position = text.slice(0, column).split(/[ \u00a0]/).length - 1;
+    const preferred = this.parent?.getPreferredSections() || [];
+    return { line, start, end, sectionCode: preferred[position] ?? preferred.at(-1), lineStart: position === 0 };
+  }
+
+  private _lines(node: HTMLElement): string[] {
+    return this._htmlToText(writeInner(node).replace(/<br>$/, '')).split('\n');
+  }
+
+  /** Finds the code for the word at the caret, in the way of the section type that it stands for. */
+  override _openCustomEditor(): void {
+    const { node, editor } = this;
+    const place = this._detectNextSection();
+    const picker = place?.sectionCode ? editor?._sectionMap[place.sectionCode]?.clone().fields[0] : undefined;
+    if (!node || !editor || !place || !picker) return;
+    const word = this._lines(node)[place.line]?.slice(place.start, place.end) ?? '';
+    const insert = (code: unknown) => {
+      editor.ignoreChildrenChange = true;
+      if (editor.elEdit.contains(node)) this._replaceWord(node, place, code === undefined ? word : String(code));
+      setTimeout(() => {
+        if (!this._inserting) editor.ignoreChildrenChange = false;
+      }, 300);
+    };
+    picker.node = node;
+    if (picker instanceof FieldSearch) {
+      picker.searchSelect = (item: SearchItem | undefined) => insert(item?.payloadSlim?.ids?.id);
+      picker.executeAction({ action: 'search', query: picker._filterText() + word });
+    } else if (picker instanceof FieldList) {
+      picker._dropdown = undefined;
+      picker.options = {
+        ...picker.options,
+        onSelect: (item) => {
+          picker._closeCustomEditor();
+          insert((item as ListItem).id ?? undefined);
+        },
+      };
+      picker.allowUserOverride()._openCustomEditor();
+    }
+  }
+
+  /** Puts the code in place of the word, and the caret behind it. */
+  private _replaceWord(node: HTMLElement, { line, start, end }: { line: number; start: number; end: number }, code: string): void {
+    const lines = this._lines(node);
+    const text = lines[line] ?? '';
+    lines[line] = text.slice(0, start) + code + text.slice(end);
+    this._withNode(node, () => this.setText(`${textToHtml(lines.join('\n'))}<br>`));
+    const lineNodes = [...node.childNodes].filter((child) => child.nodeName !== 'BR' || child.previousSibling?.nodeName === 'BR');
+    this.editor?.focusEditable(node);
+    const textNode = lineNodes[line];
+    if (textNode?.nodeType === Node.TEXT_NODE) getSelection()?.collapse(textNode, start + code.length);
+  }
+}
+FieldBulkSectionsGroupable.prototype._our = 'FieldBulkSectionsGroupable';
+
+/** What tells one value from another: a code, however it is written, else the text. */
+const meaningOf = (value: unknown): string =>
+  String(value ?? '')
+    .toLowerCase()
+    .replace(/[^\p{L}\d]/gu, '');
+const meaningIn = (stored: StoredFieldValue | undefined): string => meaningOf(stored?.props.id ?? stored?.props.propValue ?? stored?.value);
+
+type Present = DekurzSectionRecord | undefined;
+
+const says = (present: Present, { section, fields = {} }: SectionConfig): boolean =>
+  present !== undefined &&
+  present.props.type === section &&
+  Object.entries(fields).every(([name, value]) => meaningIn(present.value[name]) === meaningOf(value));
+
+/** How many members from the start, and how many up to the end, already say what the text says. */
+function commonEnds(present: readonly Present[], told: readonly SectionConfig[]): { start: number; kept: number } {
+  const shorter = Math.min(present.length, told.length);
+  let start = 0;
+  while (start < shorter && says(present[start], told[start] as SectionConfig)) start++;
+  let kept = 0;
+  while (kept < shorter - start && says(present.at(-1 - kept), told.at(-1 - kept) as SectionConfig)) kept++;
+  return { start, kept };
+}
+
+/** A member that goes on with the same code keeps what the text doesn't tell: its mode, priority, comment. */
+function keepUntold(present: Present, record: DekurzSectionRecord, { fields = {} }: SectionConfig = {}): DekurzSectionRecord {
+  if (!present || present.props.type !== record.props.type || meaningIn(present.value.id) !== meaningOf(fields.id)) return record;
+  const told = Object.entries(record.value).filter(([name]) => name !== 'id' && Object.hasOwn(fields, name));
+  return { ...record, props: { ...present.props, ...record.props }, value: { ...present.value, ...Object.fromEntries(told) } };
+}

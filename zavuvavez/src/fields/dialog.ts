@@ -1,0 +1,135 @@
+import { htmlToText } from '../clean-html.ts';
+import { type CodeWithLabel, type DrugValue, type EReceptDrug, liekToERecept } from '../erecept-ciselniky.ts';
+import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
+import { dataToString, parse, type Schedule, type ScheduleCode } from '../medication.ts';
+import { writeInner } from '../write-html.ts';
+import { askHost, sectionDataOf, takeAnswer } from './ask-host.ts';
+import { FieldN } from './number.ts';
+
+/** Opens the dialog named by the field's `_usedWizardId`, which begins with what the field shows now. */
+function openWizard(field: Field): void {
+  if (field.node && field.valueChanged()) field.setValue(writeInner(field.node));
+  askHost(field, 'open-field-vm-editor', { field, sectionData: sectionDataOf(field) });
+}
+
+/** A value edited in a dialog of the application. */
+export class FieldModalDialog extends Field {
+  /** Which dialog. The host reads it. */
+  _usedWizardId = '';
+  _submitHandler: ((field: this, result: unknown) => void) | undefined;
+
+  constructor(name?: string, title?: string, help?: string, type?: string) {
+    super(name, title, help, type);
+    this.setAutoOpen(OPEN_ON_HOTKEY).openEditorOnDblClick(true);
+  }
+
+  useWizard(id: string): this {
+    this._usedWizardId = id;
+    return this;
+  }
+  /** Takes the dialog's outcome in place of the field. */
+  setSubmitHandler(handler: (field: this, result: unknown) => void): this {
+    this._submitHandler = handler;
+    return this;
+  }
+
+  override _openCustomEditor(): void {
+    openWizard(this);
+  }
+
+  override editorSubmitted(result: FieldInput): void {
+    takeAnswer(this, (node) => {
+      if (result === false) {
+        this.editor?.focusEditable(node);
+      } else if (this._submitHandler) {
+        this._submitHandler(this, result);
+      } else {
+        this.setValue(result);
+        this.editor?.moveToNextEditable(node);
+      }
+    });
+  }
+}
+FieldModalDialog.prototype._our = 'FieldModalDialog';
+
+/** Its form opens in the page, beside the entry. */
+export class FieldInlineForm extends FieldModalDialog {
+  readonly _inlineForm = true;
+}
+FieldInlineForm.prototype._our = 'FieldInlineForm';
+
+const coded = (pair: CodeWithLabel | undefined): ScheduleCode | null => (pair?.code ? { id: pair.code, t: pair.t } : null);
+
+/** How a drug is taken, typed in the doctors' short notation or put together in a dialog. */
+export class FieldMedicationSchedule extends FieldModalDialog {
+  override _usedWizardId = 'MedicationSchedule';
+
+  override _formatValue(value: FieldInput): ValueRecord {
+    if (typeof value !== 'string') return this._formatRecord(super._formatValue(value));
+    const text = htmlToText(value).trim();
+    if (!text) return {};
+    try {
+      const { forma1, ...schedule }: Schedule & { readonly forma1?: ScheduleCode | null } = parse(text);
+      const drug = this._prescribedDrug();
+      const props: Schedule = {
+        ...schedule,
+        ...(forma1 && { form: forma1 }),
+        unit: schedule.unit ?? coded(drug?.unit),
+        period: schedule.period ?? coded(drug?.period),
+        way: schedule.way ?? coded(drug?.sposobPodania),
+      };
+      return { value: dataToString(props), props: { ...props } };
+    } catch (error) {
+      this.setError(`Chyba zápisu dávkovania. (${String(error).replaceAll('"', "'")})`);
+      return { value };
+    }
+  }
+
+  private _formatRecord(record: ValueRecord): ValueRecord {
+    // What was prescribed keeps its wording.
+    if (record.value && record.props) return record;
+    return { value: dataToString(record as Schedule) || record.value || '', props: record.props ?? record };
+  }
+
+  /** The drug of the same prescription. */
+  private _prescribedDrug(): EReceptDrug | undefined {
+    const field = this.parent?.fields.find(({ name }) => name === 'id');
+    if (!field) return undefined;
+    const element = field._elementIn(this.node?.closest('section'));
+    const value = element ? field._withNode(element, () => field.getValue()) : field._value;
+    return liekToERecept(typeof value === 'object' && value !== null ? (value as DrugValue) : { value: '', props: {} });
+  }
+}
+FieldMedicationSchedule.prototype._our = 'FieldMedicationSchedule';
+
+interface Repeats {
+  readonly repeatCount: string | number;
+  readonly repeatAfter?: unknown;
+  readonly repeatFixedUntil?: unknown;
+}
+
+/** How many times a medical aid is given out again. */
+export class FieldPomockaRepetetur extends FieldN {
+  readonly _usedWizardId = 'PomockaRepetetur';
+
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help);
+    this.setAutoOpen(OPEN_ON_HOTKEY).openEditorOnDblClick(true);
+  }
+
+  override _openCustomEditor(): void {
+    openWizard(this);
+  }
+
+  override editorSubmitted(result: Repeats | false): void {
+    takeAnswer(this, (node) => {
+      if (result === false) {
+        this.editor?.focusEditable(node);
+        return;
+      }
+      const { repeatCount, repeatAfter, repeatFixedUntil } = result;
+      this.setValue({ value: String(repeatCount), props: { repeatAfter, repeatFixedUntil } });
+      this.editor?.moveToNextEditable(node);
+    });
+  }
+}

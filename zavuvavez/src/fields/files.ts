@@ -1,0 +1,146 @@
+import { mergeDeep } from 'shared/merge-deep';
+import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
+import { writeText } from '../write-html.ts';
+import { askHost, forAskedElement, takeAnswer } from './ask-host.ts';
+
+/** What the application's file manager is opened with. */
+export interface FileToolboxConfig {
+  readonly context: 'editor-multi';
+  readonly files: {
+    readonly config: { readonly readonly: boolean; readonly saver: object; readonly validator: object | undefined; readonly count: number };
+    files?: unknown[];
+    deleted?: string[];
+  };
+}
+
+/**
+ * One folder name of a path that comes from data. Patients are imported, and a code such as "../x" must not lead out of the
+ * practice's folders.
+ */
+const folderName = (text: string): string => text.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/^[. ]+|[. ]+$/g, '');
+
+/** Attached files, kept in the application's file manager. */
+export class FieldFiles extends Field {
+  _defaultText = 'galéria súborov';
+  _filesCount = 1;
+  _validator: object | undefined;
+  _saver: object | undefined;
+  _path: string | ((field: this) => string) | undefined;
+  /** The host reads it when the file manager opens. */
+  toolboxConfig: FileToolboxConfig | undefined;
+
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help);
+    this.setDefault(this._defaultText).setAutoOpen(OPEN_ON_HOTKEY).openEditorOnDblClick(true).allowUserOverride(false);
+  }
+
+  defaultText(text: string): this {
+    this._defaultText = text;
+    return this;
+  }
+  /** How many files there may be. */
+  filesCount(count: number): this {
+    this._filesCount = count;
+    return this;
+  }
+  /** What the file manager checks, such as the size of images. */
+  validator(validator: object): this {
+    this._validator = validator;
+    return this;
+  }
+  /** Where the file manager stores the files, if not with the patient's. */
+  saver(saver: object): this {
+    this._saver = saver;
+    return this;
+  }
+  setPath(path: string | ((field: this) => string)): this {
+    this._path = path;
+    return this;
+  }
+
+  override _formatValue(value: FieldInput): ValueRecord {
+    const record = super._formatValue(value);
+    const hasFiles = Object.keys(record.props ?? {}).length > 0;
+    if (typeof value !== 'object' || record.value === this._defaultText || !(record.value || hasFiles)) return record;
+    return { ...record, value: this._defaultText };
+  }
+
+  /** Takes the files that the file manager holds now. */
+  setFiles({ files }: { readonly files?: readonly unknown[] }): void {
+    if (!files) return;
+    const props = Object.fromEntries(files.map((file, index) => [`f${index}`, file]));
+    forAskedElement(this, () => this.setValue({ value: this._defaultText, props }));
+  }
+
+  override _openCustomEditor(): void {
+    const { node } = this;
+    const path = this._storagePath();
+    if (!node || !path) return;
+    const files: FileToolboxConfig['files'] = {
+      config: {
+        readonly: node.classList.contains('readonly'),
+        saver: this._saver ?? { fn: 'md', path },
+        validator: this._validator,
+        count: this._filesCount,
+      },
+    };
+    const { props = {} } = this.getValue() as ValueRecord;
+    const present = Object.entries(props).filter(([key]) => /^f\d+$/.test(key));
+    if (present.length > 0) {
+      present.sort(([one], [other]) => Number(one.slice(1)) - Number(other.slice(1)));
+      files.files = present.map(([, file]) => file);
+    }
+    const deleted = node.getAttribute('data-ignore-deleted');
+    if (deleted) files.deleted = deleted.split(',');
+    this.toolboxConfig = { context: 'editor-multi', files };
+    askHost(this, 'open-field-file-editor', this);
+  }
+
+  private _storagePath(): string | undefined {
+    const given = typeof this._path === 'function' ? this._path(this) : this._path;
+    if (given) return given.split('/').map(folderName).filter(Boolean).join('/');
+    const patient = this.getAppData('patientModel')() as { readonly code?: string } | null | undefined;
+    if (!patient) {
+      console.error('No path was provided and patient is not loaded');
+      return undefined;
+    }
+    return [patient.code ?? '', 'sections', this.parent?.code ?? ''].map(folderName).filter(Boolean).join('/');
+  }
+}
+FieldFiles.prototype._our = 'FieldFiles';
+
+export interface FilepathOptions {
+  readonly title?: string;
+  /** Choose a file, not a folder. */
+  readonly file?: boolean;
+  readonly [other: string]: unknown;
+}
+
+/** A folder, or a file, chosen in the system's dialog. */
+export class FieldFilepath extends Field {
+  opts: FilepathOptions;
+
+  constructor(name?: string, title?: string, help?: string, opts: FilepathOptions = {}) {
+    super(name, title, help);
+    this.opts = { title: 'Zvoľte cieľový adresár', ...opts };
+    this.setAutoOpen(OPEN_ON_HOTKEY).openEditorOnDblClick(true).allowUserOverride(false);
+  }
+
+  setOpts(opts: FilepathOptions): this {
+    this.opts = opts;
+    return this;
+  }
+
+  override _openCustomEditor(): void {
+    const defaultPath = this.node?.textContent;
+    askHost(this, 'open-filepath-selector', { field: this, opts: mergeDeep({}, this.opts, defaultPath ? { defaultPath } : {}) });
+  }
+
+  override editorSubmitted(path: string | undefined): void {
+    takeAnswer(this, (node) => {
+      this.setValue(path && { value: writeText(path) });
+      this.editor?.focusEditable(node);
+    });
+  }
+}
+FieldFilepath.prototype._our = 'FieldFilepath';

@@ -1,0 +1,316 @@
+import { formatDate, moveDate, startOf } from 'shared/dates';
+import { mergeDeep } from 'shared/merge-deep';
+import { htmlToText } from '../clean-html.ts';
+import { Dropdown, type DropdownItem, type DropdownOptions } from '../dropdown.ts';
+import { ExpandHistory, type PickedValue } from '../expand-history.ts';
+import { Field, type FieldInput, isGuarded, OPEN_ON_HOTKEY, type OpenOptions, type ValueRecord } from '../field.ts';
+import { writeText } from '../write-html.ts';
+import { FieldSearch } from './search.ts';
+
+export interface ListItem {
+  /** What is stored; null stores nothing. */
+  readonly id?: string | number | null;
+  readonly label: string;
+  /** More to store with the choice. */
+  readonly data?: Readonly<Record<string, unknown>>;
+  /** A field that takes over when this item is chosen, such as the search for a doctor. */
+  readonly action?: Field;
+  readonly cssClass?: string;
+}
+
+/** A pick history among the items offers what was chosen before in its place. */
+export type ListItems = readonly (ListItem | ExpandHistory)[];
+/** The items, a function that gives them, or the name of application data that holds them. */
+export type ListValues = ListItems | ((field: FieldList) => ListItems) | string;
+
+type Choice = ListItem | PickedValue;
+
+/** A value chosen from a list. */
+export class FieldList extends Field {
+  _values: ListValues;
+  options: DropdownOptions<Choice>;
+  _dropdown: Dropdown<Choice> | undefined;
+  _cycleValues = false;
+  _cycleValuesOnDblClick = false;
+  _cycleValuesPointer = 0;
+  private _stepping: AbortController | undefined;
+
+  constructor(name?: string, title?: string, help?: string, values: ListValues = [], options: DropdownOptions<Choice> = {}) {
+    super(name, title, help);
+    this._values = values;
+    this.options = options;
+    this.allowUserOverride(false).openEditorOnDblClick(true);
+  }
+
+  get values(): ListItems {
+    const { _values: given } = this;
+    if (typeof given === 'object') return given;
+    const values = (typeof given === 'string' ? (this.getAppData(given)() as ListItems | null | undefined) : given(this)) ?? [];
+    if (values.length > 0) this._values = values;
+    return values;
+  }
+
+  private get _items(): readonly ListItem[] {
+    return this.values.filter((item): item is ListItem => !(item instanceof ExpandHistory));
+  }
+
+  setValues(values: ListValues): this {
+    this._values = values;
+    return this;
+  }
+
+  /** The space key, and a double click if asked for, go on to the next value. */
+  setCycleValues(enable = true, onDoubleClick = false): this {
+    this._cycleValues = enable;
+    this._cycleValuesOnDblClick = enable && onDoubleClick;
+    return this.openEditorOnDblClick(!this._cycleValuesOnDblClick);
+  }
+
+  override _offersLabel(label: string): boolean {
+    return this._items.some((item) => item.label === htmlToText(label));
+  }
+
+  override _formatValue(value: FieldInput): ValueRecord {
+    if (typeof value !== 'object' || value === null) {
+      const item = this._items.find(({ id }) => id === value);
+      if (item) return recordOf(item);
+      return this._allowUserOverride === false ? {} : { value: String(value) };
+    }
+    const record = value as ValueRecord;
+    const formatted = 'expandHistory' in record || record.props ? record : recordOf(value as ListItem);
+    const id = formatted.props?.value;
+    // Read back from markup, the stored text "1" is a number.
+    const isOffered = !this._checkValueValid || !id || this._items.some((item) => String(item.id) === String(id));
+    return isOffered ? formatted : {};
+  }
+
+  override setValue(value?: FieldInput, silent = false): this {
+    super.setValue(value, silent);
+    if (!silent && this.node && typeof value === 'object' && value && 'expandHistory' in value) this._rememberHistory(value);
+    return this;
+  }
+
+  private _rememberHistory(value: object): void {
+    const { expandHistory: _marker, ...picked } = value as ValueRecord;
+    for (const history of this.values) if (history instanceof ExpandHistory) history.addValue(picked as PickedValue);
+  }
+
+  // --- The list
+
+  override async _openCustomEditor(_options?: OpenOptions): Promise<void> {
+    const { node } = this;
+    if (this._dropdown?.isOpen()) return;
+    const entries: DropdownItem<Choice>[] = [];
+    for (const item of this.values) {
+      if (item instanceof ExpandHistory) entries.push(...(await this._rememberedEntries(item)));
+      else if (item.label) entries.push({ key: item.label, value: item, options: { cssClass: item.cssClass } });
+    }
+    if (!node || this.node !== node) return;
+    this._dropdown ??= new Dropdown<Choice>({
+      closeOnEsc: true,
+      advancedPositionCalculation: true,
+      onSelect: (choice) => this._choose(choice),
+      onDelete: (choice) => (choice as { expandHistory?: ExpandHistory }).expandHistory?.removeValue(choice as PickedValue),
+      ...this.options,
+    });
+    this._takeTyping(node, this._dropdown);
+    this._dropdown.setItems(entries);
+    this._dropdown.open(node);
+  }
+
+  /** While the list is open, typing finds its entries, also in a field that takes no typed text. */
+  private _takeTyping(node: HTMLElement, dropdown: Dropdown<Choice>): void {
+    const takesText = this._allowUserOverride;
+    dropdown.onOpen = () => {
+      if (this.editor) this.editor._dropdownOpened = dropdown;
+      if (takesText !== false) return;
+      this.allowUserOverride();
+      this._guardTyping();
+    };
+    dropdown.onClose = () => {
+      this._withNode(node, () => {
+        this.allowUserOverride(takesText);
+        if (takesText === false && this.valueChanged()) this.setValue();
+        if (this.editor) this.editor._dropdownOpened = false;
+        this._closeCustomEditor();
+        if (takesText === false) this._guardTyping();
+      });
+    };
+  }
+
+  private async _rememberedEntries(history: ExpandHistory): Promise<DropdownItem<Choice>[]> {
+    const completed = this._items.find(({ action }) => action);
+    const format = completed?.action ?? new FieldSearch();
+    return (await history.getValues()).map((picked) => {
+      const marked = { ...picked, expandHistory: history };
+      const shown = format._formatValue(marked);
+      const value: ValueRecord = completed ? mergeDeep({}, recordOf(completed), shown) : marked;
+      return {
+        key: htmlToText(String((completed ? value : shown).value ?? '')),
+        value: value as PickedValue,
+        options: { removable: true },
+      };
+    });
+  }
+
+  private _choose(choice: Choice): void {
+    const { node, editor } = this;
+    if (!node) return;
+    const { action } = choice as ListItem;
+    if (action) {
+      this._handOver(choice as ListItem, action, node);
+      action._openCustomEditor?.();
+      return;
+    }
+    this.setValue(choice);
+    this._dropdown?.close();
+    editor?.moveToNextEditable(node);
+  }
+
+  /** Lets the other field work on this element. What it picks is laid over the item's own value. */
+  private _handOver(item: ListItem, action: Field, node: HTMLElement): void {
+    this.closeEditor();
+    if (action instanceof FieldSearch) action.parentField = this;
+    action.setEditor(this.editor).onSetValue((value) => this._rememberHistory(value));
+    action.mergeValueWith(recordOf(item));
+    action.node = node;
+  }
+
+  override closeEditor(): void | Promise<void> {
+    // What was typed to find an entry is no value.
+    this._dropdown?.close();
+    return super.closeEditor();
+  }
+
+  override _closeCustomEditor(): void {
+    this._dropdown?.close();
+    this._stepping?.abort();
+  }
+
+  override _openCurrentValue(): void {
+    const { node } = this;
+    const id = node?.getAttribute('data-prop-value');
+    const item = this._items.find((each) => each.action && String(each.id) === id);
+    if (!node || !item?.action) return;
+    this._handOver(item, item.action, node);
+    item.action._openCurrentValue?.();
+  }
+
+  // --- Stepping from value to value
+
+  override openEditor(element: HTMLElement, open?: boolean, options?: OpenOptions): void | Promise<void> {
+    const opened = super.openEditor(element, open, options);
+    if (!this._cycleValues) return opened;
+    const id = element.getAttribute('data-prop-value');
+    this._cycleValuesPointer = id === null ? 0 : this._items.findIndex((item) => String(item.id) === id) + 1;
+    if (this._cycleValuesOnDblClick) {
+      this._stepping?.abort();
+      this._stepping = new AbortController();
+      element.addEventListener('dblclick', () => this._cycleNextValue(), { signal: this._stepping.signal });
+    }
+    return opened;
+  }
+
+  _cycleNextValue(): void {
+    const { node, _items: items } = this;
+    if (!node || isGuarded(node) || items.length === 0) return;
+    const index = this._cycleValuesPointer % items.length;
+    this.setValue(items[index]);
+    this._cycleValuesPointer = index + 1;
+    this.editor?.setCaretAtStart(node);
+  }
+
+  override handleHotkey(combo: string, action?: unknown, event?: KeyboardEvent): boolean {
+    const { node, editor } = this;
+    const kbd = editor?.getKbd() ?? {};
+    if (node && combo === kbd.space && this._cycleValues && !isGuarded(node) && !editor?.getTextAroundCaret(node).before.trim()) {
+      event?.preventDefault();
+      this._cycleNextValue();
+      return true;
+    }
+    if ([kbd.newLine, kbd.next, kbd.previous].includes(combo)) return false;
+    return super.handleHotkey(combo, action, event);
+  }
+}
+FieldList.prototype._our = 'FieldList';
+
+const recordOf = ({ id, label, data }: ListItem): ValueRecord => ({ value: writeText(label), props: { ...data, value: id } });
+
+/** A short list that one key steps through. */
+export class FieldSwitch extends FieldList {
+  constructor(name?: string, title?: string, help?: string, values?: ListValues, options?: DropdownOptions<Choice>) {
+    super(name, title, help, values, options);
+    this.setAutoOpen(OPEN_ON_HOTKEY).setCycleValues(true, true);
+  }
+}
+FieldSwitch.prototype._our = 'FieldSwitch';
+
+/** A cross or nothing. */
+export class FieldSwitchX extends FieldSwitch {
+  constructor(
+    name?: string,
+    title?: string,
+    help?: string,
+    values: ListValues = [
+      { id: 1, label: 'x' },
+      { id: null, label: '' },
+    ],
+    options?: DropdownOptions<Choice>,
+  ) {
+    super(name, title, help, values, options);
+  }
+
+  override async _openCustomEditor(): Promise<void> {
+    this._cycleNextValue();
+  }
+}
+FieldSwitchX.prototype._our = 'FieldSwitchX';
+
+const YES = { id: 1, label: 'áno' };
+const NO = { id: 0, label: 'nie' };
+
+export class FieldSwitchLogical extends FieldSwitch {
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help, [YES, NO]);
+    this.setDefault(NO.id);
+  }
+}
+FieldSwitchLogical.prototype._our = 'FieldSwitchLogical';
+
+export class FieldBool extends FieldSwitch {
+  constructor(name?: string, title?: string, help?: string) {
+    super(name, title, help, [YES, NO, { id: null, label: 'bez určenia' }]);
+  }
+}
+FieldBool.prototype._our = 'FieldBool';
+
+export interface MonthListOptions {
+  readonly startDate?: Date;
+  readonly endDate?: Date;
+  /** Sorted: true has the oldest month first and "neurčené" last, false the other way round. */
+  readonly sortAsc?: boolean;
+}
+
+/** The months between two dates, as "2026/03"; a date that isn't given is today. */
+export class MonthList extends FieldList {
+  constructor(name?: string, title?: string, help?: string, _values?: unknown, { startDate, endDate, sortAsc }: MonthListOptions = {}) {
+    const months = () => {
+      const items: ListItem[] = [];
+      const last = endDate ?? new Date();
+      for (let month = startOf(startDate ?? new Date(), 'M'); month <= last; month = moveDate(month, 1, 'M')) {
+        const text = formatDate(month, 'YYYY/MM');
+        items.push({ id: text, label: text });
+      }
+      const none = { id: null, label: 'neurčené' };
+      if (sortAsc) return [...items, none];
+      return [none, ...(sortAsc === false ? items.reverse() : items)];
+    };
+    super(name, title, help, months);
+  }
+
+  // Made anew each time: a month may have begun since the page was opened.
+  override get values(): ListItems {
+    return typeof this._values === 'function' ? this._values(this) : super.values;
+  }
+}
+MonthList.prototype._our = 'MonthList';
