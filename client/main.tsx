@@ -16,7 +16,7 @@ import { start } from './start.ts';
 declare global {
   interface Window {
     /** Of the page's document: says that the application can't be shown, and offers to load it again. */
-    loadError: () => void;
+    loadError: (failure?: unknown) => void;
   }
 }
 
@@ -35,5 +35,5 @@ try {
   }
 } catch (error) {
   console.error('the application did not start', error);
-  window.loadError();
+  window.loadError(error);
 }

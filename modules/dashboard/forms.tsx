@@ -31,8 +31,8 @@ export function ServerForm({ servers, server }: { servers: Servers; server: Part
   const [fields, setFields] = useState(server);
   const input = (field: 'id' | 'text' | 'username' | 'label', placeholder: string) => (
     <TextInput
+      label={placeholder}
       placeholder={placeholder}
-      aria-label={placeholder}
       autoFocus={field === 'id'}
       value={fields[field] ?? ''}
       onChange={({ currentTarget: { value } }) => setFields((typed) => ({ ...typed, [field]: value }))}
