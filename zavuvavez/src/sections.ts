@@ -55,7 +55,8 @@ export interface LabelInfoParams {
 type OneOrList<T> = T | readonly T[];
 
 const asList = <T>(value: OneOrList<T>): readonly T[] => (Array.isArray(value) ? value : [value as T]);
-const icon = (classes: string, ligature: string) => `<i class="material-icons ${classes}">${ligature}</i>`;
+/** The markup of a Material icon. */
+export const icon = (classes: string, ligature: string) => `<i class="material-icons ${classes}">${ligature}</i>`;
 
 const BASE_ICONS: Readonly<Record<string, IconHandler>> = {
   priority: (value) => {
@@ -450,8 +451,8 @@ export class Section {
     this._lastValue = false;
 
     const iconValues = Object.fromEntries(Object.keys(this._iconHandlers).map((key) => [key, attributes.get(`data-${key}`)]));
-    // Only icons of a type's own look into the section.
-    const looksInside = Object.entries(this._iconHandlers).some(([key, handler]) => handler !== BASE_ICONS[key]);
+    // Few icons depend on what the fields hold; only for them the section is parsed.
+    const looksInside = Object.values(this._iconHandlers).some((handler) => handler.length > 2);
     const element = looksInside ? parseElement(`${opening}${content}</section>`) : undefined;
     return `${opening}${this._toHtmlIcons(iconValues, element as HTMLElement)}${content}</section>`;
   }

@@ -1,0 +1,1 @@
+export { cis256 } from './ezdravie-lists.ts';

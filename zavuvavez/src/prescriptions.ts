@@ -1,0 +1,179 @@
+import { dateDifference, endOf, formatDate, moveDate, startOf } from 'shared/dates';
+import type { SectionValues } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
+import type { EntryEditor } from './editor.ts';
+import { type IconHandler, icon, type LabelInfoParams, type Section, type Validator } from './sections.ts';
+import { parseValue } from './values.ts';
+
+/** What the prescriptions of drugs and medical aids have in common: their checks, icons, cancellation and diagnosis label. */
+
+const textOf = (values: SectionValues, name: string): string => values[name]?.value.trim() ?? '';
+
+const dateOf = (values: SectionValues, name: string): Date | undefined => {
+  const value = values[name]?.props.value;
+  return value ? new Date(String(value)) : undefined;
+};
+
+/** How many times a prescription may be dispensed. */
+const repeatCount = (values: SectionValues): number => Number(textOf(values, 'repeatCount') || 1);
+
+const listOf = (codes: unknown): string[] => {
+  if (codes === undefined || codes === null || codes === '') return [];
+  const list = Array.isArray(codes) ? codes : String(codes).split(',');
+  return list.map((code) => String(code).trim()).filter(Boolean);
+};
+
+function setError(section: Section, name: string, error: string | false): void {
+  section.byName(name)?.setError(error);
+}
+
+/** Codes of specialisations whose drugs the doctor may prescribe without a specialist's recommendation. */
+function ownSpecializations(editor: EntryEditor | undefined): string[] {
+  const identity = editor?.getAppData('currentUserIdentity')() as { info?: { config?: { prescrObmedzenia?: unknown } } } | null | undefined;
+  return listOf(identity?.info?.config?.prescrObmedzenia);
+}
+
+/** With this diagnosis in the entry, the recommendation of a medical aid may be of any age. */
+const lastingNeed = 'U99.03';
+
+const hasLastingNeed = (editor: EntryEditor | undefined): boolean =>
+  (editor?.toJSON().vd ?? []).some(({ value }) => String(value.id?.props.id ?? '').toUpperCase() === lastingNeed);
+
+/** A drug limited to specialists needs the recommendation of one, not older than a year. */
+export const recommendationCheck: Validator = (values, section) => {
+  for (const name of ['recommendedBy', 'recommendedDate', 'untilDate']) setError(section, name, false);
+  if (textOf(values, 'recommendedBy') && !values.recommendedBy?.ids.id) {
+    setError(section, 'recommendedBy', 'Sekcia odkazuje na neplatný záznam v číselníku');
+  }
+  const limits = listOf(values.id?.props.po);
+  const own = ownSpecializations(section.editor);
+  const isLimited = limits.length > 0 && !limits.some((code) => own.includes(code));
+  warnOfExpiry(section, isLimited ? checkRecommendation(values, section) : undefined);
+};
+
+/** Marks what is missing or expired; gives the warning that the doctor should see beside the entry. */
+function checkRecommendation(values: SectionValues, section: Section): string | undefined {
+  const recommended = dateOf(values, 'recommendedDate');
+  const until = dateOf(values, 'untilDate');
+  const isForced = values.force?.props.value === true || values.reasonPayoff?.props.value === 'JASAM';
+  if (!isForced && !textOf(values, 'recommendedBy')) {
+    setError(section, 'recommendedBy', 'Predpis má preskripčné obmedzenia, nezadali ste odporúčajúcého lekára');
+  }
+  if (!isForced && !recommended) {
+    setError(section, 'recommendedDate', 'Predpis má preskripčné obmedzenia, nezadali ste dátum odporúčania');
+  }
+  const isOver = until && endOf(until, 'day') < new Date();
+  if (isOver) setError(section, 'untilDate', 'Platnosť odporúčania vypršala');
+  if (!recommended || (until && !isOver) || (section.code === 'pp' && hasLastingNeed(section.editor))) return undefined;
+
+  const months = dateDifference(new Date(), startOf(recommended, 'day'), 'M');
+  if (months === 11) return 'Blíži sa vypršanie platnosti odporúčania';
+  if (months < 12) return undefined;
+  const error = 'Platnosti odporúčania je staršia ako 1 rok';
+  setError(section, 'recommendedDate', error);
+  return error;
+}
+
+/** Shows the warning in the application's message list; without one an earlier warning of this section is taken out. */
+function warnOfExpiry(section: Section, warning: string | undefined): void {
+  const { editor, node } = section;
+  const processId = `session_editor_${node?.getAttribute('data-x-id')}`;
+  const id = `${processId}_validityExpiring`;
+  if (!warning) {
+    editor?.uiMessage({ id, text: true });
+    return;
+  }
+  editor?.uiMessage({
+    id,
+    processId,
+    text: `${section.code.toUpperCase()}: ${warning}`,
+    patient: true,
+    severity: 5,
+    dropdown: [{ label: 'Ukázať sekciu', callback: () => node && editor.focusSection(node) }],
+  });
+}
+
+/** The last day on which a repeated prescription of this entry can be dispensed. */
+export function lastWithdrawalLimit(editor: EntryEditor | undefined): Date | undefined {
+  const entry = editor?.getAppData('sessionModel')() as { readonly time?: string | Date } | null | undefined;
+  return entry?.time ? endOf(moveDate(new Date(entry.time), 364, 'd'), 'day') : undefined;
+}
+
+/** A repeated prescription tells how often and until when it is dispensed. */
+export const repeatCheck: Validator = (values, section) => {
+  for (const name of ['repeatAfter', 'repeatLast']) setError(section, name, false);
+  if (repeatCount(values) <= 1) return;
+  if (!textOf(values, 'repeatAfter')) {
+    setError(section, 'repeatAfter', 'Musíte vyplniť počet opakovaní receptu.');
+    return;
+  }
+  const last = dateOf(values, 'repeatLast');
+  if (!last) {
+    setError(section, 'repeatLast', 'Musíte vyplniť dátum posledného možného výberu receptu.');
+    return;
+  }
+  const limit = lastWithdrawalLimit(section.editor);
+  if (limit && limit < last) {
+    setError(section, 'repeatLast', `Dátum posledného možného výberu nemôže byť tak neskoro (max. ${formatDate(limit, 'DD.MM.YY')}).`);
+  }
+};
+
+const fieldText = (section: Element, name: string): string => section.querySelector(`div[data-name="${name}"]`)?.textContent?.trim() ?? '';
+
+/** Whether the drug is prescribed for good, and how far the prescription got on its way to the national service. */
+export const prescriptionIcons: { readonly [prop: string]: IconHandler } = {
+  priority: (value) => value && icon(`priority ${Number(value) >= 10 ? 'success' : 'normal'}`, 'repeat'),
+  sent: (_value, _section, element) => {
+    if (fieldText(element, 'barcode')) return icon('sent recept success', 'check_circle');
+    if (['-9', '9'].includes(fieldText(element, 'status'))) return icon('sent recept warn unknown', 'help');
+    return icon('sent recept not-important', 'check_circle');
+  },
+};
+
+/** Whether a cancellation reached the national service. */
+export const cancellationIcons: { readonly [prop: string]: IconHandler } = {
+  sent: (_value, _section, element) => icon(`check ${element.getAttribute('data-sent') ? 'success' : 'not-important'}`, 'check_circle'),
+};
+
+/**
+ * Deletes a prescription. One that was sent stays, since the pharmacy still has it; the doctor is asked whether to put
+ * its cancellation beside it.
+ */
+export async function prescriptionDeleteHandler(section: Section, element: HTMLElement): Promise<void> {
+  const { editor } = section;
+  if (!editor) return;
+  const values = parseValue(element);
+  const barcode = textOf(values, 'barcode');
+  if (!barcode) {
+    editor.removeSection(element, undefined, true);
+    return;
+  }
+  const answer = await editor.injected.prompt?.({
+    body: "Recept už bol odoslaný, ak ho chcete zneplatniť klinite na tlačitko 'Zneplatniť'",
+    okText: 'Zneplatniť',
+  });
+  editor.focusSection(element);
+  if (!answer || answer.wasCancelled) return;
+  const cancellation = editor._sectionMap[repeatCount(values) > 1 ? 'xro' : 'xr']?.clone().reset();
+  cancellation?.fields.find(({ name }) => name === 'barcode')?.setValue(barcode);
+  if (cancellation) editor.insertHtml(cancellation.toHtml(editor), 'after', element);
+}
+
+const diagnosisTooltip = (_value: string, label: HTMLElement): string =>
+  label.classList.contains('has-vd')
+    ? 'Zmente diagnózu pre túto položku dvojklikom na toto pole'
+    : 'Doplnte diagnózu dvojklikom na toto pole';
+
+/** The diagnosis beside the title of a prescription. */
+export const diagnosisLabelInfo: LabelInfoParams = {
+  text: (code) => escapeHtml(code || 'chýba dg.'),
+  tooltip: diagnosisTooltip,
+};
+
+/** The diagnosis at the end of a reported performance. */
+export const performanceLabelInfo: LabelInfoParams = {
+  text: (code) => (code ? `<span>s Dg.</span> <span>${escapeHtml(code)}</span>` : '<span>chýba dg.</span>'),
+  tooltip: diagnosisTooltip,
+  position: 'end',
+  cssClass: 'for-vykon',
+};

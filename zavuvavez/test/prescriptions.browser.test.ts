@@ -1,0 +1,183 @@
+import type { StoredFieldValue } from 'shared/entry-json';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { EntryEditor } from 'zavuvavez/editor';
+import { Field } from 'zavuvavez/field';
+import {
+  cancellationIcons,
+  diagnosisLabelInfo,
+  prescriptionDeleteHandler,
+  prescriptionIcons,
+  recommendationCheck,
+  repeatCheck,
+} from 'zavuvavez/prescriptions';
+import { Section } from 'zavuvavez/sections';
+import { ThinEditor } from './thin-editor.ts';
+
+const names = [
+  'id',
+  'recommendedBy',
+  'recommendedDate',
+  'untilDate',
+  'force',
+  'reasonPayoff',
+  'repeatCount',
+  'repeatAfter',
+  'repeatLast',
+  'barcode',
+  'status',
+];
+const prescription = (code: string) =>
+  new Section(
+    code,
+    code,
+    '',
+    names.map((name) => new Field(name)),
+  )
+    .validate([recommendationCheck, repeatCheck])
+    .iconHandlers(prescriptionIcons)
+    .labelInfo('diagnoza', diagnosisLabelInfo)
+    .handleDelete(prescriptionDeleteHandler);
+const cancellation = (code: string) => new Section(code, code, '', [new Field('barcode')]).iconHandlers(cancellationIcons);
+
+const messages = vi.fn();
+const removed = vi.fn();
+const inserted = vi.fn();
+const prompt = vi.fn();
+let editor: ThinEditor;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 5, 10), toFake: ['Date'] });
+  editor = new ThinEditor([
+    new Section('vd', 'Dg.', '', [new Field('id')]),
+    ...['r', 'pp'].map(prescription),
+    ...['xr', 'xro'].map(cancellation),
+  ]);
+  Object.assign(editor, { uiMessage: messages, removeSection: removed, insertHtml: inserted, injected: { prompt } });
+  Object.assign(editor.appData, {
+    currentUserIdentity: () => ({ info: { config: { prescrObmedzenia: ['020'] } } }),
+    sessionModel: () => ({ time: new Date(2025, 2, 1, 9).toISOString() }),
+  });
+});
+afterEach(() => {
+  editor.destroy();
+  vi.useRealTimers();
+  vi.clearAllMocks();
+});
+
+const noon = (day: string) => new Date(`${day}T12:00`).toISOString();
+type Fields = { [name: string]: Partial<StoredFieldValue> };
+
+/** Loads a section and gives the errors of its fields. */
+function errors(value: Fields, type = 'r', diagnosis?: string): { [name: string]: string } {
+  const stored = Object.fromEntries(Object.entries(value).map(([name, field]) => [name, { value: 'x', props: {}, ...field }]));
+  editor.load({
+    ...(diagnosis && {
+      vd: [{ id: 1, order: 0, props: { type: 'vd' }, value: { id: { value: diagnosis, props: { id: diagnosis, propId: diagnosis } } } }],
+    }),
+    [type]: [{ id: 2, order: 1, props: { type }, value: stored }],
+  });
+  const marked = editor.elEdit.querySelectorAll(`section[data-type="${type}"] div[data-error]`);
+  return Object.fromEntries(Array.from(marked, (field) => [field.getAttribute('data-name'), field.getAttribute('data-error')]));
+}
+
+const lastMessage = () => messages.mock.lastCall?.[0] as { text: unknown; id: string };
+const limited = { id: { props: { propPo: '154, 049' } } };
+const recommendedBy = { value: 'MUDr. A', props: { id: 'A1' } };
+
+describe('the recommendation of a specialist', () => {
+  test('is demanded for a drug limited to other specialists', () => {
+    expect(Object.keys(errors(limited))).toEqual(['recommendedBy', 'recommendedDate']);
+    expect(errors({ id: { props: { propPo: '154,020' } } })).toEqual({});
+    expect(errors({ id: { props: { propPo: 154 } } })).toHaveProperty('recommendedBy'); // a single code reads as a number
+    expect(errors({ ...limited, force: { props: { propValue: true } } })).toEqual({});
+    expect(errors({ ...limited, reasonPayoff: { props: { propValue: 'JASAM' } } })).toEqual({});
+  });
+
+  test('must name a doctor of the code list', () =>
+    expect(errors({ recommendedBy: { value: 'niekto' } })).toEqual({ recommendedBy: 'Sekcia odkazuje na neplatný záznam v číselníku' }));
+
+  test.each([
+    ['2025-05-06', [], true],
+    ['2025-04-05', [], 'R: Blíži sa vypršanie platnosti odporúčania'],
+    ['2025-03-05', ['recommendedDate'], 'R: Platnosti odporúčania je staršia ako 1 rok'],
+  ])('of %s', (day, marked, text) => {
+    expect(Object.keys(errors({ ...limited, recommendedBy, recommendedDate: { props: { propValue: noon(day) } } }))).toEqual(marked);
+    expect(lastMessage()).toMatchObject({ id: 'session_editor_2_validityExpiring', text });
+  });
+
+  test('holds as long as it says, and its warning goes with the drug', () => {
+    const old = { ...limited, recommendedBy, recommendedDate: { props: { propValue: noon('2024-01-01') } } };
+    expect(errors({ ...old, untilDate: { props: { propValue: noon('2026-03-05') } } })).toEqual({});
+    expect(Object.keys(errors({ ...old, untilDate: { props: { propValue: noon('2026-03-04') } } }))).toEqual([
+      'recommendedDate',
+      'untilDate',
+    ]);
+    errors({});
+    expect(lastMessage().text).toBe(true);
+  });
+
+  test('of an aid may be old with a lasting diagnosis', () => {
+    const old = { ...limited, recommendedBy, recommendedDate: { props: { propValue: noon('2024-01-01') } } };
+    expect(errors(old, 'pp', 'u99.03')).toEqual({});
+    expect(errors(old, 'r', 'u99.03')).toHaveProperty('recommendedDate');
+  });
+});
+
+test('a repeated prescription needs its interval and its last day', () => {
+  const repeated = { repeatCount: { value: '3' } };
+  const last = (day: string) => ({ ...repeated, repeatAfter: { value: '30' }, repeatLast: { props: { propValue: noon(day) } } });
+  expect(errors({ repeatCount: { value: '1' } })).toEqual({});
+  expect(Object.keys(errors(repeated))).toEqual(['repeatAfter']);
+  expect(Object.keys(errors({ ...repeated, repeatAfter: { value: '30' } }))).toEqual(['repeatLast']);
+  expect(errors(last('2026-02-28'))).toEqual({});
+  expect(errors(last('2026-03-01'))).toEqual({ repeatLast: 'Dátum posledného možného výberu nemôže byť tak neskoro (max. 28.02.26).' });
+});
+
+describe('a deleted prescription', () => {
+  const remove = async (value: Fields) => {
+    errors(value);
+    const element = editor.elEdit.querySelector('section') as HTMLElement;
+    await prescriptionDeleteHandler((editor._sectionMap as { r: Section }).r, element);
+    return element;
+  };
+
+  test('goes at once when it was never sent', async () => {
+    const element = await remove({ repeatCount: { value: '1' } });
+    expect(removed).toHaveBeenCalledWith(element, undefined, true);
+  });
+
+  test.each([
+    ['1', 'xr'],
+    ['3', 'xro'],
+  ])('stays when it was sent; repeated %s times it gets %s', async (count, type) => {
+    prompt.mockResolvedValue({ wasCancelled: false });
+    const element = await remove({ barcode: { value: '12<b>' }, repeatCount: { value: count } });
+    expect(removed).not.toHaveBeenCalled();
+    expect(inserted).toHaveBeenCalledWith(expect.stringContaining(`data-type="${type}"`), 'after', element);
+    expect(element.querySelector('[data-name="barcode"]')?.textContent).toContain('12');
+  });
+
+  test('stays alone when the doctor says no, or can not be asked', async () => {
+    prompt.mockResolvedValue({ wasCancelled: true });
+    await remove({ barcode: { value: '12' } });
+    Object.assign(editor, { injected: {} } satisfies { injected: EntryEditor['injected'] });
+    await remove({ barcode: { value: '12' } });
+    expect([removed, inserted].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  });
+});
+
+test.each([
+  [{ barcode: { value: '12' }, status: { value: '9' } }, 'success', 'check_circle'],
+  [{ status: { value: '9' } }, 'warn unknown', 'help'],
+  [{ status: { value: '2' } }, 'not-important', 'check_circle'],
+])('the icon of %j', (value, classes, ligature) => {
+  errors(value);
+  expect(editor.elEdit.querySelector('aside')?.innerHTML).toContain(`<i class="material-icons sent recept ${classes}">${ligature}</i>`);
+});
+
+test('the diagnosis stands beside the prescription', () => {
+  errors({}, 'r', 'I10');
+  expect(editor.elEdit.querySelector('section[data-type="r"] .label-info')?.textContent).toContain('I10');
+  errors({});
+  expect(editor.elEdit.querySelector('.label-info')?.textContent).toContain('chýba dg.');
+});
