@@ -4,7 +4,7 @@ import { createRunProgram } from '#run-program';
 import { createDialogs } from '#shell/desktop/dialogs';
 import { windowsFolder } from '#shell/desktop/powershell';
 import { createPrinters } from '#shell/desktop/printers';
-import { call, connectSessionBus } from '#shell/desktop/session-bus';
+import { call, connectSessionBus, disconnect } from '#shell/desktop/session-bus';
 import { createStartup, type Program } from '#shell/desktop/startup';
 import { mustRun, type System } from '#shell/desktop/system';
 import { createTray } from '#shell/desktop/tray';
@@ -62,7 +62,7 @@ function createOpeners(system: System): Openers {
           signature: 'ass',
           body: [[pathToFileURL(resolve(path)).href], ''],
         }));
-      bus?.disconnect();
+      if (bus) disconnect(bus);
       // A file manager that can't point at a file at least shows its folder.
       if (!shown) await openPath(dirname(path));
     },

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import dbus from 'dbus-next';
 import type { System } from '#shell/desktop/system';
@@ -19,6 +20,11 @@ export async function connectSessionBus(environment: System['environment']): Pro
     // Also later, when the desktop ends before the program does.
     bus.on('error', () => resolve(undefined));
   });
+}
+
+/** The library's own way still takes messages, and fails when it wants to answer them. */
+export function disconnect(bus: dbus.MessageBus): void {
+  (bus as unknown as { readonly _connection: { readonly stream: Socket } })._connection.stream.destroy();
 }
 
 export interface BusCall {

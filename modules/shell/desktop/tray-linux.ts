@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import dbus from 'dbus-next';
 import { PNG } from 'pngjs';
-import { call, connectSessionBus } from '#shell/desktop/session-bus';
+import { call, connectSessionBus, disconnect } from '#shell/desktop/session-bus';
 import type { System } from '#shell/desktop/system';
 import { pressedModifiers } from '#shell/desktop/x11-modifiers';
 import type { Desktop, MenuItem, Tray } from '#shell/types';
@@ -181,7 +181,7 @@ export async function createLinuxTray(
   bus.export(MENU_PATH, menu);
   await bus.requestName(name, 0);
   if (!(await register())) {
-    bus.disconnect();
+    disconnect(bus);
     return undefined;
   }
 
@@ -193,7 +193,13 @@ export async function createLinuxTray(
   });
 
   return {
-    setMenu: (items) => menu.show(items),
-    close: async () => bus.disconnect(),
+    setMenu(items) {
+      try {
+        menu.show(items);
+      } catch {
+        // the desktop's session is over, and its panel with it
+      }
+    },
+    close: async () => disconnect(bus),
   };
 }
