@@ -13,6 +13,8 @@ export interface Database {
   /** All or nothing, and on disk when it returns. Inside another one it is part of that. */
   transaction<T>(work: () => T): T;
   exec(sql: string): void;
+  /** Writes the whole of it into a new file, as it is at this moment. */
+  copyTo(file: string): void;
   close(): void;
 }
 
@@ -103,6 +105,7 @@ export function openDatabase(folder: string): Database {
     run: (sql, ...values) => prepare(sql).run(...values).changes,
     transaction: (work) => (db.inTransaction ? work() : db.transaction(work)()),
     exec: (sql) => void db.exec(sql),
+    copyTo: (file) => void db.prepare('VACUUM INTO ?').run(file),
     close: () => void db.close(),
   };
 

@@ -1,6 +1,7 @@
 import type { Accounts } from '#accounts';
 import type { Database } from '#database';
 import type { Log } from '#log';
+import type { Outbox } from '#outbox';
 import type { Push } from '#push';
 import type { Records } from '#records';
 import type { Counters } from '#replication/counters';
@@ -16,5 +17,6 @@ export interface Practice {
   /** Ticket numbers of the waiting rooms. */
   readonly counters: Counters;
   readonly push: Push;
+  readonly outbox: Outbox;
   readonly log: Log;
 }

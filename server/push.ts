@@ -11,11 +11,12 @@ export interface Connection {
   readonly session: Session;
 }
 
+type TakeFrame = (frame: PageFrame, from: Connection) => void;
+
 export interface Push {
   /** Sends to every connected page, or to those that `to` chooses. */
   send(type: string, payload?: unknown, to?: (connection: Connection) => boolean): void;
-  /** Called for each frame `msg` of a page. */
-  on(msg: string, take: (payload: unknown, from: Connection, identity: string | undefined) => void): void;
+  onFrame(take: TakeFrame): void;
   connection(id: string | undefined): Connection | undefined;
   onClose(take: (connection: Connection) => void): void;
   /** Ends the connections of a login that is over. */
@@ -30,7 +31,7 @@ const isFrame = (data: unknown): data is PageFrame => typeof (data as PageFrame 
 export function openPush(server: Server, accounts: Accounts, log: Log): Push {
   const primus = new Primus(server, { transformer: 'websockets', pathname: '/primus' });
   const open = new Map<string, { spark: Spark; connection: Connection }>();
-  const takers = new Map<string, Parameters<Push['on']>[1]>();
+  const takers: TakeFrame[] = [];
   const closed: ((connection: Connection) => void)[] = [];
 
   primus.authorize((request, done) => {
@@ -46,7 +47,7 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
       if (!accounts.session(spark.query.token)) return spark.end();
       if (!isFrame(data)) return;
       try {
-        takers.get(data.msg)?.(data.payload, connection, data.identity);
+        for (const take of takers) take(data, connection);
       } catch (error) {
         log.error(`push message ${data.msg} failed`, error);
       }
@@ -62,7 +63,7 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
     send(type, payload, to = () => true) {
       for (const { spark, connection } of open.values()) if (to(connection)) spark.write({ type, payload });
     },
-    on: (msg, take) => void takers.set(msg, take),
+    onFrame: (take) => void takers.push(take),
     connection: (id) => (id === undefined ? undefined : open.get(id)?.connection),
     onClose: (take) => void closed.push(take),
     end(session) {

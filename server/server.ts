@@ -8,15 +8,18 @@ import { customRoutes } from '#api/customs';
 import { helloRoutes } from '#api/hello';
 import { hrReportingRoutes } from '#api/hr-reportings';
 import { hrRoutes } from '#api/hrs';
+import { outsideServices } from '#api/outside';
 import { patientRoutes } from '#api/patients';
 import { sequenceRoutes } from '#api/sequences';
-import { serveControl, stopRunning } from '#control';
+import { openBackups } from '#backup';
+import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
 import { prepareAccounts } from '#demo/accounts';
 import { addPatients } from '#demo/patients';
 import { createHttp, serveApi } from '#http';
 import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
+import { openOutbox } from '#outbox';
 import type { Practice } from '#practice';
 import { openPush } from '#push';
 import { Records } from '#records';
@@ -84,6 +87,7 @@ async function run(options: Options): Promise<void> {
     records,
     counters: new Counters(store.open(WAITING_ROOM)),
     push,
+    outbox: openOutbox(join(options.data, 'outbox')),
     log,
   };
 
@@ -101,10 +105,19 @@ async function run(options: Options): Promise<void> {
     log.close();
     process.exit(0);
   };
-  const control = serveControl(app, { stop });
+  const control = serveControl(app, { stop, backups: openBackups(options.data, db, store) });
   app.get('/_status', async () => `VeskMD v${about.version}`);
   serveApi(app, accounts, (api) => {
-    for (const family of [helloRoutes, accountRoutes, patientRoutes, hrRoutes, hrReportingRoutes, sequenceRoutes, customRoutes])
+    for (const family of [
+      helloRoutes,
+      accountRoutes,
+      patientRoutes,
+      hrRoutes,
+      hrReportingRoutes,
+      sequenceRoutes,
+      customRoutes,
+      outsideServices,
+    ])
       family(api, practice);
   });
   serveReplication(app, { accounts, db, log, store });
@@ -129,8 +142,8 @@ async function run(options: Options): Promise<void> {
 async function main(): Promise<void> {
   process.umask(0o077); // what the server stores is for its own user
   const options = readOptions(process.argv.slice(2));
-  if (options.command === 'stop')
-    console.log((await stopRunning(options.data)) ? 'Dátový server bol zastavený.' : 'Žiadny dátový server s týmito údajmi nebeží.');
+  if (options.command === 'stop') console.log(await stopRunning(options.data));
+  else if (options.command === 'backup-ui') console.log(await openBackupPage(options.data));
   else await run(options);
 }
 

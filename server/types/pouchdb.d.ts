@@ -62,6 +62,7 @@ declare module 'pouchdb-core' {
     bulkDocs(documents: readonly StoredDocument[], options: { readonly new_edits: boolean }): Promise<readonly WriteResult[]>;
     bulkGet(options: { readonly docs: unknown; readonly revs?: boolean; readonly latest?: boolean }): Promise<BulkGetResult>;
     revsDiff(revisions: unknown): Promise<unknown>;
+    readonly replicate: { to(target: PouchDB): PromiseLike<unknown> };
     changes(options: ChangesOptions): ChangesFeed;
     close(): Promise<void>;
   }

@@ -10,7 +10,22 @@ declare module 'primus' {
     end(data?: unknown, options?: { readonly reconnect?: boolean }): void;
   }
 
+  /** The client, as pages load it from the server. */
+  export interface Socket extends EventEmitter {
+    open(): void;
+    write(data: unknown): boolean;
+    id(take: (id: string) => void): void;
+    end(): void;
+  }
+
   export default class Primus extends EventEmitter {
+    static createSocket(options: {
+      readonly transformer: string;
+      readonly pathname?: string;
+    }): new (
+      url: string,
+      options: object,
+    ) => Socket;
     constructor(
       server: Server,
       options: { readonly transformer: string; readonly pathname?: string; readonly pingInterval?: number; readonly maxLength?: number },
