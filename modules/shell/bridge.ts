@@ -5,22 +5,33 @@ import { payloadCodec } from '#shell/payload';
 export const SYNC_PATH = '/~vesk-host';
 
 export interface BridgeSettings {
-  /** Name of the function that the browser adds to the page, and of the one that the host calls there. */
-  readonly binding: string;
+  /** The secret name of the function through which pages reach the host. */
+  readonly secret: string;
+  /** The name of the function through which the host reaches pages. */
+  readonly receiver: string;
+  readonly syncPath: string;
   readonly windowName: string;
   /** Pages of these origins get `window.host`. */
   readonly origins: readonly string[];
-  readonly syncPath: string;
+  /** Whether a script of the host's own runs here and speaks to the host, whatever the page. */
+  readonly hasPreload: boolean;
+  readonly minWidth: number;
+  readonly minHeight: number;
+  /** What a new window shows until it gets its first page. */
+  readonly blankPage: string;
 }
 
-/** What a page tells the host: the kind of the message, its text, and further words that depend on the kind. */
+/** What a page tells the host: the kind of the message, its payload, and words that depend on the kind. */
 export type BridgeMessage =
   | readonly ['send', payload: string, channel: string]
   | readonly ['bus', payload: string, event: string, windowName: string | null]
   | readonly ['port', payload: string, id: number]
   | readonly ['close-port', payload: string, id: number]
   | readonly ['leave', payload: string, url: string]
-  | readonly ['close', payload: string];
+  | readonly ['open', payload: string, url: string]
+  | readonly ['close', payload: string]
+  | readonly ['too-small', payload: string]
+  | readonly ['touched-while-waiting', payload: string];
 
 /** What the host tells a page. */
 export type HostMessage =
@@ -29,21 +40,26 @@ export type HostMessage =
   | readonly ['shared', payload: string, key: string]
   | readonly ['open-port', payload: string, id: number, tag: string, other: string]
   | readonly ['port', payload: string, id: number]
-  | readonly ['close-port', payload: string, id: number];
+  | readonly ['close-port', payload: string, id: number]
+  | readonly ['wait', payload: string, forOther: boolean];
 
-/** A synchronous call: how many messages went before it, its kind, its payload and the channel. */
-export type SyncCall = readonly [before: number, kind: 'call' | 'shared', payload: string, channel: string];
+/** A synchronous call: the secret, how many messages went before it, its kind, its payload and what it is about. */
+export type SyncCall = readonly [secret: string, before: number, kind: 'call' | 'shared' | 'reach', payload: string, about: string];
 export type SyncAnswer = { readonly value: string } | { readonly error: string };
 
 /**
- * Runs in every frame of every window before the page's own scripts. It is sent there as text, so it uses nothing from
- * outside itself but its arguments.
+ * Runs in every frame of every window before the page's own scripts, and answers the bridge for the window's preload
+ * script. It is sent there as text, so it uses nothing from outside itself but its arguments. Pages may replace whatever
+ * they find in their window; what carries the secret is therefore taken from there at once.
  */
-function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>) {
-  const { binding, windowName, origins, syncPath } = settings;
-  const page = window as unknown as Record<string, ((text: string) => void) | undefined>;
-  const raw = page[binding];
-  delete page[binding];
+function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>): HostBridge | undefined {
+  const { secret, receiver, windowName, origins } = settings;
+  const { parse, stringify } = JSON;
+  const page = window as unknown as Record<string, ((...values: unknown[]) => unknown) | undefined>;
+  const raw = page[secret];
+  delete page[secret];
+
+  // --- the browser's own ways
 
   /** Keys that the browser would take to open, close, print, save or reload something; not those for editing and zooming. */
   const isBrowserKey = ({ key, ctrlKey, metaKey, altKey, shiftKey, target }: KeyboardEvent): boolean => {
@@ -76,20 +92,63 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
     true,
   );
 
-  if (self !== top || !raw) return;
-  let told = 0;
-  const tell = (...message: BridgeMessage) => {
-    told++;
-    raw(JSON.stringify(message));
+  // New windows come without tabs and an address bar.
+  const openWindow = window.open;
+  const isOwn = raw !== undefined && self === top && origins.includes(self.origin);
+  window.open = (url = '', name = '_blank', features = '') => {
+    const address = new URL(url, document.baseURI);
+    if (!isOwn || !url || address.origin === self.origin || !address.protocol.startsWith('http'))
+      return openWindow.call(window, url, name, `popup,${features}`);
+    tell('open', '[]', address.href);
+    return null;
   };
+  addEventListener('click', (event) => {
+    const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement && element.href);
+    if (event.defaultPrevented || !(link instanceof HTMLAnchorElement) || link.hasAttribute('download')) return;
+    if (link.target !== '_blank' && !event.ctrlKey && !event.shiftKey && !event.metaKey) return;
+    event.preventDefault();
+    window.open(link.href, '_blank', link.relList.contains('opener') ? '' : 'noopener');
+  });
+
+  // Own pages reach servers that know nothing of them; the host sees to it, once for each server.
+  const reached = new Set<string>([self.origin]);
+  const letReach = (ask: (origin: string) => void) => {
+    const reach = (url: string | URL) => {
+      const { protocol, origin } = new URL(url, document.baseURI);
+      if (!protocol.startsWith('http') || reached.has(origin)) return;
+      reached.add(origin);
+      ask(origin);
+    };
+    const { fetch: fetchIt } = window;
+    window.fetch = (input, options) => {
+      reach(input instanceof Request ? input.url : input);
+      return fetchIt.call(window, input, options);
+    };
+    const { open } = XMLHttpRequest.prototype;
+    XMLHttpRequest.prototype.open = function (this: XMLHttpRequest, method: string, url: string | URL, ...rest: unknown[]) {
+      reach(url);
+      return Reflect.apply(open, this, [method, url, ...rest]);
+    };
+  };
+
+  if (self !== top) {
+    try {
+      const above = (top as unknown as typeof page | null)?.[receiver];
+      if (above) letReach((origin) => above(secret, 'reach', origin));
+    } catch {
+      // the frame of an outside page, or in one
+    }
+    return undefined;
+  }
 
   // The window stays while the host asks whether it may close. A page that is left for another isn't closed.
   let leaving = false;
   navigation.addEventListener('navigate', (event) => {
-    if (event.destination.sameDocument) return;
-    if (event.cancelable && !/^https?:/.test(event.destination.url)) {
-      event.preventDefault();
-      tell('leave', '[]', event.destination.url);
+    const { sameDocument, url } = event.destination;
+    if (sameDocument) return;
+    if (isOwn && url === 'about:blank' && event.cancelable) {
+      event.preventDefault(); // no request would announce it to the host
+      tell('leave', '[]', url);
       return;
     }
     leaving = true;
@@ -100,14 +159,32 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
   addEventListener('beforeunload', (event) => {
     if (!leaving) event.preventDefault();
   });
-  if (!origins.includes(self.origin)) return;
-  window.close = () => tell('close', '[]');
+
+  // --- messages
+
+  if (!raw || !(isOwn || settings.hasPreload)) return undefined;
+  let told = 0;
+  function tell(...message: BridgeMessage) {
+    told++;
+    raw?.(stringify(message));
+  }
+
+  const { open: openRequest, send: sendRequest } = XMLHttpRequest.prototype;
+  const Call = XMLHttpRequest;
+  const ask = (kind: SyncCall[2], about: string, payload?: unknown): unknown => {
+    const request = new Call();
+    const call: SyncCall = [secret, told, kind, codec.encode(payload), about];
+    openRequest.call(request, 'POST', self.origin + settings.syncPath, false);
+    sendRequest.call(request, stringify(call));
+    const answer = parse(request.responseText) as SyncAnswer;
+    if ('error' in answer) throw new Error(answer.error);
+    return codec.decode(answer.value);
+  };
 
   /** Listeners by the name that they wait for. */
   const listening = () => {
     const all = new Map<string, Set<(...values: never[]) => void>>();
     return {
-      has: (name: string) => all.has(name),
       add(name: string, listener: (...values: never[]) => void) {
         const those = all.get(name) ?? new Set();
         all.set(name, those.add(listener));
@@ -124,25 +201,13 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
       },
     };
   };
-
-  const Request = XMLHttpRequest;
-  const { open, send } = XMLHttpRequest.prototype;
-  const ask = (kind: SyncCall[1], channel: string, payload: unknown): unknown => {
-    const request = new Request();
-    const call: SyncCall = [told, kind, codec.encode(payload), channel];
-    open.call(request, 'POST', self.origin + syncPath, false);
-    send.call(request, JSON.stringify(call));
-    const answer = JSON.parse(request.responseText) as SyncAnswer;
-    if ('error' in answer) throw new Error(answer.error);
-    return codec.decode(answer.value);
-  };
-
   const channels = listening();
   const events = listening();
   const watches = listening();
+
   let sharedValues: Record<string, unknown> | undefined;
   const shared = () => {
-    sharedValues ??= ask('shared', '', undefined) as Record<string, unknown>;
+    sharedValues ??= ask('shared', '') as Record<string, unknown>;
     return sharedValues;
   };
 
@@ -184,6 +249,40 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
     for (const listener of portListeners) listener(port);
   };
 
+  // A window whose modal child is open shows its page greyed out and takes no key or click.
+  let shade: HTMLDialogElement | undefined;
+  const wait = (forOther: boolean) => {
+    shade?.remove();
+    shade = undefined;
+    if (!forOther) return;
+    shade = document.createElement('dialog');
+    shade.style.cssText =
+      'position:fixed;inset:0;width:100vw;height:100vh;max-width:none;max-height:none;border:0;background:#0005;outline:0';
+    document.documentElement.append(shade);
+    shade.showModal();
+  };
+  for (const type of ['keydown', 'keyup', 'pointerdown', 'mousedown', 'click', 'wheel', 'cancel'] as const)
+    addEventListener(
+      type,
+      (event) => {
+        if (!shade) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        if (type === 'keydown' || type === 'pointerdown') tell('touched-while-waiting', '[]');
+      },
+      { capture: true, passive: false },
+    );
+
+  // The browser knows no smallest size of a window.
+  let resized: ReturnType<typeof setTimeout> | undefined;
+  const { minWidth, minHeight } = settings;
+  if (minWidth || minHeight)
+    addEventListener('resize', () => {
+      clearTimeout(resized);
+      const check = () => (outerWidth < minWidth || outerHeight < minHeight) && tell('too-small', '[]');
+      resized = setTimeout(check, 300);
+    });
+
   const host: HostBridge = {
     windowName,
     send: (channel, payload) => tell('send', codec.encode(payload), channel),
@@ -207,26 +306,35 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
     },
   };
 
-  const take = (...[kind, text, ...words]: HostMessage) => {
+  const take = (kind: HostMessage[0] | 'reach', text: string, name: never, ...more: [string, string]) => {
+    if (kind === 'reach') return void (isOwn && ask('reach', text));
     const payload = codec.decode(text);
-    const [name, ...more] = words as [string & number, string, string];
     if (kind === 'send') channels.call(name, payload);
     else if (kind === 'bus') events.call(name, payload, ...more);
     else if (kind === 'open-port') openPort(name, ...more);
     else if (kind === 'port') ports.get(name)?.take(payload);
     else if (kind === 'close-port') ports.get(name)?.end();
-    else if (kind === 'shared' && sharedValues) {
+    else if (kind === 'wait') wait(name);
+    else if (sharedValues) {
       sharedValues[name] = payload;
       watches.call(name, payload);
     }
   };
-  Object.defineProperties(window, {
-    host: { value: Object.freeze(host), enumerable: true },
-    [binding]: { value: take },
-  });
+  // Only who knows the secret is heard.
+  const hear = (word: unknown, ...message: Parameters<typeof take>) => void (word === secret && take(...message));
+  Object.defineProperty(window, receiver, { value: hear });
+  if (isOwn) {
+    letReach((origin) => ask('reach', origin));
+    window.close = () => tell('close', '[]');
+    Object.defineProperty(window, 'host', { value: Object.freeze(host), enumerable: true });
+  }
+  return host;
 }
 
-/** The text that gives a page the bridge. */
-export const bridgeScript = (settings: BridgeSettings) =>
-  // Some compilers wrap functions in a helper of this name.
-  `(() => { const __name = (value) => value; (${bridge})(${JSON.stringify(settings)}, (${payloadCodec})()); })()`;
+/** The text that gives a page the bridge, and then runs the window's own script with it. */
+export const bridgeScript = (settings: BridgeSettings, preload = '') => `{
+  const __name = (value) => value; // some compilers wrap functions in a helper of this name
+  const host = (${bridge})(${JSON.stringify(settings)}, (${payloadCodec})());
+  if (self === top && !location.href.startsWith(${JSON.stringify(settings.blankPage)})) { ${preload}
+  }
+}`;

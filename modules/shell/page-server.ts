@@ -30,7 +30,11 @@ const TYPES: Readonly<Record<string, string>> = {
 export const PAGES_ORIGIN = 'http://vesk.localhost';
 
 /** Shown by a new window until it gets its first page. */
-export const BLANK_PATH = '/~blank';
+const BLANK_PATH = '/~blank';
+export const BLANK_PAGE = PAGES_ORIGIN + BLANK_PATH;
+
+/** The kind of a file, by the ending of its name. */
+export const mimeType = (file: string): string => TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream';
 
 export interface PageServer {
   readonly port: number;
@@ -61,8 +65,13 @@ export async function servePages(pages: string): Promise<PageServer> {
     if (url.startsWith(BLANK_PATH)) return answer(200, '<!doctype html><title>&#8203;</title>');
     const file = await findFile(folder, url);
     if (!file) return answer(404, '');
+    const { size, mtimeMs } = await stat(file);
+    const etag = `"${size}-${mtimeMs}"`;
+    if (headers['if-none-match'] === etag) return response.writeHead(304, { etag }).end();
     response.writeHead(200, {
-      'content-type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      etag,
+      'content-length': size,
+      'content-type': mimeType(file),
       'cache-control': 'no-cache',
       'x-content-type-options': 'nosniff',
       'content-security-policy': "frame-ancestors 'self'",

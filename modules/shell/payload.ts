@@ -6,6 +6,7 @@ type Special = readonly [path: readonly string[], kind: 'bytes' | 'date', value:
  * The function is also sent to the pages as text, so it uses nothing from outside itself.
  */
 export function payloadCodec() {
+  const { parse, stringify } = JSON; // pages may replace them
   const toBase64 = (bytes: Uint8Array): string => {
     const STEP = 0x8000; // more characters than this at once overflow the stack
     let text = '';
@@ -56,10 +57,10 @@ export function payloadCodec() {
       if (value === undefined) return '[]';
       const specials: Special[] = [];
       const plain = takeOut(value, [], specials);
-      return JSON.stringify(specials.length ? [plain, specials] : [plain]);
+      return stringify(specials.length ? [plain, specials] : [plain]);
     },
     decode(text: string): unknown {
-      const whole = JSON.parse(text) as [unknown, Special[]?];
+      const whole = parse(text) as [unknown, Special[]?];
       for (const [path, kind, value] of whole[1] ?? []) {
         let place = whole as unknown as Record<string, unknown>;
         let key = '0';

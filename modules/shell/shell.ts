@@ -1,270 +1,346 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type BridgeMessage, bridgeScript, SYNC_PATH } from '#shell/bridge';
-import { type Browser, startBrowser } from '#shell/browser';
-import { BLANK_PATH, PAGES_ORIGIN, servePages } from '#shell/page-server';
-import { payloadCodec } from '#shell/payload';
-import type { Session } from '#shell/protocol';
+import { bridgeScript, SYNC_PATH } from '#shell/bridge';
+import { type Browser, freeProfile, startBrowser } from '#shell/browser';
+import { watchCertificates } from '#shell/certificates';
+import { createDownloads } from '#shell/downloads';
+import { createMessages } from '#shell/messages';
+import { BLANK_PAGE, mimeType, PAGES_ORIGIN, servePages } from '#shell/page-server';
 import { ShellError } from '#shell/shell-error';
-import type { Caller, Shell, ShellOptions, ShellWindow, WindowTemplate } from '#shell/types';
-import { BrowserWindow, type Page, type WindowServices } from '#shell/window';
+import type { Display, Shell, ShellOptions, ShellWindow, WindowTemplate } from '#shell/types';
+import { BrowserWindow, type Target, type WindowServices } from '#shell/window';
 import { findBrowser } from './find-browser.mjs';
 
+/** How long the browser may take to open a window. */
 const WINDOW_PATIENCE_MS = 30_000;
+/** A browser that ends again so soon after its last end isn't started a third time. */
+const CRASH_LOOP_MS = 30_000;
 
-interface Handler {
-  readonly channel: string;
-  readonly handler: (payload: never, caller: Caller) => unknown;
-  readonly from: readonly string[] | undefined;
+/** What own pages may do without asking the user. */
+const PERMISSIONS = ['camera', 'clipboard-read', 'clipboard-write', 'microphone', 'notifications', 'window-management'];
+
+/** Reads the displays, in a page that may know them. */
+const DISPLAYS = `getScreenDetails().then(({ screens }) => screens.map((screen) => ({
+  primary: screen.isPrimary,
+  bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+  workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+})))`;
+
+/**
+ * Plain http addresses that pages with host access came from. The browser learns only at its start that they are to count
+ * as secure, which camera and clipboard need.
+ */
+function openSecureOrigins(folder: string) {
+  const file = join(folder, 'secure-origins.json');
+  const read = (): string[] => {
+    try {
+      return JSON.parse(readFileSync(file, 'utf8'));
+    } catch {
+      return []; // none so far
+    }
+  };
+  return {
+    read,
+    add(origin: string) {
+      const known = read();
+      if (origin.startsWith('http:') && !known.includes(origin)) writeFileSync(file, JSON.stringify([...known, origin]));
+    },
+  };
 }
 
 /** Starts the browser and answers once windows can be opened. */
 export async function createShell(options: ShellOptions): Promise<Shell> {
-  const { log, headless = false } = options;
+  const { log, folder, headless = false } = options;
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform === 'linux' && !headless && !DISPLAY && !WAYLAND_DISPLAY)
     throw new ShellError('no-display', 'neither DISPLAY nor WAYLAND_DISPLAY names a display');
   const file = options.browser ?? findBrowser();
   if (!file) throw new ShellError('no-browser', 'no Chromium, Chrome or Edge was found');
 
-  const codec = payloadCodec();
-  const binding = `vesk${randomBytes(8).toString('hex')}`;
-  const origins = new Set([PAGES_ORIGIN]);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const profile = freeProfile(folder);
+  const secureOrigins = openSecureOrigins(folder);
+  const pages = await servePages(options.pages);
   const windows = new Map<string, BrowserWindow>();
-  const windowOf = (name: string) => windows.get(name);
+  const messages = createMessages(windows, log);
+  const origins = new Set([PAGES_ORIGIN]);
+  const [secret, receiver] = [1, 2].map(() => `vesk${randomBytes(16).toString('hex')}`) as [string, string];
+  const downloads = createDownloads(
+    `${profile}-downloads`,
+    (frameId) => [...windows.values()].find((window) => window.shows(frameId)),
+    mimeType,
+  );
 
-  // --- messages
+  // --- the browser
 
-  const handlers = new Set<Handler>();
-  const syncHandlers = new Set<Handler>();
-  const handlerOf = (all: Set<Handler>, channel: string, page: Page) =>
-    [...all].filter((one) => one.channel === channel && (!one.from || one.from.includes(page.window.name)));
-  const register = (all: Set<Handler>, one: Handler) => {
-    all.add(one);
-    return () => void all.delete(one);
+  let browser: Browser;
+  /** Windows that the browser was asked for, by the address that they show first. */
+  const awaited = new Map<string, (target: Target) => void>();
+  let count = 0;
+
+  const permit = async (origin: string) => {
+    for (const name of PERMISSIONS)
+      await browser.connection
+        .send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
+        .catch((error) => log('debug', `${origin}: ${error.message}`));
   };
 
-  const shared = new Map<string, unknown>();
-  /** Pages that have read shared values and so hear of their changes. */
-  const readers = new Set<Page>();
-  const busListeners = new Map<string, Set<(payload: unknown, from: string) => void>>();
-  const ports = new Map<number, readonly Page[]>();
-  let lastPort = 0;
-
-  const closePort = (id: number, by: Page) => {
-    for (const page of ports.get(id) ?? []) if (page !== by) page.tell('close-port', '[]', id);
-    ports.delete(id);
+  const start = async () => {
+    const secure = secureOrigins.read();
+    browser = await startBrowser({
+      file,
+      profile,
+      headless,
+      arguments: [
+        `--host-resolver-rules=MAP ${new URL(PAGES_ORIGIN).host}:80 127.0.0.1:${pages.port}`,
+        ...(secure.length ? [`--unsafely-treat-insecure-origin-as-secure=${secure}`] : []),
+        ...(options.disableGpu ? ['--disable-gpu'] : []),
+        ...(options.browserArguments ?? []),
+      ],
+    });
+    const { connection } = browser;
+    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url, openerId } }) => {
+      const target = { id: targetId, session: connection.session(sessionId) };
+      const opener = [...windows.values()].find((window) => window.targetId === openerId);
+      const take = awaited.get(url) ?? (opener && ((popup: Target) => void adopt(popup, opener)));
+      if (take) take(target);
+      else target.session.send('Runtime.runIfWaitingForDebugger').catch(() => {}); // none of ours, such as the developer tools
+    });
+    connection.on('Target.detachedFromTarget', ({ sessionId }) => connection.forget(sessionId));
+    connection.on('Target.targetDestroyed', ({ targetId }) => {
+      for (const window of windows.values()) if (window.targetId === targetId) window.detached();
+    });
+    connection.on('Target.targetInfoChanged', ({ targetInfo: { targetId, title } }) => {
+      for (const window of windows.values()) if (window.targetId === targetId) window.title = title;
+    });
+    const filter = [{ type: 'page' }];
+    await Promise.all([
+      connection.send('Target.setDiscoverTargets', { discover: true }),
+      connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }),
+      downloads.watch(connection),
+      ...[...origins].map(permit),
+    ]);
+    connection.closed.then(ended);
   };
 
-  const run = async ({ channel, handler }: Handler, payload: unknown, caller: Caller) => {
+  /** Opens a window; a hidden one never appears on the screen. */
+  const openTarget = async (hidden = false): Promise<Target> => {
+    const url = `${BLANK_PAGE}?${++count}`;
+    let patience: NodeJS.Timeout | undefined;
     try {
-      await handler(payload as never, caller);
-    } catch (error) {
-      log('error', `${channel}: ${error instanceof Error ? error.stack : error}`);
+      return await new Promise((resolve, reject) => {
+        awaited.set(url, resolve);
+        patience = setTimeout(reject, WINDOW_PATIENCE_MS, new Error('the browser opened no window'));
+        const unseen = hidden && ({ windowState: 'minimized', focus: false } as const);
+        if (hidden || headless) browser.connection.send('Target.createTarget', { url, newWindow: true, ...unseen }).catch(reject);
+        else browser.openWindow(url);
+      });
+    } finally {
+      clearTimeout(patience);
+      awaited.delete(url);
     }
   };
 
-  const onMessage = (page: Page, message: BridgeMessage) => {
-    const [kind, text] = message;
-    const caller = { window: page.window, origin: page.origin };
-    if (kind === 'send') {
-      const found = handlerOf(handlers, message[2], page);
-      if (!found.length) log('warn', `nobody takes the message ${message[2]} of the window ${page.window.name}`);
-      const payload = codec.decode(text);
-      for (const one of found) void run(one, payload, caller);
-    } else if (kind === 'bus') {
-      const [, , event, to] = message;
-      const from = page.window.name;
-      for (const window of windows.values())
-        if (to === null ? window !== page.window : window.name === to) window.page?.tell('bus', text, event, from);
-      if (to === null) for (const listener of busListeners.get(event) ?? []) listener(codec.decode(text), from);
-    } else if (kind === 'port') {
-      for (const end of ports.get(message[2]) ?? []) if (end !== page) end.tell('port', text, message[2]);
-    } else if (kind === 'close-port') {
-      closePort(message[2], page);
+  /** Does something in a page that nobody sees. */
+  const unseen = async <T>(work: (target: Target) => Promise<T>): Promise<T> => {
+    const target = await openTarget(true);
+    try {
+      await watchCertificates(target.session, options);
+      await target.session.send('Runtime.runIfWaitingForDebugger');
+      return await work(target);
+    } finally {
+      browser.connection.send('Target.closeTarget', { targetId: target.id }).catch(() => {});
     }
   };
+
+  // --- windows
 
   const services: WindowServices = {
-    log,
-    binding,
-    blankPage: PAGES_ORIGIN + BLANK_PATH,
+    options,
+    secret,
+    receiver,
+    messages,
     browser: () => browser.connection,
-    script: ({ name, preload }) => {
-      const bridge = bridgeScript({ binding, windowName: name, origins: [...origins], syncPath: SYNC_PATH });
-      const first = `if (self === top && !location.pathname.startsWith(${JSON.stringify(BLANK_PATH)})) { ${preload}\n}`;
-      return preload ? `${bridge}\n${first}` : bridge;
-    },
+    script: ({ name, preload, minWidth = 0, minHeight = 0 }) =>
+      bridgeScript(
+        {
+          secret,
+          receiver,
+          syncPath: SYNC_PATH,
+          windowName: name,
+          origins: [...origins],
+          hasPreload: preload !== undefined,
+          minWidth,
+          minHeight,
+          blankPage: BLANK_PAGE,
+        },
+        preload,
+      ),
     isAllowed: (origin) => origins.has(origin),
-    onMessage,
-    async onSyncCall(page, [, kind, text, channel]) {
-      if (kind === 'shared') {
-        readers.add(page);
-        return { value: codec.encode(Object.fromEntries(shared)) };
-      }
-      const [one] = handlerOf(syncHandlers, channel, page);
-      if (!one) return { error: `nobody answers ${channel}` };
-      try {
-        const answer = await one.handler(codec.decode(text) as never, { window: page.window, origin: page.origin });
-        return { value: codec.encode(answer) };
-      } catch (error) {
-        log('error', `${channel}: ${error instanceof Error ? error.stack : error}`);
-        return { error: error instanceof Error ? error.message : String(error) };
-      }
-    },
-    onPageLeft(page) {
-      readers.delete(page);
-      for (const [id, ends] of ports) if (ends.includes(page)) closePort(id, page);
+    openFor(opener, url) {
+      open({ name: `${opener.name}-${++count}`, hostAccess: false }, url).catch((error) => log('error', `${url}: ${error}`));
     },
     onClosed(window) {
       if (windows.get(window.name) === window) windows.delete(window.name);
     },
   };
 
-  // --- browser and windows
-
-  /** Windows that the browser was asked to open, by the address that they show first. */
-  const openings = new Map<string, (target: { readonly id: string; readonly session: Session }) => void>();
-  let openingCount = 0;
-
-  const pages = await servePages(options.pages);
-  const start = async (): Promise<Browser> => {
-    const profile = join(options.folder, 'browser');
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
-    const started = await startBrowser({
-      file,
-      profile,
-      headless,
-      arguments: [
-        `--host-resolver-rules=MAP ${new URL(PAGES_ORIGIN).host}:80 127.0.0.1:${pages.port}`,
-        ...(options.disableGpu ? ['--disable-gpu'] : []),
-        ...(options.browserArguments ?? []),
-      ],
-    });
-    const { connection } = started;
-    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const session = connection.session(sessionId);
-      const opened = openings.get(targetInfo.url);
-      if (opened) opened({ id: targetInfo.targetId, session });
-      else session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-    });
-    connection.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
-      connection.forget(sessionId);
-      for (const window of windows.values()) if (window.targetId === targetId) window.detached();
-    });
-    connection.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      for (const window of windows.values()) if (window.targetId === targetInfo.targetId) window.title = targetInfo.title;
-    });
-    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }] };
-    await connection.send('Target.setDiscoverTargets', { discover: true });
-    await connection.send('Target.setAutoAttach', attach);
-    return started;
-  };
-  const browser = await start().catch(async (error) => {
-    await pages.close();
-    throw error;
-  });
-
-  const openTarget = async () => {
-    const url = `${PAGES_ORIGIN}${BLANK_PATH}?${++openingCount}`;
-    try {
-      return await new Promise<{ readonly id: string; readonly session: Session }>((resolve, reject) => {
-        openings.set(url, resolve);
-        setTimeout(reject, WINDOW_PATIENCE_MS, new Error('the browser opened no window')).unref();
-        if (headless) browser.connection.send('Target.createTarget', { url, newWindow: true }).catch(reject);
-        else browser.openWindow(url);
-      });
-    } finally {
-      openings.delete(url);
-    }
+  /** Takes care of a window that a page has opened itself. */
+  const adopt = async (target: Target, opener: BrowserWindow) => {
+    const window = new BrowserWindow({ name: `${opener.name}-${++count}`, hostAccess: opener.template.hostAccess }, services);
+    windows.set(window.name, window);
+    await window.attach(target).catch((error) => log('warn', `window ${window.name}: ${error}`));
+    window.announce();
   };
 
-  const open = async (template: WindowTemplate, url: string): Promise<ShellWindow> => {
-    const there = windows.get(template.name);
-    if (there) {
-      await there.load(url);
-      return there;
-    }
+  const show = async (window: BrowserWindow) => {
+    const { hidden, bounds, state, modalFor } = window.template;
+    await window.attach(await openTarget(hidden));
+    if (bounds) await window.setBounds(bounds);
+    if (state) await window.setState(state);
+    if (modalFor) windows.get(modalFor)?.waitFor(window);
+  };
+
+  /** Windows that are being opened, by their names. */
+  const opening = new Map<string, Promise<ShellWindow>>();
+  const openNew = async (template: WindowTemplate, url: string): Promise<ShellWindow> => {
     const window = new BrowserWindow(template, services);
     windows.set(template.name, window);
     try {
-      await window.attach(await openTarget());
-      if (template.bounds) await window.setBounds(template.bounds);
-      if (template.state) await window.setState(template.state);
-      await window.load(url).catch((error) => log('warn', String(error)));
+      await show(window);
+      await window.load(url).catch((error) => log('debug', String(error))); // the window tells its listeners
       return window;
     } catch (error) {
-      windows.delete(template.name);
+      if (!window.closed) windows.delete(template.name);
       throw error;
     } finally {
       setImmediate(() => window.announce());
     }
   };
-
-  const reinstallScripts = () => {
-    for (const window of windows.values()) void window.installScript();
+  const open = async (template: WindowTemplate, url: string): Promise<ShellWindow> => {
+    await opening.get(template.name)?.catch(() => {});
+    const there = windows.get(template.name);
+    if (there) {
+      await there.change(template);
+      await there.load(url);
+      return there;
+    }
+    const opened = openNew(template, url);
+    opening.set(template.name, opened);
+    return opened.finally(() => opening.delete(template.name));
   };
 
+  // --- the browser's end
+
+  let stopped = false;
+  /** The browser is being ended on purpose and comes back. */
+  let renewing = false;
+  let lastEnd = Number.NEGATIVE_INFINITY;
+  let restored = Promise.resolve();
+  const goneHandlers: (() => void)[] = [];
+
+  /** Brings all windows back with their last addresses. */
+  const restore = async () => {
+    await start();
+    for (const window of [...windows.values()]) {
+      await show(window);
+      window.load(window.url).catch((error) => log('warn', String(error)));
+    }
+  };
+
+  const ended = () => {
+    if (stopped || renewing) return;
+    const loop = Date.now() - lastEnd < CRASH_LOOP_MS;
+    lastEnd = Date.now();
+    log('error', `the browser ended by itself; it is ${loop ? 'not ' : ''}started again`);
+    for (const window of [...windows.values()]) window.lost();
+    restored = (loop ? Promise.reject(new Error('it ended twice in a short time')) : restore()).catch((error) => {
+      log('error', `no browser any longer: ${error}`);
+      for (const window of [...windows.values()]) window.detached();
+      if (!stopped) for (const handler of goneHandlers) handler();
+    });
+  };
+
+  const stop = async () => {
+    stopped = true;
+    await restored;
+    await browser.stop();
+    await pages.close();
+  };
+  let stopping: Promise<void> | undefined;
+
+  /** They are read once; reading takes a moment. */
+  let known: Promise<readonly Display[]> | undefined;
+  const displays = () => {
+    known ??= unseen(async ({ session }) => {
+      await session.send('Page.enable');
+      await session.send('Page.navigate', { url: BLANK_PAGE });
+      const { result } = await session.send('Runtime.evaluate', { expression: DISPLAYS, awaitPromise: true, returnByValue: true });
+      return result.value as readonly Display[];
+    });
+    return known;
+  };
+
+  await start().catch(async (error) => {
+    await pages.close();
+    throw error;
+  });
+
   return {
+    handle: messages.handle,
+    handleSync: messages.handleSync,
+    shared: messages.shared,
+    bus: messages.bus,
+    connect: messages.connect,
     pageUrl: (path) => `${PAGES_ORIGIN}/${path}`,
     allowOrigin(origin) {
       origins.add(origin);
-      reinstallScripts();
+      secureOrigins.add(origin);
+      void permit(origin);
+      for (const window of windows.values()) window.installScript();
     },
     disallowOrigin(origin) {
       if (origin !== PAGES_ORIGIN) origins.delete(origin);
-      reinstallScripts();
+      for (const window of windows.values()) window.installScript();
     },
     open,
-    window: windowOf,
+    window: (name) => windows.get(name),
     windows: () => [...windows.values()],
     async focusedWindow() {
-      for (const window of windows.values()) if (await window.evaluate('document.hasFocus()')) return window;
-      return undefined;
+      const all = [...windows.values()];
+      const focused = await Promise.all(all.map((window) => window.hasFocus()));
+      return all.find((_, index) => focused[index]);
     },
+    displays,
     async workArea() {
-      throw new Error('not built yet');
+      const all = await displays();
+      const primary = all.find((display) => display.primary) ?? all[0];
+      if (!primary) throw new Error('the browser knows no display');
+      return primary.workArea;
     },
-    handle: (channel, handler, from) => register(handlers, { channel, handler, from }),
-    handleSync: (channel, handler, from) => register(syncHandlers, { channel, handler, from }),
-    shared: {
-      get: (key) => shared.get(key),
-      set(key, value) {
-        shared.set(key, value);
-        const text = codec.encode(value);
-        for (const page of readers) page.tell('shared', text, key);
-      },
+    async download(window, url, folder, fileName, onProgress) {
+      const path = join(folder, fileName);
+      log('debug', `download for the window ${window.name}: ${url}`);
+      await unseen((target) => downloads.save(target, url, path, onProgress));
+      return path;
     },
-    bus: {
-      emit(event, payload, windowName) {
-        const text = codec.encode(payload);
-        for (const window of windows.values())
-          if (windowName === undefined || window.name === windowName) window.page?.tell('bus', text, event, '');
-      },
-      on(event, handler) {
-        const listeners = busListeners.get(event) ?? new Set();
-        busListeners.set(event, listeners.add(handler));
-        return () => void listeners.delete(handler);
-      },
+    onDownload: downloads.onDownload,
+    async clearStorage() {
+      renewing = true;
+      try {
+        for (const window of [...windows.values()]) window.lost();
+        await browser.stop();
+        rmSync(profile, { recursive: true, force: true });
+        await restore();
+      } finally {
+        renewing = false;
+      }
     },
-    connect(one, other, tag) {
-      const ends = [one, other].map(({ name }) => windows.get(name)?.page).filter((page) => page !== undefined);
-      if (ends.length !== 2) throw new Error(`no pages to connect in the windows ${one.name} and ${other.name}`);
-      const id = ++lastPort;
-      ports.set(id, ends);
-      ends[0]?.tell('open-port', '[]', id, tag, other.name);
-      ends[1]?.tell('open-port', '[]', id, tag, one.name);
-    },
-    async download() {
-      throw new Error('not built yet');
-    },
-    onDownload() {},
-    async clearStorage() {},
-    onGone() {},
-    async stop() {
-      await browser.stop();
-      await pages.close();
+    onGone: (handler) => void goneHandlers.push(handler),
+    stop() {
+      stopping ??= stop();
+      return stopping;
     },
   };
 }

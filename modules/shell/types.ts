@@ -21,9 +21,14 @@ export interface WindowTemplate {
   readonly state?: WindowState;
   /** The window that waits, greyed out, until this one is closed. */
   readonly modalFor?: string;
+  /** Never shown, only named in the task bar: for pages that just make a document. */
+  readonly hidden?: boolean;
   /** Whether pages of an allowed origin get the bridge here; pages of other origins never do. */
   readonly hostAccess: boolean;
-  /** Runs in the page before its own scripts, at every load. */
+  /**
+   * Runs in the page before its own scripts, at every load. Its `host` is the bridge, also on outside pages, which can't
+   * see it; what comes from there reaches only handlers that name this window in `from`.
+   */
   readonly preload?: string;
   readonly userAgent?: string;
 }
@@ -42,6 +47,8 @@ export interface WindowEvents {
    * Loads that the host starts itself don't ask.
    */
   navigate: (url: string) => boolean;
+  /** The page asks for a window of its own. Unless a handler answers true, having taken it over, a plain one opens. */
+  open: (url: string) => boolean;
   /** The user closes the window. The window stays while a handler answers false. */
   close: () => boolean | Promise<boolean>;
   closed: () => void;
@@ -66,9 +73,13 @@ export interface ShellWindow {
   readonly url: string;
   readonly title: string;
   readonly closed: boolean;
+  /** Answers when the page is loaded; throws when it can't be. */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
-  /** Runs an expression in the page and answers its value; a promise is awaited, an error is thrown here. */
+  /**
+   * Runs an expression in the page and answers its value as JSON has it; a promise is awaited, an error is thrown here.
+   * It waits while the page waits for the host, but throws at once where that is for the caller's own answer.
+   */
   evaluate<T = unknown>(expression: string): Promise<T>;
   send(channel: string, payload?: unknown): void;
   bounds(): Promise<Bounds & { readonly state: WindowState }>;
@@ -82,6 +93,13 @@ export interface ShellWindow {
   /** Closes the window without asking anybody. */
   close(): Promise<void>;
   on<E extends keyof WindowEvents>(event: E, handler: WindowEvents[E]): () => void;
+}
+
+export interface Display {
+  readonly primary: boolean;
+  readonly bounds: Bounds;
+  /** Without task bars and the like. */
+  readonly workArea: Bounds;
 }
 
 export interface Download {
@@ -113,10 +131,12 @@ export interface Shell {
   /** Pages of this origin get the bridge from their next load on. The host's own pages always have it. */
   allowOrigin(origin: string): void;
   disallowOrigin(origin: string): void;
+  /** Answers when the page is loaded or could not be; 'ready' or 'load-failed' follows, so that the caller can listen first. */
   open(template: WindowTemplate, url: string): Promise<ShellWindow>;
   window(name: string): ShellWindow | undefined;
   windows(): readonly ShellWindow[];
   focusedWindow(): Promise<ShellWindow | undefined>;
+  displays(): Promise<readonly Display[]>;
   /** Size of the usable area of the primary display. */
   workArea(): Promise<Bounds>;
   /** Takes the messages of a channel. `from` limits it to windows of these names. */

@@ -1,34 +1,42 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { type BridgeMessage, type HostMessage, SYNC_PATH, type SyncAnswer, type SyncCall } from '#shell/bridge';
+import { watchCertificates } from '#shell/certificates';
+import { permitRequest } from '#shell/cross-origin';
+import type { Messages } from '#shell/messages';
+import { BLANK_PAGE } from '#shell/page-server';
 import { payloadCodec } from '#shell/payload';
-import type { Session } from '#shell/protocol';
+import type { Connection, Session } from '#shell/protocol';
 import type { Bounds, PdfOptions, ShellOptions, ShellWindow, WindowEvents, WindowState, WindowTemplate } from '#shell/types';
 
-/** One loaded page with access to the host, until it is left. */
+/** One loaded page that can speak to the host, until it is left. */
 export interface Page {
   readonly window: BrowserWindow;
   readonly origin: string;
+  /** Whether it has `window.host`; on other pages only the window's preload script speaks. */
+  readonly isOwn: boolean;
   tell(...message: HostMessage): void;
 }
 
 /** What windows need of the shell that they belong to. */
 export interface WindowServices {
-  readonly log: ShellOptions['log'];
+  readonly options: ShellOptions;
   /** The browser as a whole. */
-  browser(): Session;
-  readonly binding: string;
-  /** The address that new windows show until they get their first page. */
-  readonly blankPage: string;
+  browser(): Connection;
+  readonly secret: string;
+  readonly receiver: string;
   script(template: WindowTemplate): string;
   isAllowed(origin: string): boolean;
-  onMessage(page: Page, message: BridgeMessage): void;
-  onSyncCall(page: Page, call: SyncCall): Promise<SyncAnswer>;
-  onPageLeft(page: Page): void;
+  readonly messages: Messages;
+  /** Opens a window that a page asked for. */
+  openFor(opener: BrowserWindow, url: string): void;
   onClosed(window: BrowserWindow): void;
 }
 
-interface Target {
+export interface Target {
   readonly id: string;
   readonly session: Session;
 }
@@ -70,6 +78,7 @@ export class BrowserWindow implements ShellWindow {
   readonly #handlers: { readonly [E in keyof WindowEvents]: Set<WindowEvents[E]> } = {
     ready: new Set(),
     navigate: new Set(),
+    open: new Set(),
     close: new Set(),
     closed: new Set(),
     'load-failed': new Set(),
@@ -78,10 +87,13 @@ export class BrowserWindow implements ShellWindow {
   #target: Target | undefined;
   #page: LivePage | undefined;
   #scriptId: string | undefined;
+  #installed = Promise.resolve();
   /** The address that the host itself is loading; the page isn't asked about it. */
   #hostLoads: string | undefined;
   /** When the browser last began to lead the window elsewhere, until the page has agreed. */
   #leavingSince = 0;
+  /** The frames inside the page. */
+  readonly #frames = new Set<string>();
   #navigations = 0;
   #failure: { readonly url: string; readonly code: number; readonly text: string } | undefined;
   readonly #loads = new Set<{ readonly after: number; readonly done: (failure?: Error) => void }>();
@@ -89,6 +101,11 @@ export class BrowserWindow implements ShellWindow {
   /** What happened before the opener of the window could listen. */
   #unheard: (() => void)[] | undefined = [];
   #devTools: string | undefined;
+  /** Other servers that own pages here have asked for something. */
+  readonly #reached = new Set<string>();
+  /** The window that has to be closed before this one takes anything again. */
+  #modal: BrowserWindow | undefined;
+  #closing = false;
 
   constructor(template: WindowTemplate, services: WindowServices) {
     this.template = template;
@@ -126,7 +143,7 @@ export class BrowserWindow implements ShellWindow {
         try {
           (handler as (...values: unknown[]) => void)(...values);
         } catch (error) {
-          this.#services.log('error', `window ${this.name}, ${event}: ${error}`);
+          this.#services.options.log('error', `window ${this.name}, ${event}: ${error}`);
         }
       }
     };
@@ -163,6 +180,8 @@ export class BrowserWindow implements ShellWindow {
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (!navigationType.endsWith('SameDocument')) this.#leaves(frameId, url);
     });
+    session.on('Page.frameAttached', ({ frameId }) => this.#frames.add(frameId));
+    session.on('Page.frameDetached', ({ frameId }) => this.#frames.delete(frameId));
     session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame));
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === target.id) this.url = url;
@@ -170,25 +189,34 @@ export class BrowserWindow implements ShellWindow {
     session.on('Page.loadEventFired', () => this.#loaded());
     session.on('Page.javascriptDialogOpening', (dialog) => this.#dialogOpened(dialog));
     session.on('Inspector.targetCrashed', () => this.#crashed());
-    session.on('Target.attachedToTarget', ({ sessionId }) => this.#frameAttached(sessionId));
-
-    const { hostAccess, userAgent } = this.template;
-    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] };
+    const { hostAccess, preload, userAgent } = this.template;
     await Promise.all([
       session.send('Page.enable'),
       session.send('Inspector.enable'),
       session.send('Runtime.enable'),
-      hostAccess && session.send('Runtime.addBinding', { name: this.#services.binding }),
+      (hostAccess || preload) && session.send('Runtime.addBinding', { name: this.#services.secret }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
       this.installScript(),
-      session.send('Fetch.enable', { patterns: [{ urlPattern: `*${SYNC_PATH}` }, { urlPattern: '*', resourceType: 'Document' }] }),
-      session.send('Target.setAutoAttach', attach),
+      this.#interceptRequests(),
+      watchCertificates(session, this.#services.options),
+      this.#attachFrames(session),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
   }
 
+  async #interceptRequests(): Promise<void> {
+    const reached = [...this.#reached].map((origin) => ({ urlPattern: `${origin}/*` }));
+    const patterns = [{ urlPattern: `*${SYNC_PATH}` }, { urlPattern: '*', resourceType: 'Document' as const }, ...reached];
+    await this.#live.session.send('Fetch.enable', { patterns });
+  }
+
   /** Puts the bridge as it is now into the pages that load from now on. */
-  async installScript(): Promise<void> {
+  installScript(): Promise<void> {
+    this.#installed = this.#installed.then(() => this.#install()).catch((error) => this.#services.options.log('debug', String(error)));
+    return this.#installed;
+  }
+
+  async #install(): Promise<void> {
     const { session } = this.#live;
     const before = this.#scriptId;
     const source = this.#services.script(this.template);
@@ -197,9 +225,21 @@ export class BrowserWindow implements ShellWindow {
     if (before) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: before });
   }
 
-  /** Outside pages in frames run in processes of their own. */
-  #frameAttached(sessionId: string): void {
-    void sessionId;
+  /** Outside pages in frames run apart from the window's page; there, too, the browser's shortcuts are taken away. */
+  async #attachFrames(of: Session): Promise<void> {
+    of.on('Target.attachedToTarget', async ({ sessionId }) => {
+      const frame = this.#services.browser().session(sessionId);
+      const source = this.#services.script({ name: this.name, hostAccess: false });
+      await Promise.allSettled([
+        frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
+        watchCertificates(frame, this.#services.options),
+        this.#attachFrames(frame),
+        frame.send('Runtime.runIfWaitingForDebugger'),
+      ]);
+    });
+    of.on('Target.detachedFromTarget', ({ sessionId }) => this.#services.browser().forget(sessionId));
+    const filter = [{ type: 'iframe' }];
+    await of.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter });
   }
 
   // --- pages and their messages
@@ -208,16 +248,18 @@ export class BrowserWindow implements ShellWindow {
     const { target, services } = { target: this.#live, services: this.#services };
     if (!auxData?.isDefault || auxData.frameId !== target.id) return;
     this.#pageLeft();
-    if (!this.template.hostAccess || !services.isAllowed(origin)) return;
+    const isOwn = this.template.hostAccess && services.isAllowed(origin);
+    if (!isOwn && !this.template.preload) return;
     const page: LivePage = {
       window: this,
       origin,
+      isOwn,
       contextId: id,
       heard: 0,
       waiting: undefined,
       // Named by its context, a message can't reach another page that has just taken the place of this one.
       tell: (...message) => {
-        const expression = `${services.binding}(...${JSON.stringify(message)})`;
+        const expression = `${services.receiver}(...${JSON.stringify([services.secret, ...message])})`;
         target.session.send('Runtime.evaluate', { expression, contextId: id }).catch(() => {});
       },
     };
@@ -227,21 +269,29 @@ export class BrowserWindow implements ShellWindow {
   #pageLeft(): void {
     const page = this.#page;
     this.#page = undefined;
-    if (page) this.#services.onPageLeft(page);
+    if (page) this.#services.messages.forget(page);
   }
 
   #heard(contextId: number, text: string): void {
     const page = this.#page;
     if (page?.contextId !== contextId) {
-      this.#services.log('warn', `refused a message of a page without host access in the window ${this.name}`);
+      this.#services.options.log('warn', `refused a message of a page without host access in the window ${this.name}`);
       return;
     }
     page.heard++;
-    const message = JSON.parse(text) as BridgeMessage;
-    if (message[0] === 'leave') this.#pageLeads(message[2]);
-    else if (message[0] === 'close') void this.askToClose();
-    else this.#services.onMessage(page, message);
+    this.#take(page, JSON.parse(text) as BridgeMessage);
     if (page.waiting && page.waiting.count <= page.heard) page.waiting.go();
+  }
+
+  #take(page: Page, message: BridgeMessage): void {
+    const [kind] = message;
+    if (kind === 'too-small') void this.#grow();
+    else if (kind === 'touched-while-waiting') void this.#modal?.focus();
+    else if (!page.isOwn) this.#services.messages.take(page, message);
+    else if (kind === 'leave') this.#pageLeads(message[2]);
+    else if (kind === 'open') this.#pageOpens(message[2]);
+    else if (kind === 'close') void this.askToClose();
+    else this.#services.messages.take(page, message);
   }
 
   async #called({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
@@ -257,33 +307,41 @@ export class BrowserWindow implements ShellWindow {
         })
         .catch(() => {}); // the page has been left
     if (!page || frameId !== id || request.headers.Origin !== page.origin) {
-      this.#services.log('warn', `refused a call of a page without host access in the window ${this.name}`);
-      await answer(403, { error: 'refused' });
-      return;
+      this.#services.options.log('warn', `refused a call of a page without host access in the window ${this.name}`);
+      return answer(403, { error: 'refused' });
     }
     const call = JSON.parse(request.postData ?? '') as SyncCall;
+    const [secret, before, kind, , about] = call;
+    if (secret !== this.#services.secret) return answer(403, { error: 'refused' });
+    if (kind === 'reach' && page.isOwn) {
+      this.#reached.add(about);
+      await this.#interceptRequests();
+      return answer(200, { value: '[]' });
+    }
     // Messages take another way than calls; those sent before must be heard before.
-    if (page.heard < call[0])
+    if (page.heard < before)
       await new Promise<void>((go) => {
-        page.waiting = { count: call[0], go };
+        page.waiting = { count: before, go };
       });
     page.waiting = undefined;
     const inside = new Set([...(answering.getStore() ?? []), this]);
-    await answer(200, await answering.run(inside, () => this.#services.onSyncCall(page, call)));
+    await answer(200, await answering.run(inside, () => this.#services.messages.answer(page, call)));
   }
 
   send(channel: string, payload?: unknown): void {
     if (this.#page) this.#page.tell('send', codec.encode(payload), channel);
-    else this.#services.log('debug', `no page in the window ${this.name} hears ${channel}`);
+    else this.#services.options.log('debug', `no page in the window ${this.name} hears ${channel}`);
   }
 
   // --- navigation
 
   #requested(request: Protocol.Fetch.RequestPausedEvent): void {
     const { session, id } = this.#live;
-    const { url } = request.request;
+    const { url, headers } = request.request;
     if (new URL(url).pathname === SYNC_PATH) return void this.#called(request);
-    const leads = request.frameId === id && !request.redirectedRequestId;
+    if (request.resourceType !== 'Document' && this.#page?.isOwn && headers.Origin === this.#page.origin)
+      return void permitRequest(session, request, this.#page.origin).catch(() => {}); // given up meanwhile
+    const leads = request.resourceType === 'Document' && request.frameId === id && !request.redirectedRequestId;
     if (leads) this.#leavingSince = 0;
     const refused = leads && url !== this.#hostLoads && withoutHash(url) !== withoutHash(this.url) && !this.#mayNavigate(url);
     const { requestId } = request;
@@ -302,6 +360,11 @@ export class BrowserWindow implements ShellWindow {
     if (url === 'about:blank' && this.#mayNavigate(url)) this.load(url).catch(() => {});
   }
 
+  /** A new window is wanted; the page gets no hold of it. */
+  #pageOpens(url: string): void {
+    if (![...this.#handlers.open].some((handler) => handler(url))) this.#services.openFor(this, url);
+  }
+
   #leaves(frameId: string, url: string): void {
     if (frameId === this.#live.id && /^(https?|about):/.test(url)) this.#leavingSince = Date.now();
   }
@@ -318,7 +381,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async #loaded(): Promise<void> {
-    if (this.url.startsWith(this.#services.blankPage)) return;
+    if (this.url.startsWith(BLANK_PAGE)) return;
     const count = this.#navigations;
     if (this.#failure) {
       const expression = 'globalThis.loadTimeDataRaw?.errorCode';
@@ -327,10 +390,27 @@ export class BrowserWindow implements ShellWindow {
       this.#failure = { url: this.#failure.url, code: CODES[text] ?? -2, text };
     }
     const failure = this.#failure;
+    if (this.#modal) this.#page?.tell('wait', '[]', true);
+    if (!failure) await this.#dress();
     if (failure) this.#emit('load-failed', failure);
     else this.#emit('ready');
     const error = failure && new Error(`${failure.url} could not be loaded: ${failure.text}`);
     for (const load of this.#loads) if (load.after < count) load.done(error);
+  }
+
+  /** Gives a page without title and icon those of its window. */
+  async #dress(): Promise<void> {
+    const { title = '', icon } = this.template;
+    const image = icon && `data:image/${extname(icon).slice(1)};base64,${await readFile(icon, 'base64').catch(() => '')}`;
+    const dress = (name: string, picture: string) => {
+      document.title ||= name;
+      if (!picture || document.querySelector('link[rel~=icon]')) return document.title;
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'icon', href: picture }));
+      return document.title;
+    };
+    const expression = `(${dress})(${JSON.stringify(title)}, ${JSON.stringify(image ?? '')})`;
+    const { result } = await this.#live.session.send('Runtime.evaluate', { expression }).catch(() => ({ result: { value: undefined } }));
+    this.title = String(result.value ?? this.title);
   }
 
   /** Answers when the next page is loaded. */
@@ -351,6 +431,7 @@ export class BrowserWindow implements ShellWindow {
 
   async load(url: string): Promise<void> {
     const { session } = this.#live;
+    await this.#installed;
     await this.#next(async () => {
       this.#hostLoads = url;
       const { loaderId, errorText } = await session.send('Page.navigate', { url });
@@ -377,24 +458,44 @@ export class BrowserWindow implements ShellWindow {
   // --- closing
 
   #dialogOpened({ type }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    if (type !== 'beforeunload') return;
     const { session } = this.#live;
+    if (type !== 'beforeunload') return void this.#pageSpeaks(type === 'alert');
     const RECENTLY_MS = 1000;
     const leaves = Date.now() - this.#leavingSince < RECENTLY_MS;
-    const accept = leaves || this.#handlers.close.size === 0;
+    const accept = leaves || (this.#handlers.close.size === 0 && !this.#modal);
     session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (!accept) void this.askToClose();
   }
 
+  /** The page shows a box of its own and waits for the user, who has to see it. */
+  async #pageSpeaks(onlyTells: boolean): Promise<void> {
+    if (this.#services.options.headless)
+      await this.#live.session.send('Page.handleJavaScriptDialog', { accept: onlyTells }).catch(() => {});
+    else if ((await this.bounds()).state === 'minimized') await this.setState('normal');
+  }
+
+  /** Greys the window out until the other is closed. */
+  waitFor(other: BrowserWindow): void {
+    this.#modal = other;
+    this.#page?.tell('wait', '[]', true);
+    other.on('closed', () => {
+      if (this.#modal !== other) return;
+      this.#modal = undefined;
+      this.#page?.tell('wait', '[]', false);
+      if (!this.closed) void this.focus().catch(() => {});
+    });
+  }
+
   /** Closes the window if all handlers agree. */
   async askToClose(): Promise<void> {
+    if (this.#modal) return this.#modal.focus();
     if (this.#askingToClose) return;
     this.#askingToClose = true;
     try {
       for (const handler of this.#handlers.close) if (!(await handler())) return;
       await this.close();
     } catch (error) {
-      this.#services.log('error', `the window ${this.name} stays open: ${error}`);
+      this.#services.options.log('error', `the window ${this.name} stays open: ${error}`);
     } finally {
       this.#askingToClose = false;
     }
@@ -402,12 +503,21 @@ export class BrowserWindow implements ShellWindow {
 
   async close(): Promise<void> {
     if (this.closed) return;
+    this.#closing = true;
     const { id } = this.#live;
     const gone = new Promise<void>((resolve) => {
       this.on('closed', resolve);
     });
     await this.#services.browser().send('Target.closeTarget', { targetId: id });
     await gone;
+  }
+
+  /** The browser has ended by itself; the window waits for `attach` and its last address. */
+  lost(): void {
+    if (this.#closing) return void this.detached();
+    this.#pageLeft();
+    this.#target = undefined;
+    for (const { done } of this.#loads) done(new Error('the browser ended by itself'));
   }
 
   /** The browser no longer shows the window. */
@@ -419,6 +529,31 @@ export class BrowserWindow implements ShellWindow {
     this.#services.onClosed(this);
     this.#unheard = undefined;
     this.#emit('closed');
+  }
+
+  /** Makes the window one of another template; its next page is the first that knows. */
+  async change(template: WindowTemplate): Promise<void> {
+    const { session } = this.#live;
+    const { hostAccess, preload, userAgent = '', bounds, state } = template;
+    this.template = template;
+    const speaks = hostAccess || preload !== undefined;
+    await session.send(speaks ? 'Runtime.addBinding' : 'Runtime.removeBinding', { name: this.#services.secret });
+    await session.send('Emulation.setUserAgentOverride', { userAgent });
+    await this.installScript();
+    if (bounds) await this.setBounds(bounds);
+    if (state) await this.setState(state);
+  }
+
+  /** Whether the frame belongs to the page shown here. */
+  shows(frameId: string): boolean {
+    return frameId === this.#target?.id || this.#frames.has(frameId);
+  }
+
+  /** A page that stands still can't tell. */
+  async hasFocus(): Promise<boolean> {
+    const PATIENCE_MS = 500;
+    const asked = this.evaluate<boolean>('document.hasFocus()').catch(() => false);
+    return Promise.race([asked, pause(PATIENCE_MS, false, { ref: false })]);
   }
 
   // --- what the host does with the page
@@ -478,6 +613,13 @@ export class BrowserWindow implements ShellWindow {
       ...(height !== undefined && { height }),
     };
     if (Object.keys(wanted).length) await this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: wanted });
+  }
+
+  /** Brings the window back to its smallest size. */
+  async #grow(): Promise<void> {
+    const { minWidth = 0, minHeight = 0 } = this.template;
+    const { width, height, state } = await this.bounds();
+    if (state === 'normal') await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
   }
 
   async setState(state: WindowState): Promise<void> {

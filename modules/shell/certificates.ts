@@ -1,0 +1,35 @@
+import { connect } from 'node:tls';
+import type { Session } from '#shell/protocol';
+import type { ShellOptions } from '#shell/types';
+
+const PATIENCE_MS = 10_000;
+
+/** The SHA-256 fingerprint of the certificate that a server shows. */
+function fingerprintOf(url: URL): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const host = url.hostname.replace(/^\[|\]$/g, '');
+    const socket = connect({
+      host,
+      port: Number(url.port || 443),
+      servername: /^[\d.:a-f]+$/i.test(host) ? '' : host,
+      rejectUnauthorized: false,
+    });
+    socket.setTimeout(PATIENCE_MS, () => socket.destroy(new Error('no answer')));
+    socket.once('error', reject).once('secureConnect', () => {
+      resolve(socket.getPeerCertificate().fingerprint256);
+      socket.end();
+    });
+  });
+}
+
+/** Lets the host decide on certificates that the system refuses, for pages, their requests and their sockets alike. */
+export async function watchCertificates(session: Session, { acceptCertificate, log }: ShellOptions): Promise<void> {
+  if (!acceptCertificate) return;
+  session.on('Security.certificateError', async ({ eventId, errorType, requestURL }) => {
+    const fingerprint = await fingerprintOf(new URL(requestURL)).catch(() => undefined);
+    const accepted = fingerprint !== undefined && acceptCertificate(requestURL, fingerprint);
+    log(accepted ? 'debug' : 'warn', `certificate ${accepted ? 'accepted' : 'refused'} (${errorType}): ${new URL(requestURL).origin}`);
+    session.send('Security.handleCertificateError', { eventId, action: accepted ? 'continue' : 'cancel' }).catch(() => {});
+  });
+  await Promise.all([session.send('Security.enable'), session.send('Security.setOverrideCertificateErrors', { override: true })]);
+}

@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ShellWindow } from '#shell/types';
+import { type Display, startXvfb } from '../xvfb.ts';
+import { startShell, type TestShell } from './fixture.ts';
+
+let display: Display;
+let running: TestShell;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  display = await startXvfb();
+  running = await startShell(
+    {
+      'text.html': '<title>Text</title><textarea id="text" autofocus></textarea>',
+      'other.html': '<title>Other</title>',
+    },
+    { display: display.name },
+  );
+}, 60_000);
+
+afterAll(async () => {
+  await running?.stop();
+  await display?.close();
+});
+
+const page = (path: string) => running.shell.pageUrl(path);
+const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
+const closeBySystem = () => display.run('wmctrl', '-c', 'Text');
+
+beforeEach(async () => {
+  for (const other of running.shell.windows()) await other.close();
+  window = await running.shell.open({ name: 'main', hostAccess: true }, page('text.html'));
+});
+
+describe('the user closes the window', { timeout: 60_000 }, () => {
+  test.each([
+    ['by its close button', () => closeBySystem()],
+    ['by Alt+F4', () => keys('alt+F4')],
+    ['as the page asks for it', () => window.evaluate('void window.close()')],
+  ])('%s, and it stays until the host agrees', async (_, close) => {
+    let agreed = false;
+    const asked = vi.fn(async () => {
+      expect(await window.evaluate('document.title')).toBe('Text'); // the handler may ask the page
+      return agreed;
+    });
+    window.on('close', asked);
+    const closed = vi.fn();
+    window.on('closed', closed);
+
+    // Nobody has touched the page yet.
+    await close();
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), 10_000);
+    await display.run('xdotool', 'type', 'a word');
+    await close();
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), 10_000);
+    await display.run('xdotool', 'type', ' more');
+    // Every letter arrived, so no box of the browser stood in the way.
+    await vi.waitFor(async () => expect(await window.evaluate('text.value')).toBe('a word more'), 10_000);
+    expect(closed).not.toHaveBeenCalled();
+
+    agreed = true;
+    await close();
+    await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1), 10_000);
+    expect(window.closed).toBe(true);
+    expect(running.shell.window('main')).toBeUndefined();
+  });
+
+  test('nobody holds it', async () => {
+    await closeBySystem();
+    await vi.waitFor(() => expect(window.closed).toBe(true), 10_000);
+  });
+
+  test('while the page waits for the host: the question comes afterwards', async () => {
+    const asked = vi.fn(() => false);
+    window.on('close', asked);
+    let answer = (_: string) => {};
+    const end = running.shell.handleSync(
+      'question',
+      () =>
+        new Promise((resolve) => {
+          answer = resolve;
+        }),
+    );
+    const result = window.evaluate('host.sendSync("question")');
+    await vi.waitFor(() => expect(answer).toHaveLength(1));
+    await closeBySystem();
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    expect(asked).not.toHaveBeenCalled();
+    expect(window.closed).toBe(false);
+    answer('yes');
+    expect(await result).toBe('yes');
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), 10_000);
+    end();
+  });
+});
+
+test('a page that is left or loaded again is not closed', { timeout: 60_000 }, async () => {
+  const asked = vi.fn(() => false);
+  window.on('close', asked);
+  await display.run('xdotool', 'type', 'a word');
+  await window.reload();
+  const loaded = () =>
+    new Promise<void>((resolve) => {
+      const end = window.on('ready', () => {
+        end();
+        resolve();
+      });
+    });
+  for (const [expression, url] of [
+    ['location.reload()', 'text.html'],
+    ['location.href = "other.html"', 'other.html'],
+    ['history.back()', 'text.html'],
+  ] as const) {
+    const next = loaded();
+    await window.evaluate(`void (${expression})`);
+    await next;
+    expect(window.url).toBe(page(url));
+  }
+  await window.load(page('other.html'));
+  expect(asked).not.toHaveBeenCalled();
+});
