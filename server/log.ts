@@ -21,6 +21,8 @@ export function openLog(folder: string): Log {
   if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > KEPT) renameSync(file, join(folder, 'server.old.log'));
   const descriptor = openSync(file, 'a', 0o600);
   let open = true;
+  // The desktop program may be gone while the server goes on: nobody reads the output then.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined);
   const write = (level: string, text: string) => {
     if (open) writeSync(descriptor, `${new Date().toISOString()} ${level} ${text}\n`);
   };

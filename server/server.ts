@@ -34,6 +34,9 @@ import about from './package.json' with { type: 'json' };
 /** A problem that the user can mend, told in one sentence. */
 class StartError extends Error {}
 
+/** Asks the desktop program to start the server again. */
+const RESTART = 321;
+
 const codeOf = (error: unknown) => (error as { code?: string }).code;
 
 /**
@@ -134,6 +137,11 @@ async function run(options: Options): Promise<void> {
   control.publish(options.data, port);
   const withdrawAnnouncement = announce(practice.name, port, log);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop);
+
+  process.on('uncaughtException', (error) => {
+    log.error('server failed', error);
+    process.exit(options.fromUi ? RESTART : 1);
+  });
 
   console.log(`listening on http://127.0.0.1:${port}/`);
   log.user('lokálny server je naštartovaný');
