@@ -58,6 +58,8 @@ export function openLogs(userData: string, levels: { readonly file: Level; reado
     text: formatWithOptions({ depth: 4 }, text, ...details),
   });
 
+  // The terminal may close before the program ends: a line that can't be shown is no error to write another line about.
+  process.stderr.on('error', () => {});
   const writeMain = writer('main', true);
   const writePage = writer('renderer', false);
   return {
