@@ -36,6 +36,8 @@ interface Kept {
 }
 const KEPT = 'kept';
 
+const carriesUnknown = (mode: RenderMode): boolean => mode !== 'view' && mode !== 'configurator';
+
 const sectionCodes = (json: DekurzJSON): string[] => Object.keys(json).filter((code) => code !== '_');
 
 /** Entry markup to the stored form. */
@@ -54,7 +56,7 @@ export function dekurzToJSON(html: string | Element): DekurzJSON {
     }
     const kept = keptData as Kept | undefined;
     const record: DekurzSectionRecord = {
-      id: xId as number | string,
+      id: (xId ?? '') as number | string,
       order: order++,
       ...(xTid === undefined || xTid === '' ? {} : { tid: xTid as number }),
       props: { ...(kept?.props ?? props) },
@@ -63,7 +65,7 @@ export function dekurzToJSON(html: string | Element): DekurzJSON {
     const ofCode = sections.get(code);
     if (ofCode) ofCode.push(record);
     else sections.set(code, [record]);
-    const withError = Object.keys(record.value).filter((name) => record.value[name]?.props.error);
+    const withError = Object.keys(record.value).filter((name) => record.value[name]?.props?.error);
     if (withError.length > 0) errors.push([String(record.id), withError]);
   }
   if (errors.length > 0) utility.errors = Object.fromEntries(errors);
@@ -73,7 +75,7 @@ export function dekurzToJSON(html: string | Element): DekurzJSON {
 /** Stored values of fields that the type doesn't have. */
 function unknownFields(type: Section, record: DekurzSectionRecord): Kept | undefined {
   const names = new Set(type.fields.map((field) => field.name));
-  const unknown = Object.entries(record.value).filter(([name]) => !names.has(name));
+  const unknown = Object.entries(record.value ?? {}).filter(([name]) => !names.has(name));
   return unknown.length > 0 ? { value: Object.fromEntries(unknown) } : undefined;
 }
 
@@ -98,34 +100,42 @@ export function JSONSectionToHtml(
   skipEmpty = false,
   mode: RenderMode = 'editor',
 ): string | undefined {
-  const section = type ?? sections.find(({ code }) => code === record.props.type);
-  if (!section) return undefined;
-  section.reset();
+  const { props = {}, value = {} } = record;
+  const found = type ?? sections.find(({ code }) => code === props.type);
+  if (!found) return undefined;
+  // A type that an editor works with stays with the section being edited.
+  const section = (found.editor ? found.clone() : found).reset();
   for (const field of section.fields) {
-    const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
+    const stored = Object.hasOwn(value, field.name) ? value[field.name] : undefined;
     if (!stored) continue;
     const isEmpty = !stored.value || stored.value === '<br>';
     if (!skipEmpty || !isEmpty || field._offersLabel(stored.value)) field.setStoredValue(stored);
     if (mode === 'configurator') field.checkValueValid(true);
   }
-  section.setProps(record.props);
-  if (mode !== 'view' && mode !== 'configurator') section.setProp(KEPT, unknownFields(section, record));
+  section.setProps(props);
+  if (carriesUnknown(mode)) section.setProp(KEPT, unknownFields(section, record));
   return section.toHtml(record.id || fallbackId, record.tid);
 }
 
 /** A stored entry to markup: its sections in their order, behind the hidden one with the entry's own data. */
-export function JSONToDekurz(json: DekurzJSON, sections: readonly Section[] = catalogueSections(), mode: RenderMode = 'editor'): string {
+export function JSONToDekurz(
+  json: DekurzJSON | null | undefined,
+  sections: readonly Section[] = catalogueSections(),
+  mode: RenderMode = 'editor',
+): string {
   const types = new Map(sections.map((section) => [section.code, section]));
-  const records = sectionCodes(json).flatMap((code) => (json[code] ?? []).map((record) => ({ code, type: types.get(code), record })));
-  const carriesUnknown = mode !== 'view' && mode !== 'configurator';
-  const shown = records.filter(({ type }) => type || carriesUnknown).sort((a, b) => a.record.order - b.record.order);
+  const records = sectionCodes(json ?? {}).flatMap((code) =>
+    (json?.[code] ?? []).map((record) => ({ code, type: types.get(code), record })),
+  );
+  const shown = records.filter(({ type }) => type || carriesUnknown(mode)).sort((a, b) => (a.record.order || 0) - (b.record.order || 0));
 
-  const { errors: _errors, ...utility } = json._ ?? {};
+  const { errors: _errors, ...utility } = json?._ ?? {};
   const parts = Object.keys(utility).length > 0 ? [new SectionUtility().toHtml(utility)] : [];
+  const taken = new Set(shown.map(({ record }) => Number(record.id)));
   shown.forEach(({ code, type, record }, index) => {
-    parts.push(
-      type ? (JSONSectionToHtml(type, record, index, sections, false, mode) ?? '') : unknownSection(code, record, record.id || index || ''),
-    );
+    // A section without an id takes its place for one, unless another section has it.
+    const id = record.id || (index && taken.has(index) ? getNextIdAndOrder(json ?? {}).id + index : index);
+    parts.push(type ? (JSONSectionToHtml(type, record, id, sections, false, mode) ?? '') : unknownSection(code, record, id || ''));
   });
   return parts.join('');
 }
@@ -151,7 +161,7 @@ export function sectionsToJSON(
 export function JSONToSectionsArray(json: DekurzJSON): DekurzSectionRecord[] {
   return sectionCodes(json)
     .flatMap((code) => json[code] ?? [])
-    .sort((a, b) => a.order - b.order);
+    .sort((a, b) => (a.order || 0) - (b.order || 0));
 }
 
 /** Lays the source's field values over those of the target's sections with the same code and id. The target is changed. */
@@ -169,7 +179,7 @@ export function mergeValue(target: DekurzJSON, source?: DekurzJSON | null): Deku
 
 /** Id and order of a section to append. */
 export function getNextIdAndOrder(json: DekurzJSON): { id: number; order: number } {
-  const records = JSONToSectionsArray(json);
+  const records = sectionCodes(json).flatMap((code) => json[code] ?? []);
   const next = (numbers: readonly number[]) => Math.max(-1, ...numbers.filter(Number.isFinite)) + 1;
   return { id: next(records.map(({ id }) => Number(id))), order: next(records.map(({ order }) => order)) };
 }

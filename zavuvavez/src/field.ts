@@ -508,7 +508,9 @@ export class Field {
     this._calculate(this.editor && this.node ? this.editor.getParentSection(this.node) : undefined, true);
   }
   private _calculate(section: HTMLElement | undefined, forced: boolean): void {
-    this._withNode(this._elementIn(section), () => {
+    const element = this._elementIn(section);
+    if (section && !element) return;
+    this._withNode(element, () => {
       const result = attempt(() => this._calcFn?.(parseValue(section ?? this.parent?.toHtml() ?? ''), this, forced), undefined);
       if (!isNothing(result)) this.setValue(result);
     });
@@ -709,11 +711,11 @@ export class Field {
     this._opened = undefined;
     const { node } = this;
     raise(this.editor, 'close-field-editor', this);
+    this._endExpr(false);
     if (node && this.valueChanged()) {
       const html = writeInner(node);
       this.setValue(node.hasAttribute('data-expr') ? html : this.evalExpr(html));
     }
-    this._endExpr(false);
     this._closeCustomEditor();
     if (node) hideMessage(node);
     this._guarding?.abort();
@@ -742,6 +744,7 @@ export class Field {
 
   /** Whether the field took the key. What it doesn't take, the editor does. */
   handleHotkey(combo: string, _action?: unknown, event?: KeyboardEvent): boolean {
+    this.node = this._opened ?? this.node;
     const { node, editor } = this;
     if (!node || !editor) return false;
     const kbd = editor.getKbd();

@@ -424,8 +424,8 @@ export class Section {
   // --- Markup
 
   /** The markup of a new section. The id comes from the editor, which counts on, or is given. */
-  toHtml(idSource?: EntryEditor | string | number, trackId?: string | number): string {
-    const id = typeof idSource === 'object' ? idSource._getNextSectionId() : idSource || '';
+  toHtml(idSource?: EntryEditor | string | number | null, trackId?: string | number): string {
+    const id = typeof idSource === 'object' && idSource ? idSource._getNextSectionId() : idSource || '';
     for (const name of Object.keys(this._refs)) if (!this._props[name]) this._props[name] = this.generateRef(name);
     const classes = [
       this.isCollapsible ? 'can-collapse' : '',
@@ -441,8 +441,7 @@ export class Section {
     ]);
     for (const [name, value] of Object.entries(this._props)) {
       const text = propText(value);
-      if (text === undefined) attributes.delete(`data-${propNameToDataName(name)}`);
-      else attributes.set(`data-${propNameToDataName(name)}`, text);
+      if (text !== undefined) attributes.set(`data-${propNameToDataName(name)}`, text);
     }
     const opening = `<section${[...attributes].map(([name, value]) => writeAttribute(name, value)).join('')}>`;
     const parts: string[] = this.hideLabel ? [] : [this._title.toHtml()];
@@ -483,7 +482,7 @@ export class Section {
     element.setAttribute('data-x-tid', String(this.editor.getNextTrackId()));
   }
 
-  /** Hides what the show rules hide. A rule that fails hides too. */
+  /** Hides what the show rules hide, which is then not stored either. A rule that fails hides too. */
   evaluateFields(element: HTMLElement): void {
     for (const shown of element.querySelectorAll('div[data-name], label[data-for]')) shown.classList.remove('hidden');
     let read: SectionValues | undefined;
@@ -506,15 +505,30 @@ export class Section {
     }
   }
 
+  /**
+   * Binds the type to the element while its rules run. Then the fields go back to the elements they were on: the caret may
+   * stand in another section of the type, and what is typed or picked there belongs there.
+   */
+  private _rulesFor(element: HTMLElement, run: () => void): void {
+    const { node } = this;
+    const bound = this.fields.map((field) => field.node);
+    this.node = element;
+    attempt(run, undefined);
+    this.node = node;
+    this.fields.forEach((field, index) => {
+      field.node = bound[index];
+    });
+  }
+
   evaluateCalcOnChange(element: HTMLElement, changed: readonly string[] = []): void {
     for (const name of changed) {
       const callbacks = Object.hasOwn(this.fieldTriggers, name) ? (this.fieldTriggers[name] ?? []) : [];
-      for (const callback of callbacks) attempt(() => callback(this, element, changed), undefined);
+      for (const callback of callbacks) this._rulesFor(element, () => callback(this, element, changed));
     }
   }
 
   evaluateValidate(element: HTMLElement, changed: true | Field): void {
-    for (const validator of this.validateFn) attempt(() => validator(parseValue(element), this, changed), undefined);
+    for (const validator of this.validateFn) this._rulesFor(element, () => validator(parseValue(element), this, changed));
   }
 
   evaluateFieldErrors(element: HTMLElement): void {
@@ -526,15 +540,8 @@ export class Section {
   evaluateChildrenChange(head: HTMLElement, members: readonly HTMLElement[]): void {
     const { _onChildrenChange: handler } = this;
     if (!handler || this.editor?.ignoreChildrenChange) return;
-    attempt(
-      () =>
-        handler(
-          members.map((node) => ({ node, value: parseValue(node) })),
-          head,
-          this,
-        ),
-      undefined,
-    );
+    const values = members.map((node) => ({ node, value: parseValue(node) }));
+    this._rulesFor(head, () => handler(values, head, this));
   }
 
   /** Shows beside the label what the type tells of the section, such as the diagnosis it belongs to. */
@@ -649,8 +656,8 @@ export class SectionUtility extends Section {
     super(code, title, description, fields);
   }
 
-  override toHtml(data: EntryEditor | string | number | { readonly tid?: unknown } = {}): string {
-    const tid = typeof data === 'object' && 'tid' in data ? data.tid : undefined;
+  override toHtml(data: EntryEditor | string | number | null | { readonly tid?: unknown } = {}): string {
+    const tid = typeof data === 'object' && data && 'tid' in data ? data.tid : undefined;
     return `<section data-type="_" class="hidden"${writeAttribute('data-tid', tid)}></section>`;
   }
 }

@@ -62,7 +62,12 @@ export class ThinEditor {
     this.el.append(style, this.elEdit);
     document.body.append(this.el);
     document.addEventListener('selectionchange', this.followCaret);
-    this.elEdit.addEventListener('keydown', (event) => this.handleKey(event));
+    // Enter acts on its keypress: an open list takes it before.
+    for (const type of ['keydown', 'keypress'] as const) {
+      this.elEdit.addEventListener(type, (event) => {
+        if ((event.key === 'Enter') === (type === 'keypress')) this.handleKey(event);
+      });
+    }
     for (const name of [
       'open-field-editor',
       'close-field-editor',
