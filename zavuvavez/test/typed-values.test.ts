@@ -110,7 +110,7 @@ test.each([
   ['1,5 t', false],
 ])('the duration %j is %j', (text, expected) => {
   const none = { operation: 1, seconds: 0, minutes: 0, hours: 0, days: 0, weeks: 0, months: 0, years: 0 };
-  expect(durationFromString(text)).toEqual(expected && { ...none, ...expected });
+  expect(durationFromString(text)).toEqual(expected ? { ...none, ...(expected as object) } : false);
 });
 
 test('an English "m" is a minute', () => expect(stringToDuration('3m', MAP_EN)).toMatchObject({ minutes: 3, months: 0 }));

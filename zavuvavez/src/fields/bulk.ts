@@ -215,9 +215,8 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
     const text = lines[line] ?? '';
     lines[line] = text.slice(0, start) + code + text.slice(end);
     this._withNode(node, () => this.setText(`${textToHtml(lines.join('\n'))}<br>`));
-    const lineNodes = [...node.childNodes].filter((child) => child.nodeName !== 'BR' || child.previousSibling?.nodeName === 'BR');
     this.editor?.focusEditable(node);
-    const textNode = lineNodes[line];
+    const textNode = line === 0 ? node.firstChild : node.querySelectorAll('br')[line - 1]?.nextSibling;
     if (textNode?.nodeType === Node.TEXT_NODE) getSelection()?.collapse(textNode, start + code.length);
   }
 }
