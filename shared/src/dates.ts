@@ -42,6 +42,8 @@ const dateShapes = [
   shape(`${day}${between}(?<Y>\\d{4}|\\d{1,2})[^\\d:]*\\s(?:${clock})`),
   shape(`(?<D>\\d\\d)(?<M>\\d\\d)(?<Y>\\d{4}|\\d\\d)[^\\d:]*\\s(?:${clock})`),
   shape(`${day}[^\\d:]*\\s(?<h>\\d{1,2}):(?<m>\\d{1,2})`),
+  shape(`${day}${between}(?<Y>\\d{4}|\\d{1,2})${between}(?<h>\\d{1,2}):(?<m>\\d{1,2})`),
+  shape('(?<D>\\d\\d)(?<M>\\d\\d)(?<Y>\\d{4}|\\d\\d)(?<hh>\\d\\d)(?<mm>\\d\\d)'),
 ];
 
 /**
