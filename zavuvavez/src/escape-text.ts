@@ -41,10 +41,11 @@ export function escapeText(text: string | null | undefined, keepTags = false, st
   };
   const writeWords = (value: string): void => {
     // A line break in the source of a page is a blank, and between two blocks nothing at all.
-    const words = value.replace(/[\u00a0\u200b]/g, ' ').replace(/\s*[\r\n]\s*/g, hasText || value.trim() ? ' ' : '');
-    if (!words) return;
+    const isWrapped = /[\r\n]/.test(value);
+    const words = value.replace(/[\u00a0\u200b]/g, ' ').replace(/\s*[\r\n]\s*/g, ' ');
+    if (isWrapped && !words.trim() && (endsLine || !hasText)) return;
     if (endsLine && words.trim()) breakLine();
-    result += writeText(hasText ? words : words.replace(/^ (?=\S)/, /^\s*[\r\n]/.test(value) ? '' : ' '));
+    result += writeText(isWrapped && !hasText ? words.trimStart() : words);
     hasText ||= words.trim() !== '';
   };
   const writeElement = (element: Element, formats: boolean): void => {

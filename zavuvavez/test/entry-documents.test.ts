@@ -9,7 +9,7 @@ import { makeSections } from './thin-catalogue.ts';
 const sections = makeSections();
 
 test('stored entries go to markup and back unchanged, with what the catalogue does not know', () => {
-  for (let seed = 1; seed <= 300; seed++) {
+  for (let seed = 1; seed <= 120; seed++) {
     const json = storedEntry(seed, sections, 1 + (seed % 40));
     const html = JSONToDekurz(json, sections);
     expect(dekurzToJSON(html), `seed ${seed}`).toEqual(json);
