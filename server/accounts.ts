@@ -66,7 +66,7 @@ const hashToken = (token: string) => createHash('sha256').update(token).digest('
 const account = (row: AccountRow): Account => ({ id: row.id, userName: row.userName, data: JSON.parse(row.data) });
 
 /**
- * Slows down whoever tries passwords: after five failures each further one doubles the wait, up to five minutes.
+ * Slows down whoever tries passwords: after five failures he waits five seconds, then twice as long each time, up to five minutes.
  * An attempt counts as failed from its start, so many at once are no way around.
  */
 class Brake {
@@ -79,7 +79,7 @@ class Brake {
       throw told(429, `Príliš veľa neúspešných pokusov o prihlásenie, skúste znova o ${seconds} s.`);
     }
     if (this.#failures.size > 10_000) this.#forgetOld(now);
-    this.#failures.set(key, { count: count + 1, until: count < 4 ? 0 : now + Math.min(2 ** (count - 4), 300) * 1000 });
+    this.#failures.set(key, { count: count + 1, until: count < 4 ? 0 : now + Math.min(5 * 2 ** (count - 4), 300) * 1000 });
   }
 
   succeeded(key: string): void {

@@ -54,6 +54,8 @@ export function createHttp(log: Log): FastifyInstance {
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 1000, querystringParser: readQuery },
   });
 
+  app.decorateRequest('session', undefined);
+
   app.removeContentTypeParser('application/json');
   const readJson = app.getDefaultJsonParser('error', 'error');
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
@@ -88,7 +90,6 @@ export function createHttp(log: Log): FastifyInstance {
 export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
   app.register(
     async (api) => {
-      api.decorateRequest('session', undefined);
       api.addHook('onRequest', async (request) => {
         const { login } = request.routeOptions.config;
         const token = request.headers.authorization;

@@ -8,6 +8,11 @@ import { WAITING_ROOM } from '#replication/access';
 const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 const inner = (value: unknown) => (typeof value === 'object' && value !== null ? (value as Readonly<Record<string, unknown>>) : {});
 
+const TARGETS: Readonly<Record<string, string>> = {
+  SER_SWITCH_CURRENT_PATIENT: 'targetSessionStoreKey',
+  SER_SWITCH_CURRENT_SESSION: 'sessionId',
+};
+
 const JOURNAL_DAYS = 90;
 
 export function customRoutes(api: FastifyInstance, { db, push, counters }: Practice): void {
@@ -24,19 +29,15 @@ export function customRoutes(api: FastifyInstance, { db, push, counters }: Pract
       if (type === 'PATIENT_UNLOADED' || type === 'UI_LOGOUT') pages.delete(spark);
       else {
         const { patientId, sessionId, mode, identity } = inner(ctx);
-        const wanted =
-          type === 'SER_SWITCH_CURRENT_PATIENT'
-            ? inner(payload).targetSessionStoreKey
-            : type === 'SER_SWITCH_CURRENT_SESSION'
-              ? inner(payload).sessionId
-              : undefined;
-        const state = {
+        // Switching names the entry that comes, the context still the one that goes.
+        const { [TARGETS[String(type)] ?? '']: target = sessionId } = inner(payload);
+        pages.set(spark, {
+          user: account.userName,
           patientId: text(patientId),
-          sessionId: text(wanted) ?? text(sessionId),
+          sessionId: text(target),
           mode: text(mode),
           identity: text(identity),
-        };
-        pages.set(spark, { user: account.userName, ...JSON.parse(JSON.stringify(state)) });
+        });
       }
     }
     return { mdSagaState: Object.fromEntries(pages) };

@@ -77,6 +77,9 @@ test('pages learn what others hold, and when an entry is closed', async () => {
     ).body.mdSagaState;
   expect((await holds())[spark]).toEqual({ user: 'doktor', patientId: patient.id, sessionId: entry.id, mode: 'session' });
 
+  const leave = { action: { type: 'SER_SWITCH_CURRENT_SESSION', payload: { sessionId: null } }, ctx: { sessionId: entry.id } };
+  expect((await call('POST', 'customs/dispatch', leave)).body.mdSagaState[spark]).toEqual({ user: 'doktor' });
+
   await call('PUT', `patients/${patient.id}/hrs/${entry.id}`, { state: 1, silent: 1 });
   for (const { frames } of [one, two])
     await vi.waitFor(() =>

@@ -29,7 +29,9 @@ const remote = (server: { url: string }, name: string, login: Partial<LoginAnswe
     fetch: (url: string, options: { headers: Headers }) => {
       options.headers.set('Authorization', login.id ?? '');
       options.headers.set('X-Auth-RoRazadiv-Token', login.replicationToken ?? '');
-      return fetch(url, options as RequestInit);
+      const answer = fetch(url, options as RequestInit);
+      // The library asks for a progress figure and doesn't catch the failure when the server is gone.
+      return url.endsWith(`/${name}`) ? answer.catch(() => new Response('{}')) : answer;
     },
   }) as Client;
 

@@ -89,11 +89,11 @@ export type MdSagaState = Readonly<Record<string, PageState>>;
 
 export interface PageState {
   readonly user: string;
-  readonly identity?: string;
-  readonly mode?: string;
-  readonly patientId?: string;
+  readonly identity?: string | undefined;
+  readonly mode?: string | undefined;
+  readonly patientId?: string | undefined;
   /** The entry that the page holds: nobody else may edit it meanwhile. */
-  readonly sessionId?: string;
+  readonly sessionId?: string | undefined;
 }
 
 /** What the server pushes to the pages. */
