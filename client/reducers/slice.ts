@@ -22,26 +22,50 @@ export function action<P = undefined>(type: string): ActionCreator<P> {
   return Object.assign(create, { type, match }) as unknown as ActionCreator<P>;
 }
 
-type Handler<S, P> = (state: Draft<S>, payload: P, root: StoreState) => unknown;
 export type SliceReducer<S> = (state: S | undefined, action: Action, root: StoreState) => S;
 
-/**
- * Builds a slice's reducer. A handler changes the draft it is given or answers a new state; what it leaves alone stays the
- * same value, so views that compare by identity notice changes only. `root` is the whole state before the action.
- */
-export function reducer<S>(
-  initial: S,
-  handlers: (on: <P>(creator: ActionCreator<P> | string, handler: Handler<S, P>) => void) => void,
-): SliceReducer<S> {
-  const byType = new Map<string, Handler<S, never>>();
+type Handlers = ReadonlyMap<string, (state: never, payload: never, root: StoreState) => unknown>;
+
+function collect(handlers: (on: (creator: ActionCreator<never> | string, handler: never) => void) => void): Handlers {
+  const byType = new Map();
   handlers((creator, handler) => {
     const type = typeof creator === 'string' ? creator : creator.type;
     if (byType.has(type)) throw new Error(`two handlers for ${type}`);
-    byType.set(type, handler as Handler<S, never>);
+    byType.set(type, handler);
   });
+  return byType;
+}
+
+type DraftHandler<S, P> = (state: Draft<S>, payload: Draft<P>, root: StoreState) => unknown;
+
+/**
+ * Builds a slice's reducer. A handler changes the draft it is given or answers a new state; what it leaves alone stays the
+ * same value, so views that compare by identity notice changes only. The payload may be stored in the draft, but not changed.
+ * `root` is the whole state before the action.
+ */
+export function reducer<S>(
+  initial: S,
+  handlers: (on: <P>(creator: ActionCreator<P>, handler: DraftHandler<S, P>) => void) => void,
+): SliceReducer<S> {
+  const byType = collect(handlers as never);
   return (state = initial, { type, payload }, root) => {
     const handler = byType.get(type);
-    return handler ? (produce(state, (draft: Draft<S>) => handler(draft, payload as never, root) as never) as S) : state;
+    return handler ? (produce(state, (draft) => handler(draft as never, payload as never, root) as never) as S) : state;
+  };
+}
+
+/**
+ * The same for a slice that holds thousands of records, where drafts would cost more than the change: a handler answers the
+ * new state, or the given one when nothing changed.
+ */
+export function plainReducer<S>(
+  initial: S,
+  handlers: (on: <P>(creator: ActionCreator<P>, handler: (state: S, payload: P, root: StoreState) => S) => void) => void,
+): SliceReducer<S> {
+  const byType = collect(handlers as never);
+  return (state = initial, { type, payload }, root) => {
+    const handler = byType.get(type);
+    return handler ? (handler(state as never, payload as never, root) as S) : state;
   };
 }
 

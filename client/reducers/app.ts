@@ -1,0 +1,333 @@
+import type { MdSagaState } from 'shared/md';
+import { prefDefaults } from '#configs/defaults';
+import type { StoreState } from '#reducers/index';
+import { action, reducer } from '#reducers/slice';
+import { aSpeedDial, type SpeedDial, type SpeedDialItem } from '#reducers/slice-reducers-helpers';
+
+export interface Route {
+  readonly title?: string;
+  readonly route?: string;
+  readonly name?: string;
+}
+
+/** What a plug-in is set to, with its data under `_data`. */
+export interface Plugin {
+  readonly _data?: unknown;
+  readonly [option: string]: unknown;
+}
+
+export interface StatusBarStatus {
+  readonly id?: string;
+  readonly [member: string]: unknown;
+}
+
+export interface Layout {
+  readonly showTopBar?: boolean;
+  readonly showRightPanel?: boolean;
+  readonly showSummary?: boolean;
+  /** True while the speed dial of the summary is shown. */
+  readonly summaryMenu?: boolean;
+}
+
+export interface AppState {
+  /** Work in progress that the user waits for. */
+  readonly busy: { readonly active: number };
+  readonly currentRoute: Route;
+  /** The focused area of the page; it chooses the hotkey hints. */
+  readonly currentFocus: string | null;
+  readonly hotkeysEnabled: boolean;
+  readonly statusBar: {
+    readonly statuses: readonly StatusBarStatus[];
+    readonly messages: readonly unknown[];
+    /** How many hotkey hints are shown. */
+    readonly keys: number;
+  };
+  readonly layout: Layout;
+  readonly sidebar: { readonly open: boolean };
+  readonly maskPanel: { readonly open: boolean; readonly mode: 'all' | 'notEmpty' | 'withCommentOrPriority' };
+  readonly pageHistory: {
+    /** The entry to bring into view. */
+    readonly focusSessionId: string | null;
+    readonly showYears: number;
+    readonly total: number;
+    readonly shown: number;
+    readonly lastYear: number;
+  };
+  readonly pageSplit: { readonly focusedView: string | null };
+  /** A field action that waits for the entry's editor. */
+  readonly pageSession: { readonly action: unknown };
+  readonly speedDial: SpeedDial;
+  readonly activePrintProfile: string | null;
+  readonly csMeta: Readonly<Record<string, unknown>>;
+  readonly plugins: Readonly<Record<string, Plugin>>;
+  readonly devices: readonly unknown[];
+  readonly userOptions: Readonly<Record<string, unknown>>;
+  /** Which entries are open on which computer. */
+  readonly mdSagaState: MdSagaState;
+  /** Whether the push channel is connected; absent until it first was or failed. */
+  readonly primus?: boolean;
+}
+
+// --- Changes of the store -------------------------------------------------------------------------------------------
+
+export const appNavigationSuccess = action<Route>('APP_NAVIGATION_SUCCESS');
+export const setCurrentFocus = action<string | null | undefined>('SET_CURRENT_FOCUS');
+export const hotkeysEnable = action<boolean>('HOTKEYS_ENABLE');
+export const changeLayout = action<Layout>('CHANGE_LAYOUT');
+export const redAppBusy = action('RED_APP_BUSY');
+export const redAppReady = action<{ readonly force?: boolean } | undefined>('RED_APP_READY');
+export const redSetActivePrintProfile = action<{ readonly profileId: string | null }>('RED_SET_ACTIVE_PRINT_PROFILE');
+/** Replaces the whole record of each plug-in named, its data included. */
+export const redSetPluginOpts = action<Readonly<Record<string, Plugin>>>('RED_SET_PLUGIN_OPTS');
+export const redSetPluginData = action<Readonly<Record<string, unknown>>>('RED_SET_PLUGIN_DATA');
+export const showSidebar = action<boolean | undefined>('SHOW_SIDEBAR');
+export const toggleSidebar = action('TOGGLE_SIDEBAR');
+/** Shows one message; without a payload none. */
+export const statusBarMessage = action<{ readonly message?: unknown } | undefined>('STATUS_BAR_MESSAGE');
+/** Adds a status, or removes those of its id; without a payload all go. */
+export const statusBarStatus = action<{ readonly status?: StatusBarStatus & { readonly remove?: boolean } } | undefined>(
+  'STATUS_BAR_STATUS',
+);
+export const statusBarKeys = action<number>('STATUS_BAR_KEYS');
+export const redSetSpeedDialItems = action<{ readonly items?: readonly SpeedDialItem[] }>('RED_SET_SPEED_DIAL_ITEMS');
+export const redSetSpeedDialTag = action<{ readonly tagFilter?: string | null }>('RED_SET_SPEED_DIAL_TAG');
+export const showMaskPanel = action<boolean | undefined>('SHOW_MASK_PANEL');
+export const toggleMaskPanel = action('TOGGLE_MASK_PANEL');
+export const toggleMaskPanelModes = action<AppState['maskPanel']['mode']>('TOGGLE_MASK_PANEL_MODES');
+export const redSetPageHistoryShowYears = action<{ readonly set?: number; readonly inc?: number }>('RED_SET_PAGE_HISTORY_SHOW_YEARS');
+export const redSetPageHistoryLegend = action<Pick<AppState['pageHistory'], 'total' | 'shown' | 'lastYear'>>('RED_SET_PAGE_HISTORY_LEGEND');
+export const redSetPageHistoryFocusSessionId = action<string | null>('RED_SET_PAGE_HISTORY_FOCUS_SESSION_ID');
+export const redPageSplitSetFocusedView = action<string | null>('RED_PAGE_SPLIT_SET_FOCUSED_VIEW');
+export const redPageSessionSetAction = action<unknown>('RED_PAGE_SESSION_SET_ACTION');
+export const redSetDevices = action<readonly unknown[]>('RED_SET_DEVICES');
+export const primusOpen = action<{ readonly firstConnect?: boolean; readonly prevSparkId?: string } | undefined>('PRIMUS_OPEN');
+export const primusClose = action('PRIMUS_CLOSE');
+export const setSummarySpeeddial = action<{ readonly visible?: boolean }>('SET_SUMMARY_SPEEDDIAL');
+export const redSetCsMeta = action<Readonly<Record<string, unknown>>>('RED_SET_CS_META');
+export const redSetUserOptions = action<Readonly<Record<string, unknown>>>('RED_SET_USER_OPTIONS');
+export const redSetMdSagaState = action<MdSagaState>('RED_SET_MD_SAGA_STATE');
+
+// --- Work that is asked for -----------------------------------------------------------------------------------------
+
+export const serUiStarted = action<unknown>('SER_UI_STARTED');
+export const serNavigateTo = action<{
+  readonly route: string;
+  readonly params?: Readonly<Record<string, unknown>>;
+  readonly forced?: boolean;
+  readonly cbDone?: (error: unknown, result?: unknown) => void;
+  readonly dbgRef?: unknown;
+}>('SER_NAVIGATE_TO');
+export const serForceCommitAll = action<
+  { readonly askForSave?: boolean; readonly quitSilent?: boolean; readonly dbgRef?: unknown } | undefined
+>('SER_FORCE_COMMIT_ALL');
+export const serSafeFlushModels = action<{ readonly dbgRef?: unknown; readonly skipPatient?: boolean } | undefined>(
+  'SER_SAFE_FLUSH_MODELS',
+);
+export const serOpenDocById = action<{ readonly docId: string; readonly targetMode?: string; readonly dismissChange?: unknown }>(
+  'SER_OPEN_DOC_BY_ID',
+);
+export const sagaHotkeyAction = action<{ readonly action: string }>('SAGA_HOTKEY_ACTION');
+export const sagaSetSpeedDialItems = action<{ readonly items?: readonly SpeedDialItem[] }>('SAGA_SET_SPEED_DIAL_ITEMS');
+/** Puts the action that it describes. */
+export const sagaMetaAction = action<{ readonly type: string; readonly payload?: unknown }>('SAGA_META_ACTION');
+export const sagaRealtimeMessageSend = action<{ readonly msg: string; readonly data?: unknown }>('SAGA_REALTIME_MESSAGE_SEND');
+export const sagaSaveFiles = action<unknown>('SAGA_SAVE_FILES');
+export const sagaHandleError = action<{ readonly key: string; readonly error?: unknown }>('SAGA_HANDLE_ERROR');
+export const sagaShowStoreStateInfo = action('SAGA_SHOW_STORE_STATE_INFO');
+export const sagaImportData = action<{ readonly type: string }>('SAGA_IMPORT_DATA');
+export const sagaExportData = action<{ readonly type: string; readonly params?: unknown }>('SAGA_EXPORT_DATA');
+export const sagaWinOpen = action<{ readonly opts: unknown }>('SAGA_WIN_OPEN');
+export const sendLogForTicket = action<unknown>('SEND_LOG_FOR_TICKET');
+export const analyzeVeskIssues = action<unknown>('ANALYZE_VESK_ISSUES');
+export const sagaOpenKnihaAmb = action<unknown>('SAGA_OPEN_KNIHA_AMB');
+export const sagaOpenKnihaFaktur = action<unknown>('SAGA_OPEN_KNIHA_FAKTUR');
+export const sagaRedrawHrHistory = action<{ readonly dbgRef?: unknown } | undefined>('SAGA_REDRAW_HR_HISTORY');
+export const sagaUzavierkaPrint = action<unknown>('SAGA_UZAVIERKA_PRINT');
+export const sagaUzavierkaView = action<unknown>('SAGA_UZAVIERKA_VIEW');
+export const sagaUzavierkaKill = action<unknown>('SAGA_UZAVIERKA_KILL');
+export const sagaPrintMultiDialog = action<unknown>('SAGA_PRINT_MULTI_DIALOG');
+export const sagaViptelCall = action<unknown>('SAGA_VIPTEL_CALL');
+export const sagaMailmergeSend = action<unknown>('SAGA_MAILMERGE_SEND');
+export const sagaCopyToClipboard = action<{ readonly content?: string; readonly type?: string }>('SAGA_COPY_TO_CLIPBOARD');
+export const sagaPrintPrehladyAmbulancie = action<{ readonly setup?: unknown }>('SAGA_PRINT_PREHLADY_AMBULANCIE');
+export const remoteStatsReport = action<{ readonly statsYears: unknown }>('REMOTE_STATS_REPORT');
+export const sagaExportPrintConfigs = action('SAGA_EXPORT_PRINT_CONFIGS');
+export const sagaImportPrintConfigs = action<{ readonly user: string }>('SAGA_IMPORT_PRINT_CONFIGS');
+export const sagaCopyLabVysExternal = action<unknown>('SAGA_COPY_LAB_VYS_EXTERNAL');
+export const sagaLabVysFixMap = action<unknown>('SAGA_LAB_VYS_FIX_MAP');
+export const sagaSectionsConfigToClipboard = action<unknown>('SAGA_SECTIONS_CONFIG_TO_CLIPBOARD');
+
+// --- The slice ------------------------------------------------------------------------------------------------------
+
+const initial: AppState = {
+  busy: { active: 0 },
+  currentRoute: {},
+  currentFocus: null,
+  hotkeysEnabled: true,
+  statusBar: { statuses: [], messages: [], keys: 0 },
+  layout: {},
+  sidebar: { open: false },
+  maskPanel: { open: false, mode: 'all' },
+  pageHistory: { focusSessionId: null, showYears: prefDefaults.historyPreopenYears, total: 0, shown: 0, lastYear: 0 },
+  pageSplit: { focusedView: null },
+  pageSession: { action: false },
+  speedDial: aSpeedDial.setData(),
+  activePrintProfile: null,
+  csMeta: {},
+  plugins: {},
+  devices: [],
+  userOptions: {},
+  mdSagaState: {},
+};
+
+const logError = (value: unknown) => {
+  if (value instanceof Error) console.error(value);
+};
+
+export const app = reducer(initial, (on) => {
+  on(appNavigationSuccess, (state, route) => {
+    state.currentRoute = route;
+  });
+  on(setCurrentFocus, (state, focus) => {
+    state.currentFocus = focus || null;
+  });
+  on(hotkeysEnable, (state, enabled) => {
+    state.hotkeysEnabled = enabled;
+  });
+  on(changeLayout, ({ layout }, switches) => {
+    Object.assign(layout, switches);
+  });
+  on(redAppBusy, ({ busy }) => {
+    busy.active += 1;
+  });
+  on(redAppReady, ({ busy }, payload) => {
+    busy.active = payload?.force ? 0 : Math.max(0, busy.active - 1);
+  });
+  on(redSetActivePrintProfile, (state, { profileId }) => {
+    state.activePrintProfile = profileId;
+  });
+  on(redSetPluginOpts, ({ plugins }, options) => {
+    Object.assign(plugins, options);
+  });
+  on(redSetPluginData, ({ plugins }, data) => {
+    for (const [name, its] of Object.entries(data)) plugins[name] = { ...plugins[name], _data: its };
+  });
+  on(showSidebar, ({ sidebar }, open) => {
+    sidebar.open = typeof open === 'boolean' ? open : true;
+  });
+  on(toggleSidebar, ({ sidebar }) => {
+    sidebar.open = !sidebar.open;
+  });
+  on(statusBarMessage, ({ statusBar }, payload) => {
+    if (payload && !payload.message) return;
+    logError(payload?.message);
+    statusBar.messages = payload ? [payload.message] : [];
+  });
+  on(statusBarStatus, ({ statusBar }, payload) => {
+    if (!payload) statusBar.statuses = [];
+    if (!payload?.status) return;
+    const { remove, ...status } = payload.status;
+    logError(payload.status);
+    if (remove && status.id) statusBar.statuses = statusBar.statuses.filter(({ id }) => id !== status.id);
+    else statusBar.statuses.push(status);
+  });
+  on(statusBarKeys, ({ statusBar }, keys) => {
+    statusBar.keys = keys;
+  });
+  on(redSetSpeedDialItems, (state, { items }) => {
+    state.speedDial = aSpeedDial.setData(items) as typeof state.speedDial;
+  });
+  on(redSetSpeedDialTag, ({ speedDial }, { tagFilter }) => {
+    speedDial.tagFilter = tagFilter || '';
+  });
+  on(showMaskPanel, ({ maskPanel }, open) => {
+    maskPanel.open = typeof open === 'boolean' ? open : true;
+  });
+  on(toggleMaskPanel, ({ maskPanel }) => {
+    maskPanel.open = !maskPanel.open;
+  });
+  on(toggleMaskPanelModes, ({ maskPanel }, mode) => {
+    maskPanel.mode = mode;
+  });
+  on(redSetPageHistoryShowYears, ({ pageHistory }, { set, inc = 1 }) => {
+    pageHistory.showYears = set ?? pageHistory.showYears + inc;
+  });
+  on(redSetPageHistoryLegend, ({ pageHistory }, { total, shown, lastYear }) => {
+    Object.assign(pageHistory, { total, shown, lastYear });
+  });
+  on(redSetPageHistoryFocusSessionId, ({ pageHistory }, sessionId) => {
+    pageHistory.focusSessionId = sessionId;
+  });
+  on(redPageSplitSetFocusedView, ({ pageSplit }, view) => {
+    pageSplit.focusedView = view;
+  });
+  on(redPageSessionSetAction, ({ pageSession }, waiting) => {
+    pageSession.action = waiting;
+  });
+  on(redSetDevices, (state, devices) => {
+    state.devices = devices;
+  });
+  on(primusOpen, (state) => {
+    state.primus = true;
+  });
+  on(primusClose, (state) => {
+    state.primus = false;
+  });
+  on(setSummarySpeeddial, ({ layout }, { visible }) => {
+    if (visible === undefined || !layout.showRightPanel || !layout.showSummary) return;
+    if (visible) layout.summaryMenu = true;
+    else delete layout.summaryMenu;
+  });
+  on(redSetCsMeta, (state, meta) => {
+    state.csMeta = meta;
+  });
+  on(redSetUserOptions, (state, options) => {
+    state.userOptions = options;
+  });
+  on(redSetMdSagaState, (state, holds) => {
+    state.mdSagaState = holds;
+  });
+});
+
+// --- Selectors ------------------------------------------------------------------------------------------------------
+
+export const selCurrentRoute = (state: StoreState) => state.app.currentRoute;
+export const selRouteTitle = (state: StoreState) => state.app.currentRoute.title;
+export const selRouteRoute = (state: StoreState) => state.app.currentRoute.route;
+export const selRouteName = (state: StoreState) => state.app.currentRoute.name;
+export const selCurrentFocus = (state: StoreState) => state.app.currentFocus;
+export const selHotkeysEnabled = (state: StoreState) => state.app.hotkeysEnabled;
+export const selLayout = (state: StoreState) => state.app.layout;
+export const selSidebar = (state: StoreState) => state.app.sidebar;
+export const selBusy = (state: StoreState) => state.app.busy;
+export const selMaskPanel = (state: StoreState) => state.app.maskPanel;
+export const selStatusBarMessages = (state: StoreState) => state.app.statusBar.messages;
+export const selStatusBarStatuses = (state: StoreState) => state.app.statusBar.statuses;
+export const selStatusBarKeys = (state: StoreState) => state.app.statusBar.keys;
+export const selPageHistory = (state: StoreState) => state.app.pageHistory;
+export const selPageSplit = (state: StoreState) => state.app.pageSplit;
+export const selPageSession = (state: StoreState) => state.app.pageSession;
+export const selIsPrimusConnected = (state: StoreState) => state.app.primus;
+export const selDevices = (state: StoreState) => state.app.devices;
+export const selUserOptions = (state: StoreState) => state.app.userOptions;
+export const selMdSagaState = (state: StoreState) => state.app.mdSagaState;
+export const selPlugins = (state: StoreState) => state.app.plugins;
+export const selPluginDocuments = (state: StoreState) => state.app.plugins.documents;
+export const selPluginEdpn = (state: StoreState) => state.app.plugins.edpn;
+export const selPrinterProfilesCurrent = (state: StoreState) => state.app.activePrintProfile;
+export const selSpeedDialTagFilter = (state: StoreState) => state.app.speedDial.tagFilter;
+export const selCsMeta = (state: StoreState, bundle: string) => state.app.csMeta[bundle];
+
+/** Whether the history is too short to show the entry, and how many years it needs to. */
+export function selTestFilterScopeByYears(state: StoreState, { time }: { readonly time: string }) {
+  const yearsAgo = new Date().getFullYear() - new Date(time).getFullYear();
+  return { outOfScope: state.app.pageHistory.showYears <= yearsAgo, setShowYears: yearsAgo + 1 };
+}
+
+export const selListOfZp = (state: StoreState) => state.data.zp;
+export const selListOfBillTo = (state: StoreState) => state.data.billTo;
+export const selTypDokladu = (state: StoreState) => state.data.typIdDokladu;
+export const selListOfTestHr = (state: StoreState) => state.data.testHr.toSorted((one, other) => one.v.localeCompare(other.v));
+
+/** How a print is run: its settings first, a preview, or at once. */
+export const cRunTo = { settings: 'settings', preview: 'preview', print: 'print' } as const;

@@ -1,0 +1,223 @@
+import type { StoreState } from '#reducers/index';
+import { type Action, action, plainReducer } from '#reducers/slice';
+import { change } from '#reducers/slice-reducers-helpers';
+
+/** Something that can be done from a message's menu or dialog. */
+export interface MessageAction {
+  /** An action type of the store (with `redux`) or the name of a message to the server. */
+  readonly code: string;
+  readonly title: string;
+  readonly payload?: Readonly<Record<string, unknown>>;
+  readonly redux?: boolean;
+  readonly keyShortcut?: string;
+  readonly execute?: (dialog: unknown) => void;
+  readonly focus?: boolean;
+  readonly id?: string;
+}
+
+/** A file that the user can take from a message. */
+export interface MessageDownload {
+  readonly pdf?: boolean;
+  readonly content?: string;
+  readonly fn?: string;
+  readonly fnUrl?: string;
+  readonly data?: unknown;
+  readonly defaultPath?: string;
+  readonly url?: string;
+}
+
+/** Everything that the program tells the user goes through this record; who sends it sets what it needs. */
+export interface UiMessage {
+  /** A message replaces the earlier one of the same id. Those about a record bear its reference key. */
+  readonly id?: string | number;
+  /** HTML; true removes the message of this id, or with "*" at its end all whose ids begin so. */
+  readonly text?: string | true;
+  /** 1 advice, 5 warning, 10 error. */
+  readonly severity?: number;
+  /** Groups the messages of one process, which go together. */
+  readonly processId?: string;
+  /** The message only counts while this patient is open. */
+  readonly patient?: string | null;
+  readonly session?: string | null;
+  readonly when?: Date | string;
+  readonly from?: string;
+  readonly errorText?: string;
+  readonly errorDetails?: unknown;
+  readonly action?: () => void;
+  readonly modal?: true | Readonly<Record<string, unknown>>;
+  /** Milliseconds after which the message goes. */
+  readonly autoremove?: number;
+  readonly dialog?: { readonly body?: string; readonly hasCancel?: boolean; readonly only?: boolean };
+  readonly hasCancel?: boolean;
+  readonly actions?: readonly MessageAction[];
+  readonly defaultAction?: string;
+  readonly download?: MessageDownload;
+  readonly html?: string;
+  readonly view?: string;
+  readonly browser?: string;
+  readonly grid?: unknown;
+  readonly opts?: Readonly<Record<string, unknown>>;
+  readonly section?: string;
+  readonly field?: string;
+  readonly search?: string;
+  readonly payload?: Readonly<Record<string, unknown>>;
+  readonly dropdown?: readonly unknown[];
+  readonly icon?: string;
+  readonly tiny?: boolean;
+  readonly hasOpenInNewWin?: boolean;
+  readonly allowSameOrigin?: boolean;
+  readonly configId?: string;
+  readonly configDefault?: Readonly<Record<string, unknown>>;
+  readonly autoOpen?: boolean;
+  readonly openFile?: string;
+  readonly gridRowDetail?: unknown;
+  readonly data?: Readonly<Record<string, unknown>>;
+  /** What a status report changes of its indicator. */
+  readonly status?: Readonly<Record<string, unknown>>;
+  /** True while the server process runs that this message stands for. */
+  readonly progress?: boolean;
+  /** Shown by a button of the message bar instead of the list. */
+  readonly hide?: boolean;
+  readonly _button?: string;
+}
+
+/** The present look of a button of the message bar. */
+export interface MessageButton {
+  readonly id: string;
+  /** The server process whose run the button shows. */
+  readonly refId?: string;
+  readonly progress?: boolean;
+  readonly [member: string]: unknown;
+}
+
+export interface MessagesState {
+  readonly filter: 'SHOW_ALL';
+  readonly items: Readonly<Record<string, UiMessage>>;
+  /** The ids of the messages, in display order. */
+  readonly list: readonly string[];
+  readonly buttons: readonly MessageButton[];
+  readonly buttonsContext: 'patient' | 'global' | null;
+}
+
+/** A job of the server. */
+export interface JobStart {
+  readonly id?: string;
+  readonly text?: string;
+  readonly processId?: string;
+  readonly refId?: string;
+}
+export interface JobEnd {
+  readonly id?: string;
+  readonly refId?: string;
+  readonly error?: unknown;
+}
+
+export const redSetMessages = action<Readonly<Record<string, UiMessage>>>('RED_SET_MESSAGES');
+export const redAddUiMessage = action<UiMessage>('RED_ADD_UI_MESSAGE');
+export const redAddUiStatus = action<UiMessage>('RED_ADD_UI_STATUS');
+export const remoteMessage = action<UiMessage>('REMOTE_MESSAGE');
+export const remoteStatus = action<UiMessage>('REMOTE_STATUS');
+export const remoteStart = action<JobStart>('REMOTE_START');
+export const remoteEnd = action<JobEnd>('REMOTE_END');
+export const remoteProcessBundle = action<unknown>('REMOTE_PROCESS_BUNDLE');
+export const remotePluginStatuses = action<Readonly<Record<string, UiMessage>>>('REMOTE_PLUGIN_STATUSES');
+/** Removes the messages of a process, or those of other patients than the one kept. */
+export const redCleanMessages = action<{ readonly processId: string } | { readonly keepPatientId: string | null } | undefined>(
+  'RED_CLEAN_MESSAGES',
+);
+export const redSetMessagesButtons = action<readonly MessageButton[]>('RED_SET_MESSAGES_BUTTONS');
+export const redSetMessagesButtonsContext = action<MessagesState['buttonsContext']>('RED_SET_MESSAGES_BUTTONS_CONTEXT');
+export const sagaHandleDownload = action<UiMessage>('SAGA_HANDLE_DOWNLOAD');
+export const sagaDownloadFile = action<MessageDownload>('SAGA_DOWNLOAD_FILE');
+
+const additions = [redAddUiMessage, redAddUiStatus, remoteMessage, remoteStatus];
+
+let lastId = 0;
+
+/**
+ * Gives a message without an id one of its own before anybody sees it: the workflow that later removes the message must know
+ * it. Two messages of one millisecond are two messages.
+ */
+export function completeMessage(added: Action): Action {
+  const message = additions.some((creator) => creator.match(added)) && (added.payload as UiMessage | undefined);
+  if (!message || message.text === true || typeof message.id === 'string') return added;
+  lastId = Math.max(Date.now(), lastId + 1);
+  return { ...added, payload: { ...message, id: String(message.id ?? lastId) } };
+}
+
+/** Whether the message concerns nobody else than the open patient. */
+export const isValidMessage = ({ patient }: UiMessage, state: StoreState): boolean => !patient || patient === state.patient.currentPatient;
+
+type Items = MessagesState['items'];
+
+/** The ids with the dated messages newest first; those without a date stay at their places. */
+function ordered(ids: readonly string[], items: Items): readonly string[] {
+  const times = new Map<string, number>();
+  for (const id of ids) {
+    const time = new Date(items[id]?.when ?? Number.NaN).getTime();
+    if (!Number.isNaN(time)) times.set(id, time);
+  }
+  const dated = [...times.keys()].sort((one, other) => (times.get(other) ?? 0) - (times.get(one) ?? 0));
+  return ids.map((id) => (times.has(id) ? (dated.shift() ?? id) : id));
+}
+
+function keepMessages(state: MessagesState, keep: (message: UiMessage, id: string) => boolean): MessagesState {
+  const list = state.list.filter((id) => keep(state.items[id] ?? {}, id));
+  if (list.length === state.list.length) return state;
+  return { ...state, list, items: Object.fromEntries(list.map((id) => [id, state.items[id] ?? {}])) };
+}
+
+function removeMessage(state: MessagesState, id: UiMessage['id']): MessagesState {
+  const named = String(id ?? '');
+  if (!named) return state;
+  const isNamed = named.endsWith('*') ? (each: string) => each.startsWith(named.slice(0, -1)) : (each: string) => each === named;
+  return keepMessages(state, (_message, each) => !isNamed(each));
+}
+
+function addMessage(state: MessagesState, message: UiMessage, root: StoreState): MessagesState {
+  if (!isValidMessage(message, root) || message.dialog?.only) return state;
+  if (message.text === true) return removeMessage(state, message.id);
+  const id = String(message.id);
+  const items = { ...state.items, [id]: message };
+  return { ...state, items, list: ordered(state.list.includes(id) ? state.list : [...state.list, id], items) };
+}
+
+/** Shows on the message and the button of a server process whether it runs. */
+function setProgress(state: MessagesState, refId: string | undefined, progress: boolean): MessagesState {
+  if (!refId) return state;
+  const message = state.items[refId];
+  const buttons = state.buttons.map((button) => (button.refId === refId ? change(button, { progress }) : button));
+  return change(state, {
+    items: message ? change(state.items, { [refId]: change(message, { progress }) }) : state.items,
+    buttons: buttons.every((button, index) => button === state.buttons[index]) ? state.buttons : buttons,
+  });
+}
+
+const initial: MessagesState = { filter: 'SHOW_ALL', items: {}, list: [], buttons: [], buttonsContext: null };
+
+export const messages = plainReducer(initial, (on) => {
+  on(redSetMessages, (state, items) => ({ ...state, items, list: ordered(Object.keys(items), items) }));
+  for (const creator of additions) on(creator, addMessage);
+  on(remoteStart, (state, { processId, refId }) => {
+    const others = processId ? keepMessages(state, (message) => message.processId !== processId) : state;
+    return setProgress(others, refId, true);
+  });
+  on(remoteEnd, (state, { refId }) => setProgress(state, refId, false));
+  on(redCleanMessages, (state, which) => {
+    if (!which) return state;
+    if ('processId' in which) return keepMessages(state, (message) => message.processId !== which.processId);
+    return keepMessages(state, ({ patient }) => !patient || patient === which.keepPatientId);
+  });
+  on(redSetMessagesButtons, (state, buttons) => change(state, { buttons }));
+  on(redSetMessagesButtonsContext, (state, buttonsContext) => change(state, { buttonsContext }));
+});
+
+export const selMessagesList = (state: StoreState) => state.messages.list;
+export const selMessagesItems = (state: StoreState) => state.messages.items;
+export const selMessagesButtons = (state: StoreState) => state.messages.buttons;
+export const selMessagesButtonsContext = (state: StoreState) => state.messages.buttonsContext;
+export const selMessagesButtonById = (id: string) => (state: StoreState) => state.messages.buttons.find((button) => button.id === id);
+export const selMessagesCount = (state: StoreState) => state.messages.list.length;
+/** The highest severity of all messages; 0 without any. */
+export const selMessagesGlobalSeverity = (state: StoreState) =>
+  Math.max(0, ...Object.values(state.messages.items).map(({ severity }) => severity ?? 0));

@@ -1,0 +1,6 @@
+/** The patients opened in this run of the page: state, actions, reducer and selectors. */
+export * from '#reducers/patient/actions';
+export * from '#reducers/patient/reducer';
+export * from '#reducers/patient/selectors';
+export * from '#reducers/patient/state';
+export * from '#reducers/patient/workflow-actions';

@@ -1,0 +1,19 @@
+import type { MdSagaState, PageState } from 'shared/md';
+
+declare global {
+  /** Id of this page's push connection; the server tells pages apart by it. */
+  var qvSparkId: string | undefined;
+}
+
+const holders = (holds: MdSagaState | undefined, storeKey: string | null | undefined): PageState[] =>
+  storeKey
+    ? Object.entries(holds ?? {}).flatMap(([spark, page]) => (spark !== globalThis.qvSparkId && page.sessionId === storeKey ? [page] : []))
+    : [];
+
+/** What another page that has the entry open says of itself, or false. */
+export const isSessionActiveSomewhere = (holds: MdSagaState | undefined, storeKey: string | null | undefined): PageState | false =>
+  holders(holds, storeKey)[0] ?? false;
+
+/** Whether somebody else works on the entry. The same user may have it open in two windows. */
+export const isHeldByOthers = (holds: MdSagaState | undefined, storeKey: string, userName: string): boolean =>
+  holders(holds, storeKey).some(({ user }) => user !== userName);

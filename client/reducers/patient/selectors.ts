@@ -1,0 +1,196 @@
+import { weakMapMemoize } from '@reduxjs/toolkit';
+import { isHrTypeNormalAndNotDeleted, isTempPatientId } from 'shared/cleverData';
+import { cMy, historyModes, hrStates, hrSuffix, patientModes, testHrState } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import type { MdSagaState } from 'shared/md';
+import type { PatientInfo, PatientRecord } from 'shared/records';
+import { reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { globalState } from '#libs/store';
+import { selRouteName } from '#reducers/app';
+import { isKapitujuci, selResolveIdentityCodeToParent } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { isSessionActiveSomewhere } from '#reducers/patient/holds';
+import { findReportingKey, newestFirst } from '#reducers/patient/reducer';
+import type { HistoryMode, LogRecord, PatientBilance, ReportingRecord, SessionRecord } from '#reducers/patient/state';
+import { type Collection, emptyCollection } from '#reducers/slice-reducers-helpers';
+
+type PatientId = string | null | undefined;
+const of = <T>(records: Readonly<Record<string, T>>, id: PatientId): T | undefined => (id ? records[id] : undefined);
+
+// --- What is open ---------------------------------------------------------------------------------------------------
+
+export const selAllLoadedPatients = (state: StoreState) => state.patient.patients;
+export const selPatient = (state: StoreState, patientId: PatientId): PatientRecord | undefined => of(state.patient.patients, patientId);
+export const selCurrentPatientId = (state: StoreState) => state.patient.currentPatient;
+export const selCurrentPatient = (state: StoreState) => selPatient(state, state.patient.currentPatient);
+export const selCurrentPatientMode = (state: StoreState) => state.patient.currentPatientMode;
+export const selCurrentHistoryMode = ({ patient }: StoreState): HistoryMode =>
+  patient.currentPatientMode === patientModes.MODE_COMMUNICATION ? historyModes.MODE_LOGS : patient.currentHistoryMode;
+export const selCurrentPatientSessionId = (state: StoreState) => state.patient.currentPatientSession;
+export const selCurrentPatientSessionReportingId = (state: StoreState) => state.patient.currentPatientSessionReporting;
+
+/** Whether the patient page shows the entry's editor. */
+export const selSeesSessionEditor = (state: StoreState): boolean =>
+  selRouteName(state) === 'patient' &&
+  (state.patient.currentPatientMode === patientModes.MODE_SESSION || state.patient.currentPatientMode === patientModes.MODE_SPLIT);
+export const selSeesReportingEditor = selSeesSessionEditor;
+
+/** A patient who was begun and left without being saved: neither open nor waiting to be sent. */
+export function selUnusedPatientTempId({ patient, reduxStoreChanges }: StoreState): string | null {
+  const pending = new Set(Object.keys(reduxStoreChanges).map((key) => reduxChangeKeyToRef(key).primId));
+  const isUnused = (id: string) => isTempPatientId(id) && id !== patient.currentPatient && !pending.has(id);
+  return Object.keys(patient.patients).find(isUnused) ?? null;
+}
+
+// --- Entries, accounting copies and logs ----------------------------------------------------------------------------
+
+export const selPatientSessions = (state: StoreState, patientId: PatientId): Collection<SessionRecord> =>
+  of(state.patient.sessions, patientId) ?? emptyCollection;
+export const selPatientReportings = (state: StoreState, patientId: PatientId): Collection<ReportingRecord> =>
+  of(state.patient.reportings, patientId) ?? emptyCollection;
+export const selPatientLogs = (state: StoreState, patientId: PatientId): Collection<LogRecord> =>
+  of(state.patient.logs, patientId) ?? emptyCollection;
+
+export const selCurrentPatientSessionsCollection = (state: StoreState) => selPatientSessions(state, state.patient.currentPatient);
+export const selCurrentPatientReportingsCollection = (state: StoreState) => selPatientReportings(state, state.patient.currentPatient);
+export const selCurrentPatientLogsCollection = (state: StoreState) => selPatientLogs(state, state.patient.currentPatient);
+export const selCurrentPatientSessionsItems = (state: StoreState) => selCurrentPatientSessionsCollection(state).items;
+
+export const sessionIsDeleted = ({ type }: { readonly type?: string }): boolean => Boolean(type?.endsWith(hrSuffix.deleted));
+
+/** Entries by store key, in history order. */
+export type Hrs = ReadonlyMap<string, SessionRecord>;
+const notDeleted = weakMapMemoize(({ list, items }: Collection<SessionRecord>): Hrs => {
+  const entries = list.flatMap((key) => (items[key] && !sessionIsDeleted(items[key]) ? [[key, items[key]] as const] : []));
+  return new Map(entries);
+});
+/** The patient's entries without the deleted ones. */
+export const selAllHrs = (state: StoreState, patientId: PatientId): Hrs => notDeleted(selPatientSessions(state, patientId));
+export const selCurrentPatientSessionsItemsNotDeleted = (state: StoreState): Hrs => selAllHrs(state, state.patient.currentPatient);
+
+export const selSession = (state: StoreState, patientId: PatientId, storeKey: PatientId): SessionRecord | undefined =>
+  of(selPatientSessions(state, patientId).items, storeKey);
+export const selCurrentPatientSession = (state: StoreState) =>
+  selSession(state, state.patient.currentPatient, state.patient.currentPatientSession);
+
+export const selPatientReportingItems = (state: StoreState, patientId: PatientId = state.patient.currentPatient) =>
+  selPatientReportings(state, patientId).items;
+export const selSessionReportingsItems = selPatientReportingItems;
+export const selSessionReportingItem = (state: StoreState, patientId: PatientId, storeKey: PatientId): ReportingRecord | undefined =>
+  of(selPatientReportings(state, patientId).items, storeKey);
+export const selCurrentPatientSessionReporting = (state: StoreState) =>
+  selSessionReportingItem(state, state.patient.currentPatient, state.patient.currentPatientSessionReporting);
+/** Whether any entry of the open patient has an accounting copy of the mode. */
+export const selIsReportingAvailable = (state: StoreState, mode: string): boolean =>
+  Object.values(selPatientReportingItems(state)).some((reporting) => reporting.mode === mode);
+export const findCurrentSessionReportingKeyByMode = ({ patient }: StoreState, mode: string): string | null =>
+  findReportingKey(patient, patient.currentPatient, patient.currentPatientSession, mode);
+
+export const selSessionFilter = (state: StoreState) => state.patient.sessionsFilter;
+export const selCurrentSessionFilterFlag = (state: StoreState) => selCurrentPatientSessionsCollection(state).filterFlag;
+export const selSessionChanges = (state: StoreState) => state.patient.sessionChanges;
+
+/** Whether the user has left an entry of the open patient open. */
+export const selHasOpenSessions = (state = globalState()): boolean =>
+  [...selCurrentPatientSessionsItemsNotDeleted(state).values()].some(
+    (entry) => testHrState(entry.state, hrStates.open) && entry.u === state.currentUser.userName,
+  );
+
+/** The id that a record made here has now: the server's, once it was saved. */
+export function resolveTempId(state: StoreState, id: string): string {
+  for (const { items } of [selCurrentPatientSessionsCollection(state), selCurrentPatientReportingsCollection(state)]) {
+    const found = Object.entries(items).find(([, record]) => (record as SessionRecord)['@tempId'] === id);
+    if (found) return found[1].id ?? found[0];
+  }
+  return id;
+}
+
+// --- What is known about the open patient ---------------------------------------------------------------------------
+
+export const selOncePerPatient = (state: StoreState, flag: string): unknown => state.patient.oncePerPatient[flag];
+export const selCurrentPatientSummary = (state: StoreState) => of(state.patient.summaries, state.patient.currentPatient);
+export const selCurrentPatientInfo = (state: StoreState): PatientInfo | undefined => selCurrentPatientSummary(state)?.[cMy];
+export const selCurrentPatientSummaryStatus = (state: StoreState) => state.patient['summary-status'];
+
+const noBilance: PatientBilance = {};
+export const selCurrentPatientBilance = ({ patient: { currBilance, currentPatient } }: StoreState): PatientBilance =>
+  currBilance.patientId === currentPatient ? currBilance.items : noBilance;
+
+const specializationOf = (identityCode: string) => identityCode.split('@', 1)[0]?.slice(-3);
+const today = () => formatDate(new Date(), 'YYYY-MM-DD');
+
+export interface Kapitacia {
+  /** Some doctor of the user's specialisation is paid for the patient. */
+  readonly isAtAll: boolean;
+  readonly billTo: string | null;
+  /** That doctor is the one for whom the user works now. */
+  readonly isMine: boolean;
+  /** His identity; false when the capitation has ended, null when there never was one. */
+  readonly ownerId: string | false | null;
+  /** The user's specialisation is paid by capitation. */
+  readonly kapituje: boolean;
+  /** The user could work under that identity. */
+  readonly couldBeSwitched: boolean;
+}
+
+/** For whom the open patient is capitated, by the log of the user's specialisation. */
+export function selCurrentPatientIsKapitovanyFor(state: StoreState): Kapitacia {
+  const { ci = '', identities = {} } = state.currentUser;
+  const kapituje = isKapitujuci(state);
+  const order = ({ d, dHr }: { readonly d: string; readonly dHr: string }) => `${d},${dHr}`;
+  const latest = (selCurrentPatientInfo(state)?.kapLog ?? [])
+    .filter(({ ownerId, d }) => specializationOf(ownerId) === specializationOf(ci) && d <= today())
+    .toSorted((one, other) => (order(one) < order(other) ? -1 : 1))
+    .at(-1);
+  const hasEnded = latest?.s.startsWith('x');
+  const ownerId = latest ? !hasEnded && latest.ownerId : null;
+  const parent = selResolveIdentityCodeToParent(state, ownerId || null);
+  return {
+    isAtAll: Boolean(ownerId),
+    billTo: latest && !hasEnded ? latest.zp : null,
+    isMine: Boolean(ownerId) && parent === selResolveIdentityCodeToParent(state, ci),
+    ownerId,
+    kapituje,
+    couldBeSwitched: Boolean(ownerId && kapituje && Object.hasOwn(identities, ownerId) && ci !== parent),
+  };
+}
+
+// --- Where an insertion goes ----------------------------------------------------------------------------------------
+
+/** Which entry takes what is added from outside the editor. */
+export const cTargetHrTactics = {
+  alwaysCreateANewHr: 'alwaysCreateANewHr',
+  currentSessionOrNew: 'currentSessionOrNew',
+  currentSessionIfTodayOrNew: 'currentSessionIfTodayOrNew',
+  latestUnclosedSession: 'latestUnclosedSession',
+} as const;
+export type TargetHrTactics = keyof typeof cTargetHrTactics;
+
+export interface TargetSession {
+  readonly storeKey: string;
+  readonly data: SessionRecord;
+}
+
+/** The entry for an insertion; without one the caller makes a new entry. */
+export function selTargetSession(state: StoreState, tactics: TargetHrTactics, holds: MdSagaState): TargetSession | undefined {
+  if (tactics === 'alwaysCreateANewHr') return undefined;
+  const hrs = selCurrentPatientSessionsItemsNotDeleted(state);
+  const isUsable = ({ state: flags, ownerId, type }: SessionRecord) =>
+    testHrState(flags, hrStates.open) && ownerId === state.currentUser.ci && isHrTypeNormalAndNotDeleted(type);
+  const dayOf = ({ time }: SessionRecord) => formatDate(new Date(time), 'YYYY-MM-DD');
+
+  const latest = () =>
+    newestFirst(selCurrentPatientSessionsCollection(state)).find((key) => {
+      const entry = hrs.get(key);
+      return entry && isUsable(entry) && dayOf(entry) <= today();
+    });
+  const chosen = () => {
+    const key = state.patient.currentPatientSession;
+    const current = key ? hrs.get(key) : undefined;
+    if (tactics === 'currentSessionIfTodayOrNew' && (!current || dayOf(current) !== today())) return undefined;
+    return current && isUsable(current) ? key : latest();
+  };
+  const storeKey = (tactics === 'latestUnclosedSession' && latest()) || chosen();
+  const data = storeKey ? hrs.get(storeKey) : undefined;
+  return storeKey && data && !isSessionActiveSomewhere(holds, storeKey) ? { storeKey, data } : undefined;
+}

@@ -1,0 +1,88 @@
+import type { historyModes, patientModes } from 'shared/cs/entries';
+import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
+import type { SessionsFilter } from '#reducers/session-filters';
+import type { Collection, CollectionItem } from '#reducers/slice-reducers-helpers';
+
+export type PatientMode = (typeof patientModes)[keyof typeof patientModes];
+export type HistoryMode = (typeof historyModes)[keyof typeof historyModes];
+
+interface StoredItem extends CollectionItem {
+  /** Written from a live model, which must not load its own words back. */
+  readonly '@ignore'?: boolean;
+}
+
+/** An entry as the store holds it. */
+export type SessionRecord = HrDocument & StoredItem;
+/** An accounting copy as the store holds it. */
+export type ReportingRecord = HrReportingDocument & StoredItem;
+
+/** An e-mail or text message to the patient. */
+export interface LogRecord extends CollectionItem {
+  readonly id: string;
+  readonly time: string;
+  readonly type: string;
+  /** `status` is one of `qvAuditStatuses`. */
+  readonly data: { readonly status?: number; readonly [member: string]: unknown };
+}
+
+/** What is computed from a patient's record and entries; "@my" is what the server knows for the user's own identity. */
+export interface PatientSummary {
+  readonly '@my'?: PatientInfo;
+  readonly [block: string]: unknown;
+}
+
+/** When the patient last had each drug, aid and procedure: "class/id" → ISO time. */
+export type PatientBilance = Readonly<Record<string, string>>;
+
+export interface SummaryStatus {
+  readonly state?: 'processing' | 'done' | 'failed';
+  readonly errors?: readonly unknown[];
+}
+
+/** An entry before and after its last change. */
+export interface SessionChanges {
+  readonly old: { readonly storeKey: string; readonly data: SessionRecord | undefined };
+  readonly new: { readonly storeKey: string; readonly data: SessionRecord | undefined };
+}
+
+type ByPatient<T> = Readonly<Record<string, T>>;
+
+/**
+ * Working copies of the patients opened in this run, and what the patient page shows of them. Records that the server
+ * doesn't have yet are kept under temporary ids ("p-…", "hr-…") and move when they get their own.
+ */
+export interface PatientState {
+  readonly currentPatient: string | null;
+  readonly currentPatientMode: PatientMode | null;
+  readonly currentHistoryMode: HistoryMode;
+  /** Store key of the entry that is being written. */
+  readonly currentPatientSession: string | null;
+  readonly currentPatientSessionReporting: string | null;
+  readonly patients: ByPatient<PatientRecord>;
+  readonly sessions: ByPatient<Collection<SessionRecord>>;
+  readonly reportings: ByPatient<Collection<ReportingRecord>>;
+  readonly logs: ByPatient<Collection<LogRecord>>;
+  readonly summaries: ByPatient<PatientSummary>;
+  readonly currBilance: { readonly patientId: string | null; readonly items: PatientBilance };
+  readonly sessionsFilter: SessionsFilter;
+  /** What was shown or asked once since the patient was opened. */
+  readonly oncePerPatient: Readonly<Record<string, unknown>>;
+  readonly 'summary-status'?: SummaryStatus;
+  readonly sessionChanges?: SessionChanges;
+}
+
+export const initialPatientState: PatientState = {
+  currentPatient: null,
+  currentPatientMode: null,
+  currentHistoryMode: 'sessions',
+  currentPatientSession: null,
+  currentPatientSessionReporting: null,
+  patients: {},
+  sessions: {},
+  reportings: {},
+  logs: {},
+  summaries: {},
+  currBilance: { patientId: null, items: {} },
+  sessionsFilter: { config: false, apply: false },
+  oncePerPatient: {},
+};

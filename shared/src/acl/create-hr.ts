@@ -1,0 +1,2 @@
+/** Everybody who is logged in writes entries. */
+export default (): boolean => true;

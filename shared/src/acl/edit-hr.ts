@@ -1,0 +1,23 @@
+/** An entry, with what its rules look at besides. */
+export interface HrSubject {
+  readonly ownerId?: string;
+  readonly type?: string;
+  readonly __ctx?: { readonly user?: AclUser | undefined };
+}
+
+export interface AclUser {
+  readonly identities?: Readonly<Record<string, unknown>>;
+  /** Identities of colleagues whose entries the user may work on. */
+  readonly inGroup?: readonly string[];
+  /** False lifts every restriction. */
+  readonly abilities?: unknown;
+}
+
+/** A user edits what one of his identities, or a colleague of his group, wrote; only "admin" changes laboratory results. */
+export default function editHr({ ownerId, type, __ctx }: HrSubject, userName: string | undefined): boolean {
+  const user = __ctx?.user;
+  if (!user) return false;
+  if (user.abilities === false) return true;
+  if (!ownerId || ownerId === 'system' || (type === 'lab-results' && userName !== 'admin')) return false;
+  return Object.hasOwn(user.identities ?? {}, ownerId) || Boolean(user.inGroup?.includes(ownerId));
+}
