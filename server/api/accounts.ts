@@ -7,12 +7,9 @@ import { replicationToken } from '#replication/access';
 
 const LOOPBACK = /^(127\.|::1$|::ffff:127\.)/;
 
-/** Whether a page of this origin lies on this machine. Requests of programs name no origin. */
-function isLocalOrigin(origin: string | undefined): boolean {
-  if (!origin || origin === 'null') return !origin;
-  const { hostname, protocol } = new URL(origin);
-  return !protocol.startsWith('http') || /^(localhost|.*\.localhost|127\.[0-9.]+|\[::1\])$/.test(hostname);
-}
+/** Whether a page of this origin comes from this machine. Requests of programs name no origin. */
+const isLocalOrigin = (origin: string | undefined): boolean =>
+  !origin || (URL.canParse(origin) && /^(localhost|.+\.localhost|127\.[0-9.]+|\[::1\])$/.test(new URL(origin).hostname));
 
 export function accountRoutes(api: FastifyInstance, { accounts, db, push }: Practice): void {
   api.post<{ Body: { username?: unknown; password?: unknown } | undefined }>(

@@ -41,8 +41,10 @@ test('passwords can be neither read nor guessed', async () => {
   expect((await attempt('nobody', 'demo')).status).toBe(401);
   expect((await attempt('doktor', { $ne: '' })).status).toBe(400);
   // Everybody knows the demo password: a web page opened on this machine must not use it.
-  expect((await attempt('doktor', 'demo', { origin: 'https://example.com' })).status).toBe(401);
-  expect((await attempt('doktor', 'demo', { origin: 'http://127.0.0.1:4000' })).status).toBe(200);
+  for (const origin of ['https://example.com', 'http://localhost.example.com', 'null'])
+    expect([origin, (await attempt('doktor', 'demo', { origin })).status]).toEqual([origin, 401]);
+  for (const origin of ['http://127.0.0.1:4000', 'http://vesk.localhost'])
+    expect([origin, (await attempt('doktor', 'demo', { origin })).status]).toEqual([origin, 200]);
 
   const guesses = await Promise.all(Array.from({ length: 12 }, (_, index) => attempt('sestra', `guess${index}`)));
   expect(guesses.filter(({ status }) => status === 401).length).toBeLessThanOrEqual(5);
@@ -61,7 +63,7 @@ test('pages of other origins may call the server', async () => {
   const preflight = await fetch(`${server.url}/api/hello`, {
     method: 'OPTIONS',
     headers: {
-      origin: 'http://vesk.host',
+      origin: 'http://vesk.localhost',
       'access-control-request-method': 'PUT',
       'access-control-request-headers': 'authorization,content-type,identity,spark',
     },
@@ -70,7 +72,7 @@ test('pages of other origins may call the server', async () => {
   expect(preflight.headers.get('access-control-allow-origin')).toBe('*');
   expect(preflight.headers.get('access-control-allow-methods')).toContain('PUT');
   expect(preflight.headers.get('access-control-allow-headers')).toBe('authorization,content-type,identity,spark');
-  const refused = await fetch(`${server.url}/api/patients/x`, { headers: { origin: 'http://vesk.host' } });
+  const refused = await fetch(`${server.url}/api/patients/x`, { headers: { origin: 'http://vesk.localhost' } });
   expect([refused.status, refused.headers.get('access-control-allow-origin')]).toEqual([401, '*']);
 });
 
