@@ -416,6 +416,11 @@ export class Field {
     return this;
   }
 
+  /** Whether a value stands so in the entry: formatting leaves it as it was written. */
+  protected _isStored(value: FieldInput): value is ValueRecord {
+    return typeof value === 'object' && value === this._stored?.value;
+  }
+
   /** Tells hook and editor about a value that the user, a calculation or a program has set. */
   _notify(formatted: ValueRecord): void {
     if (!this.editor) return;

@@ -65,7 +65,12 @@ export class FieldMedicationSchedule extends FieldModalDialog {
   override _usedWizardId = 'MedicationSchedule';
 
   override _formatValue(value: FieldInput): ValueRecord {
-    if (typeof value !== 'string') return this._formatRecord(super._formatValue(value));
+    if (typeof value !== 'string') {
+      const record = super._formatValue(value);
+      // What was prescribed keeps its wording.
+      if (this._isStored(value)) return record;
+      return { value: dataToString(record as Schedule) || record.value || '', props: record.props ?? record };
+    }
     const text = htmlToText(value).trim();
     if (!text) return {};
     try {
@@ -83,12 +88,6 @@ export class FieldMedicationSchedule extends FieldModalDialog {
       this.setError(`Chyba zápisu dávkovania. (${String(error).replaceAll('"', "'")})`);
       return { value };
     }
-  }
-
-  private _formatRecord(record: ValueRecord): ValueRecord {
-    // What was prescribed keeps its wording.
-    if (record.value && record.props) return record;
-    return { value: dataToString(record as Schedule) || record.value || '', props: record.props ?? record };
   }
 
   /** The drug of the same prescription. */

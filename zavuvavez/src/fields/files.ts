@@ -59,10 +59,8 @@ export class FieldFiles extends Field {
   }
 
   override _formatValue(value: FieldInput): ValueRecord {
-    const record = super._formatValue(value);
-    const hasFiles = Object.keys(record.props ?? {}).length > 0;
-    if (typeof value !== 'object' || record.value === this._defaultText || !(record.value || hasFiles)) return record;
-    return { ...record, value: this._defaultText };
+    if (typeof value !== 'object' || this._isStored(value)) return super._formatValue(value);
+    return { ...value, value: this._defaultText };
   }
 
   /** Takes the files that the file manager holds now. */

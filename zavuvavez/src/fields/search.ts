@@ -364,8 +364,9 @@ export class FieldSearchTemplate extends FieldSearch {
     super(name, title, help, acceptResultTypes, startFilter, currentValueFilter);
   }
 
-  override setValue(value?: FieldInput): this {
-    const section = this.node?.closest('section') ?? undefined;
+  override setValue(value?: FieldInput, silent = false): this {
+    if (!this.node) return super.setValue(value, silent);
+    const section = this.node.closest('section') ?? undefined;
     this._withTemplate((value as ValueRecord | undefined)?.ids?.id, (template) =>
       this.editor?.insertTemplate(template, undefined, section),
     );

@@ -36,8 +36,7 @@ export class FieldAddress extends Field {
       return { value, props: { street, city, zip } };
     }
     const record = super._formatValue(value);
-    // A stored text stays as it was written.
-    if (record.value) return record;
+    if (this._isStored(value)) return record;
     const props: Address & ValueRecord = record.props ?? record;
     return { value: [props.street, props.city, props.zip].filter(Boolean).join(', '), props };
   }
