@@ -6,6 +6,7 @@ import { registerChannels } from '#channels';
 import { type Config, openConfig } from '#config';
 import { initDataSafeNet } from '#data-safenet';
 import { findServer, type ServerProgram, startDataServer } from '#data-server';
+import { initDocuments } from '#documents';
 import { registerDiscovery } from '#find-md';
 import type { Host } from '#host';
 import { registerLocalSettings } from '#local-setting';
@@ -16,7 +17,7 @@ import { runConfigCommand, runSettingsTools } from '#settings-tools';
 import { createDesktop } from '#shell/desktop/desktop';
 import { createShell } from '#shell/shell';
 import { ShellError } from '#shell/shell-error';
-import type { Tray } from '#shell/types';
+import type { Shell, Tray } from '#shell/types';
 import { type Launch, takeInstance } from '#single-instance';
 import { StartError } from '#start-error';
 import { openTray } from '#tray-menu';
@@ -124,8 +125,27 @@ async function start({ logs, config, options, userData, program, launch }: Start
       ? startDataServer({ ...program, command: options['md.command'] ?? program.command }, log, () => publishServer())
       : undefined;
 
+  let shell: Shell | undefined;
+  let tray: Tray | undefined;
+  let ending = false;
+  const end = async (code = 0) => {
+    if (ending) return;
+    ending = true;
+    log('info', 'UI koniec.');
+    setTimeout(() => process.exit(code), LONGEST_END_MS);
+    await Promise.allSettled([shell?.stop(), server?.stop(), tray?.close()]);
+    await instance?.close();
+    process.exit(code);
+  };
+  // The page gets a moment to save, then the program ends in any case: whoever sent the signal won't wait.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => {
+      mainWindow?.quitUnasked();
+      setTimeout(end, mainWindow ? LONGEST_SAVE_MS : 0);
+    });
+
   if (options['disable-gpu']) log('warn', 'hardware acceleration is turned off on request');
-  const shell = await createShell({
+  shell = await createShell({
     folder: userData,
     pages: applicationFolder,
     disableGpu: options['disable-gpu'],
@@ -136,18 +156,6 @@ async function start({ logs, config, options, userData, program, launch }: Start
     await server?.stop();
     throw error;
   });
-
-  let tray: Tray | undefined;
-  let ending = false;
-  const end = async (code = 0) => {
-    if (ending) return;
-    ending = true;
-    log('info', 'UI koniec.');
-    setTimeout(() => process.exit(code), LONGEST_END_MS);
-    await Promise.allSettled([shell.stop(), server?.stop(), tray?.close()]);
-    await instance?.close();
-    process.exit(code);
-  };
 
   const host: Host = {
     ...{ shell, desktop, options, config, log, pageLog, userData, applicationFolder, versionInfo, server },
@@ -169,24 +177,27 @@ async function start({ logs, config, options, userData, program, launch }: Start
 
     log('info', 'otváram okno aplikácie');
     mainWindow = await openMainWindow(host, end);
-    const { window, quitUnasked } = mainWindow;
+    const { window } = mainWindow;
     shell.onGone(() => {
       log('error', 'the browser ended and could not be started again');
       void end(1);
     });
-    // The page gets a moment to save, then the program ends in any case: whoever sent the signal won't wait.
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-      process.on(signal, () => {
-        quitUnasked();
-        setTimeout(end, LONGEST_SAVE_MS);
-      });
     onError((record) => {
       setTimeout(() => window.closed || window.send('vesk-remote-log', { kind: 'eui', payload: record }), 2500);
     });
 
-    if (!options['systray.disable']) tray = await openTray(host, mainWindow, end);
-    await initDataSafeNet(host);
-    await desktop.registerScheme('vesk').catch((error: unknown) => log('error', 'Failed to register protocol', error));
+    // The work in the window doesn't wait for these, and goes on without one that fails.
+    const begin = (name: string, started: Promise<void>) => started.catch((error: unknown) => log('error', `without ${name}:`, error));
+    if (!options['systray.disable'])
+      void begin(
+        'tray icon',
+        openTray(host, mainWindow, end).then((opened) => {
+          tray = opened;
+        }),
+      );
+    initDocuments(host);
+    void begin('journal', initDataSafeNet(host));
+    void begin('links', desktop.registerScheme('vesk'));
   } catch (error) {
     log('error', 'main window not started. forced to quit...', error);
     await end(1);

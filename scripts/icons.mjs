@@ -1,14 +1,16 @@
-// Draws the icon files of each system from the drawings in res/: run "node scripts/icons.mjs" after a change there.
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+// Draws the program's icon files for each system from its logo: run "node scripts/icons.mjs" after a change there.
+import { readFileSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { findBrowser } from '../modules/shell/find-browser.mjs';
 
 const browser = await chromium.launch({ executablePath: findBrowser() });
 const page = await browser.newPage();
 
-async function png(drawing, size) {
+const logo = readFileSync('shared/src/logo.svg', 'utf8');
+
+async function png(size) {
   await page.setViewportSize({ width: size, height: size });
-  await page.setContent(`<style>body { margin: 0 } svg { display: block }</style>${drawing}`);
+  await page.setContent(`<style>body { margin: 0 } svg { display: block; width: 100vw; height: 100vh }</style>${logo}`);
   return page.screenshot({ omitBackground: true });
 }
 
@@ -26,11 +28,7 @@ function ico(picture, size) {
   return Buffer.concat([header, picture]);
 }
 
-for (const file of readdirSync('res').filter((name) => name.endsWith('.svg'))) {
-  const drawing = readFileSync(`res/${file}`, 'utf8');
-  const base = `res/${file.slice(0, -4)}`;
-  writeFileSync(`${base}-32.png`, await png(drawing, 32));
-  writeFileSync(`${base}-osx-trayHighlight.png`, await png(drawing, 22));
-  writeFileSync(`${base}.ico`, ico(await png(drawing, 256), 256));
-}
+writeFileSync('res/vesk-32.png', await png(32));
+writeFileSync('res/vesk-osx-trayHighlight.png', await png(22));
+writeFileSync('res/vesk.ico', ico(await png(256), 256));
 await browser.close();

@@ -8,7 +8,7 @@ import { findBrowser, which } from '../modules/shell/find-browser.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 process.chdir(root);
-const [command, ...rest] = process.argv.slice(2);
+const [command, ...rest] = process.argv.slice(2).filter((word, at) => at !== 1 || word !== '--');
 
 const fail = (text) => {
   console.error(text);

@@ -27,13 +27,13 @@ declare global {
   }
 }
 
-/** Follows the start of the local server: nothing is known of one that the host doesn't start. */
+/** Follows the start of the local server, also of one that has failed before the page came. Without a log the host started none. */
 export function watchLocalServer(): Store<LocalServer> {
   const local = createStore<LocalServer>({ log: [] });
   const { host } = globalThis;
   if (!host) {
     window.localServerStatus = (state) => local.set({ ...(state && { state }), log: [] });
-  } else if (host.shared.get('qvMdStarting')) {
+  } else if (host.shared.get<readonly string[]>('md-log')?.length) {
     const read = () => {
       const log = host.shared.get<readonly string[]>('md-log') ?? [];
       local.set({ state: parseLocalServerLog(log), log });
