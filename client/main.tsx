@@ -6,9 +6,12 @@ import 'shared/look.css';
 import './styles/style.css';
 import { MantineProvider } from '@mantine/core';
 import { createRoot } from 'react-dom/client';
+import { Provider } from 'react-redux';
 import { logToHost } from '#libs/page-log';
+import { createPageStore } from '#libs/page-store';
 import { Home } from '#pages/home.tsx';
 import { Login } from '#pages/login.tsx';
+import { redCuUpdate } from '#reducers/current-user';
 import { installQuit } from '#sagas/current-user-sagas';
 import { logout } from '#services/authentication';
 import { start } from './start.ts';
@@ -26,10 +29,14 @@ try {
   if (shown.root === 'logout') {
     await logout();
   } else {
+    const { store } = createPageStore();
+    if (shown.root === 'app') store.dispatch(redCuUpdate({ currentUser: shown.currentUser }));
     createRoot(document.getElementById('root') as HTMLElement).render(
-      <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
-        {shown.root === 'app' ? <Home currentUser={shown.currentUser} /> : <Login />}
-      </MantineProvider>,
+      <Provider store={store}>
+        <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
+          {shown.root === 'app' ? <Home /> : <Login />}
+        </MantineProvider>
+      </Provider>,
     );
     if (shown.root === 'app') installQuit();
   }

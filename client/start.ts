@@ -2,7 +2,8 @@ import type { LoginAnswer } from 'shared/md';
 import toBoolean from 'shared/to-boolean';
 import { authConfig } from '#configs/authConfig';
 import { serverInfo } from '#configs/serverInfo';
-import { type CurrentUser, fetchUserData } from '#sagas/current-user-sagas';
+import type { CurrentUser } from '#reducers/current-user';
+import { fetchUserData } from '#sagas/current-user-sagas';
 import { RequestError } from '#services/endpoints';
 import { getAccessToken, isLoginExpired, storeLogin } from '#services/stored-login';
 

@@ -1,15 +1,10 @@
-import type { HelloAnswer, HelloUser } from 'shared/md';
+import type { HelloAnswer } from 'shared/md';
 import toBoolean from 'shared/to-boolean';
 import { authConfig } from '#configs/authConfig';
 import { serverInfo } from '#configs/serverInfo';
+import type { CurrentUser } from '#reducers/current-user';
 import { endLogin } from '#services/authentication';
 import { apiS, RequestError, request } from '#services/endpoints';
-
-/** The logged-in user as the server describes him, with the server itself. */
-export interface CurrentUser extends HelloUser {
-  readonly serverName: string;
-  readonly serverVersion: string;
-}
 
 /** Asks the server who is logged in, and tells the host. */
 export async function fetchUserData(): Promise<CurrentUser> {

@@ -1,0 +1,222 @@
+import { getHolidaysForRange } from 'shared/calendar-helper';
+import type { AppoType } from 'shared/cs/practice';
+import { moveDate } from 'shared/dates';
+import { selCurrentUserIdentity } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { action, reducer } from '#reducers/slice';
+
+export type CalendarMode = 'month' | 'agendaWeek' | 'agendaDay';
+
+export interface DateRange {
+  readonly start: Date;
+  readonly end: Date;
+}
+
+/** The calendars side by side in the week and day views, and the one of the month view. */
+export interface SelectedCals {
+  readonly week: readonly string[];
+  readonly month: string | null;
+}
+
+/** A type of appointment as the practice has set it up. A `display` of 100 or more makes it a period of the calendar. */
+export interface AppointmentType extends AppoType {
+  readonly keyShortcut?: string;
+  /** The calendars to select with the type. */
+  readonly cals?: Partial<SelectedCals>;
+  /** Its appointments stand for planned procedures. */
+  readonly vv?: boolean;
+}
+
+export interface Appointment {
+  readonly id?: string;
+  readonly type?: string;
+  readonly start?: Date | string;
+  readonly end?: Date | string;
+  /** Minutes. */
+  readonly duration?: number | null;
+  readonly [member: string]: unknown;
+}
+
+/** What the next new appointment begins with. */
+export interface ForPatient {
+  /** Position of the chosen type in `types`. */
+  readonly type?: number | null;
+  readonly duration?: number;
+  readonly style?: number;
+  readonly display?: number;
+  readonly id?: string | null;
+  readonly code?: string | null;
+  /** Surname and first name. */
+  readonly patient?: string | null;
+  readonly birthDate?: Date | string | null;
+  readonly email?: string | null;
+  readonly tel?: string | null;
+}
+
+export interface Calendar {
+  readonly label: string;
+  readonly [member: string]: unknown;
+}
+
+/** An action that waits for the calendar page. */
+export interface CalendarAction {
+  readonly action: string;
+  readonly payload?: unknown;
+}
+
+export interface AppointmentsState {
+  readonly mode: CalendarMode;
+  readonly types: readonly AppointmentType[];
+  readonly forPatient: ForPatient;
+  /** The appointments of the loaded range, as the server gave them. */
+  readonly events: readonly Appointment[];
+  /** The range on screen. */
+  readonly calendarDateRange: DateRange | null;
+  readonly dataDateRange: DateRange | null;
+  /** The year's public holidays, such as "2026-1-6". */
+  readonly holidays: readonly string[];
+  readonly cals: Readonly<Record<string, Calendar>>;
+  readonly selectedCals: SelectedCals;
+  /** The appointment that the user is moving. */
+  readonly appointmentToMove: Appointment | false;
+  /** The query of the last search for patients. */
+  readonly patientSearch: string | false;
+  /** True while the periods are edited instead of the appointments. */
+  readonly calendarEditMode?: boolean;
+  readonly plannedVv?: unknown;
+  readonly action?: CalendarAction | false;
+}
+
+export const sagaFetchAppointments = action<
+  { readonly dateRange?: DateRange; readonly patientData?: boolean; readonly updatePlannedVv?: boolean } | undefined
+>('SAGA_FETCH_APPOINTMENTS');
+interface SaveAppointment {
+  readonly data: Appointment;
+  readonly source?: 'calendar' | 'session';
+  readonly updatePlannedVv?: boolean;
+}
+export const sagaSaveAppointment = action<SaveAppointment>('SAGA_SAVE_APPOINTMENT');
+export const sagaDeleteAppointment = action<SaveAppointment & { readonly sync?: boolean }>('SAGA_DELETE_APPOINTMENT');
+export const sagaCleanAppointments = action('SAGA_CLEAN_APPOINTMENTS');
+/** Copies the appointments of a range by `diff` days. */
+export const sagaCloneAppointments = action<DateRange & { readonly diff: number }>('SAGA_CLONE_APPOINTMENTS');
+export const sagaFetchPlannedVv = action('SAGA_FETCH_PLANNED_VV');
+export const sagaGoToCalendarDate = action<{ readonly date: Date; readonly mode?: CalendarMode }>('SAGA_GO_TO_CALENDAR_DATE');
+export const remoteCalendarEditAppointment = action<Appointment>('REMOTE_CALENDAR_EDIT_APPOINTMENT');
+
+export const redSetAppointments = action<readonly Appointment[]>('RED_SET_APPOINTMENTS');
+export const redSetAppointmentsMode = action<CalendarMode>('RED_SET_APPOINTMENTS_MODE');
+export const redSetCalendarDateRange = action<DateRange | null>('RED_SET_CALENDAR_DATE_RANGE');
+export const redSetDataDateRange = action<DateRange | null>('RED_SET_DATA_DATE_RANGE');
+/** Replaces the given members only. */
+export const redChangeDefaultPatient = action<ForPatient>('RED_CHANGE_DEFAULT_PATIENT');
+export const redSetAppointmentTypes = action<readonly AppointmentType[]>('RED_SET_APPOINTMENT_TYPES');
+export const redSetAppointmentCals = action<AppointmentsState['cals']>('RED_SET_APPOINTMENT_CALS');
+/** Replaces the parts that hold something; an empty week is something, an empty month isn't. */
+export const redSetAppointmentSelectedCals = action<{ readonly week?: readonly string[] | null; readonly month?: string | null }>(
+  'RED_SET_APPOINTMENT_SELECTED_CALS',
+);
+export const redSetAppointmentToMove = action<Appointment | undefined>('RED_SET_APPOINTMENT_TO_MOVE');
+export const redSetAppointmentPatientSearch = action<string | false | undefined>('RED_SET_APPOINTMENT_PATIENT_SEARCH');
+export const redSetCalendarEditMode = action<boolean>('RED_SET_CALENDAR_EDIT_MODE');
+export const redSetPlannedVv = action<unknown>('RED_SET_PLANNED_VV');
+export const redSetAppointmentAction = action<CalendarAction | false>('RED_SET_APPOINTMENT_ACTION');
+
+const initial: AppointmentsState = {
+  mode: 'agendaWeek',
+  types: [],
+  forPatient: {},
+  events: [],
+  calendarDateRange: null,
+  dataDateRange: null,
+  holidays: Object.keys(getHolidaysForRange()),
+  cals: {},
+  selectedCals: { week: [], month: null },
+  appointmentToMove: false,
+  patientSearch: false,
+};
+
+export const appointments = reducer(initial, (on) => {
+  on(redSetAppointments, (state, events) => {
+    state.events = events;
+  });
+  on(redSetAppointmentsMode, (state, mode) => {
+    state.mode = mode;
+  });
+  on(redSetCalendarDateRange, (state, range) => {
+    state.calendarDateRange = range;
+  });
+  on(redSetDataDateRange, (state, range) => {
+    state.dataDateRange = range;
+  });
+  on(redChangeDefaultPatient, ({ forPatient }, members) => {
+    Object.assign(forPatient, members);
+  });
+  on(redSetAppointmentTypes, (state, types) => {
+    state.types = types;
+  });
+  on(redSetAppointmentCals, (state, cals) => {
+    state.cals = cals;
+  });
+  on(redSetAppointmentSelectedCals, ({ selectedCals }, { week, month }) => {
+    if (week) selectedCals.week = week;
+    if (month) selectedCals.month = month;
+  });
+  on(redSetAppointmentToMove, (state, appointment) => {
+    state.appointmentToMove = appointment || false;
+  });
+  on(redSetAppointmentPatientSearch, (state, query) => {
+    state.patientSearch = query || false;
+  });
+  on(redSetCalendarEditMode, (state, isOn) => {
+    state.calendarEditMode = isOn;
+  });
+  on(redSetPlannedVv, (state, planned) => {
+    state.plannedVv = planned;
+  });
+  on(redSetAppointmentAction, (state, waiting) => {
+    state.action = waiting;
+  });
+});
+
+export const selAppointmentsMode = (state: StoreState) => state.appointments.mode;
+export const selAppointments = (state: StoreState) => state.appointments.events;
+export const selForPatient = (state: StoreState) => state.appointments.forPatient;
+export const selAppointmentCals = (state: StoreState) => state.appointments.cals;
+export const selAppointmentSelectedCals = (state: StoreState) => state.appointments.selectedCals;
+export const selCalendarDateRange = (state: StoreState) => state.appointments.calendarDateRange;
+export const selDataDateRange = (state: StoreState) => state.appointments.dataDateRange;
+export const selHolidays = (state: StoreState) => state.appointments.holidays;
+export const selAppointmentToMove = (state: StoreState) => state.appointments.appointmentToMove;
+export const selAppointmentPatientSearch = (state: StoreState) => state.appointments.patientSearch;
+export const selCalendarEditMode = (state: StoreState) => state.appointments.calendarEditMode ?? false;
+export const selPlannedVv = (state: StoreState) => state.appointments.plannedVv;
+export const selAppointmentAction = (state: StoreState) => state.appointments.action;
+export const selCalGroups = (state: StoreState) =>
+  (selCurrentUserIdentity(state)?.info.config.calGroups ?? {}) as Readonly<Record<string, unknown>>;
+
+const isPeriod = ({ display = 0 }: AppointmentType) => display >= 100;
+
+/** The types of periods while those are edited, else the types of appointments. */
+export const filterTypesByEditMode = (types: readonly AppointmentType[], editMode = false) =>
+  types.filter((type) => isPeriod(type) === editMode);
+export const selAppointmentTypes = (state: StoreState, withoutPeriods = false): readonly AppointmentType[] =>
+  withoutPeriods ? filterTypesByEditMode(state.appointments.types) : state.appointments.types;
+export const selAppointmentType = (state: StoreState, id: string | undefined) => state.appointments.types.find((type) => type.id === id);
+export const selDefaultAppoType = ({ appointments: { types, forPatient } }: StoreState): string | undefined =>
+  types[Number(forPatient.type)]?.id;
+
+const toDate = (value: unknown) => new Date(value as string | Date);
+
+/** An appointment found by the search, ready for the calendar's editor: without an end it lasts as long as its type says. */
+export function prepareAppoItem(state: StoreState, { itemData }: { readonly itemData: Readonly<Record<string, unknown>> }): Appointment {
+  const { _id, _rev, ...stored } = itemData;
+  const members = Object.entries(stored).map(([name, value]) => [name, name.endsWith('Date') && value ? toDate(value) : value]);
+  const item: Appointment = Object.fromEntries(members);
+  const type = item.type || selDefaultAppoType(state);
+  const start = item.start && toDate(item.start);
+  const typed = { ...item, ...(type && { type }), ...(start && { start }) };
+  if (item.end) return { ...typed, end: toDate(item.end) };
+  const duration = selAppointmentType(state, type)?.duration ?? null;
+  return { ...typed, duration, ...(start && { end: moveDate(start, duration ?? 0, 'm') }) };
+}

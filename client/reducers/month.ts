@@ -1,0 +1,142 @@
+import { cAll, hrModes } from 'shared/cs/entries';
+import type { StoreState } from '#reducers/index';
+import { action, reducer } from '#reducers/slice';
+
+/** One number series of a closing: the doctors whom it covers, and its batch once it is closed. */
+export interface MonthSequence {
+  /** Missing when it covers all doctors. */
+  readonly targetLekarList?: readonly string[];
+  readonly zp?: string;
+  readonly result?: unknown;
+  readonly [member: string]: unknown;
+}
+
+/** A closing of one month in one reporting mode. */
+export interface MonthRecord {
+  readonly mode: string;
+  /** Of several records of a mode the latest counts. */
+  readonly mt: string | number;
+  readonly isFinalized?: boolean;
+  /** None of its series is closed. */
+  readonly noneIsFinalized?: boolean;
+  readonly version?: unknown;
+  readonly seqIdx?: {
+    readonly list: readonly MonthSequence[];
+    /** By the JSON text of a sorted list of doctors. */
+    readonly tllIndex?: Readonly<Record<string, { readonly num: number }>>;
+  };
+}
+
+export interface MonthCompany {
+  /** By month, such as "2026/03". */
+  readonly months: Readonly<Record<string, readonly MonthRecord[]>>;
+  readonly configFa?: {
+    readonly patient?: { readonly id: string; readonly code: string; readonly ico: string; readonly companyName: string };
+  };
+}
+
+/** The monthly closings by company number. */
+export type MonthTree = Readonly<Record<string, MonthCompany>>;
+
+export interface MonthState {
+  readonly tree: MonthTree;
+}
+
+export const redSetUzavierkaTree = action<MonthTree>('RED_SET_UZAVIERKA_TREE');
+
+interface FetchMonths {
+  readonly slim?: boolean;
+}
+export const sagaFetchMonths = action<FetchMonths | undefined>('SAGA_FETCH_MONTHS');
+export const remoteSagaFetchMonths = action<FetchMonths | undefined>('REMOTE_SAGA_FETCH_MONTHS');
+export const sagaSequenceChangeVars = action<{
+  readonly field: string;
+  readonly sequenceName: string;
+  readonly pattern: string;
+  readonly sequenceResult?: unknown;
+}>('SAGA_SEQUENCE_CHANGE_VARS');
+export const sagaUzavierkaRecalculateTlls = action<{
+  readonly contextId: string;
+  readonly monthId: string;
+  readonly mode: string;
+  readonly afterAction?: unknown;
+}>('SAGA_UZAVIERKA_RECALCULATE_TLLS');
+export const sagaUzavierkaCalculate = action<unknown>('SAGA_UZAVIERKA_CALCULATE');
+export const sagaUzavierkaFinalize = action<unknown>('SAGA_UZAVIERKA_FINALIZE');
+interface ExportMonth {
+  readonly contextId: string;
+  readonly obdobie: string;
+  readonly faOpts?: unknown;
+  readonly mode: string;
+}
+export const sagaUzavierkaExport = action<ExportMonth>('SAGA_UZAVIERKA_EXPORT');
+export const sagaUzavierkaExportKapStav = action<ExportMonth>('SAGA_UZAVIERKA_EXPORT_KAP_STAV');
+export const remoteUzavierkaMerge = action<unknown>('REMOTE_UZAVIERKA_MERGE');
+export const sagaUzavierkaRemoteDialog = action<{ readonly obdobie: string; readonly hrData?: unknown; readonly _idhr?: string }>(
+  'SAGA_UZAVIERKA_REMOTE_DIALOG',
+);
+export const remoteSagaShowPorovnanieKap = action('REMOTE_SAGA_SHOW_POROVNANIE_KAP');
+
+interface Invoice {
+  readonly _idhr: string;
+}
+export const sagaFaEdit = action<Invoice & { readonly hrData?: unknown }>('SAGA_FA_EDIT');
+export const sagaFaDuplicate = action<Invoice>('SAGA_FA_DUPLICATE');
+export const sagaFaPrint = action<Invoice & { readonly hr?: unknown }>('SAGA_FA_PRINT');
+export const sagaFaDebit = action<Invoice>('SAGA_FA_DEBIT');
+export const sagaFaCredit = action<Invoice>('SAGA_FA_CREDIT');
+export const sagaFaDelete = action<Invoice>('SAGA_FA_DELETE');
+export const sagaFaUhradeny = action<Invoice & { readonly date: Date | string }>('SAGA_FA_UHRADENY');
+
+export const month = reducer<MonthState>({ tree: {} }, (on) => {
+  on(redSetUzavierkaTree, (state, tree) => {
+    state.tree = tree;
+  });
+});
+
+/** The series of a closing that cover the same doctors. */
+export interface LekariOfMonth {
+  readonly tll: readonly string[];
+  /** The number of this group of doctors. */
+  readonly tllNum: number | null;
+  readonly sequences: readonly MonthSequence[];
+  readonly mode: string;
+  readonly version: unknown;
+}
+
+const recordsOf = (state: StoreState, ico: string, monthId: string) => state.month.tree[ico]?.months[monthId];
+
+/** All closings; of one month its series, by the doctors whom they cover. */
+export function selMonthTree(state: StoreState): MonthTree;
+export function selMonthTree(state: StoreState, ico: string, monthId: string, mode?: string): Readonly<Record<string, LekariOfMonth>>;
+export function selMonthTree(state: StoreState, ico?: string, monthId = '', mode: string = hrModes.rProper) {
+  if (ico === undefined) return state.month.tree;
+  const record = recordsOf(state, ico, monthId)?.find((each) => each.mode === mode);
+  const groups: Record<string, LekariOfMonth> = {};
+  for (const sequence of record?.seqIdx?.list ?? []) {
+    const tll = (sequence.targetLekarList ?? [cAll]).toSorted();
+    const key = tll.join('-');
+    const tllNum = record?.seqIdx?.tllIndex?.[JSON.stringify(tll)]?.num ?? null;
+    const group = groups[key] ?? { tll, tllNum, sequences: [], mode, version: record?.version };
+    groups[key] = { ...group, sequences: [...group.sequences, sequence] };
+  }
+  return groups;
+}
+
+/** The record under which the company's invoices are issued. */
+export const selPatientFaktura = (state: StoreState, ico: string) => state.month.tree[ico]?.configFa?.patient;
+
+export const selIsMonthNoneFinalized = (state: StoreState, ico: string, monthId: string, mode: string): boolean =>
+  recordsOf(state, ico, monthId)?.every((record) => record.mode !== mode || Boolean(record.noneIsFinalized)) ?? false;
+
+export function selIsMonthAllFinalized(state: StoreState, ico: string, monthId: string, mode: string): boolean {
+  const ofMode = recordsOf(state, ico, monthId)?.filter((record) => record.mode === mode) ?? [];
+  const latest = ofMode.toSorted((one, other) => new Date(one.mt).getTime() - new Date(other.mt).getTime()).at(-1);
+  return Boolean(latest?.isFinalized);
+}
+
+/** The company's latest months, oldest first. */
+export const selLastMonths = (state: StoreState, ico: string, count: number): readonly string[] =>
+  Object.keys(state.month.tree[ico]?.months ?? {})
+    .toSorted()
+    .slice(-count);

@@ -1,0 +1,195 @@
+import { weakMapMemoize } from '@reduxjs/toolkit';
+import equal from 'fast-deep-equal';
+import { prefDefaults } from '#configs/defaults';
+import { selCurrentUserIdentity, selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { action, reducer } from '#reducers/slice';
+
+/** Who is shown in the waiting room: those who wait, those who are done, or both. */
+export const FILTER_PRESENT = 1;
+export const FILTER_PAST = 2;
+export const FILTER_ALL = 3;
+export type StackFilter = typeof FILTER_PRESENT | typeof FILTER_PAST | typeof FILTER_ALL;
+
+/** How the waiting room keeps in step with the server: not at all, the user's rooms only, or all. */
+export const SYNC_DISABLED = 0;
+export const SYNC_MODE_FILTERED = 1;
+export const SYNC_MODE_ALL = 2;
+
+/** A mark beside a waiting patient. */
+export interface StackChip {
+  readonly text: string;
+  readonly detail?: string;
+  readonly cssClass?: 'success' | 'warning' | 'error';
+}
+
+/** A patient in a waiting room: a document of its replicated store. */
+export interface StackItem {
+  readonly _id?: string;
+  readonly _rev?: string;
+  readonly stackId: string;
+  readonly patientId: string;
+  readonly code?: string;
+  readonly title?: string;
+  readonly firstName?: string;
+  readonly lastName?: string;
+  readonly birthDate?: string;
+  readonly billTo?: string;
+  /** The patient is done. */
+  readonly past?: boolean;
+  /** The number under which the patient arrived. */
+  readonly number?: number;
+  /** When he came. */
+  readonly ct?: string;
+  /** The place that the user gave him by hand. */
+  readonly order?: number;
+  readonly reason?: string;
+  readonly attributes?: Readonly<Record<string, StackChip>>;
+}
+
+export interface StackState {
+  readonly synced: boolean;
+  /** Ids of those who wait, in display order. */
+  readonly patientsList: readonly string[];
+  readonly pastPatientsList: readonly string[];
+  readonly patients: Readonly<Record<string, StackItem>>;
+  /** False until the saved choice is restored. */
+  readonly filter: StackFilter | false;
+  /** What the queue-ticket service last sent. */
+  readonly veduvedu: unknown;
+  /** Hides names from people who look over the shoulder. */
+  readonly secureMode: boolean;
+}
+
+export const redStackSetData = action<{ readonly patients: StackState['patients'] } | undefined>('RED_STACK_SET_DATA');
+export const redStackSetFilter = action<StackFilter>('RED_STACK_SET_FILTER');
+export const redStackSetSecureMode = action<boolean>('RED_STACK_SET_SECURE_MODE');
+export const redStackSetSynced = action<unknown>('RED_STACK_SET_SYNCED');
+/** Replaces a patient's chips, or with `merge` lays the given ones over them. An empty chip goes; without chips all go. */
+export const redStackUpdateAttributes = action<
+  | {
+      /** The patient's id. */
+      readonly query: string;
+      readonly attributes?: Readonly<Record<string, StackChip | null | false>>;
+      readonly merge?: boolean;
+    }
+  | undefined
+>('RED_STACK_UPDATE_ATTRIBUTES');
+export const remoteVeduveduData = action<unknown>('REMOTE_VEDUVEDU_DATA');
+
+export const sagaStackClear = action('SAGA_STACK_CLEAR');
+interface StackSync {
+  readonly noDialog?: boolean;
+  readonly resyncStacks?: readonly string[];
+}
+export const sagaStackSync = action<StackSync | undefined>('SAGA_STACK_SYNC');
+export const remoteSagaStackSync = action<StackSync | undefined>('REMOTE_SAGA_STACK_SYNC');
+type StackDatabase = string | { readonly db: string; readonly testMode?: boolean };
+export const sagaStackReconnect = action<StackDatabase>('SAGA_STACK_RECONNECT');
+export const remoteStackReconnect = action<StackDatabase>('REMOTE_STACK_RECONNECT');
+export const remoteStackSetSyncMode = action<{ readonly mode: 0 | 1 | 2 }>('REMOTE_STACK_SET_SYNC_MODE');
+export const sagaPublishCurrentPatientSummaryToStack = action<{
+  readonly patient: unknown;
+  readonly sessions: unknown;
+  readonly summary: unknown;
+  readonly validationErrors?: readonly unknown[];
+}>('SAGA_PUBLISH_CURRENT_PATIENT_SUMMARY_TO_STACK');
+
+const initial: StackState = {
+  synced: false,
+  patientsList: [],
+  pastPatientsList: [],
+  patients: {},
+  filter: false,
+  veduvedu: false,
+  secureMode: false,
+};
+
+/** What the waiting room is sorted by; patients without it come last. */
+function placeOf({ number, order }: StackItem, orderById: string | null): number {
+  const place = orderById === 'desc' ? -(number ?? Number.NaN) : orderById === 'asc' ? number : order;
+  return place === undefined || Number.isNaN(place) ? Number.POSITIVE_INFINITY : place;
+}
+
+export const stack = reducer(initial, (on) => {
+  on(redStackSetData, (state, data, root) => {
+    if (!data) return;
+    const orderById = selStackOrderById(root);
+    const places = Object.entries(data.patients).map(([id, item]) => ({ id, item, place: placeOf(item as StackItem, orderById) }));
+    places.sort((one, other) => (one.place === other.place ? 0 : one.place - other.place));
+    const idsOf = (past: boolean) => places.filter(({ item }) => Boolean(item.past) === past).map(({ id }) => id);
+    Object.assign(state, { patients: data.patients, patientsList: idsOf(false), pastPatientsList: idsOf(true) });
+  });
+  on(redStackSetFilter, (state, filter) => {
+    state.filter = filter;
+  });
+  on(redStackSetSecureMode, (state, isOn) => {
+    state.secureMode = isOn;
+  });
+  on(redStackSetSynced, (state, synced) => {
+    state.synced = Boolean(synced);
+  });
+  on(redStackUpdateAttributes, ({ patients }, update) => {
+    const item = update && patients[update.query];
+    if (!item) return;
+    const { attributes, merge } = update;
+    if (!attributes) {
+      delete item.attributes;
+      return;
+    }
+    const chips = Object.entries({ ...(merge && item.attributes), ...attributes });
+    item.attributes = Object.fromEntries(chips.flatMap(([name, chip]) => (chip ? [[name, chip]] : [])));
+  });
+  on(remoteVeduveduData, (state, data) => {
+    if (!equal(state.veduvedu, data || false)) state.veduvedu = data || false;
+  });
+});
+
+export const selStack = (state: StoreState) => state.stack;
+export const selStackPatientsMap = (state: StoreState) => state.stack.patients;
+export const selStackPatientsList = (state: StoreState) => state.stack.patientsList;
+export const selPastStackPatientsList = (state: StoreState) => state.stack.pastPatientsList;
+export const selStackVeduvedu = (state: StoreState) => state.stack.veduvedu;
+export const selStackFilter = (state: StoreState) => state.stack.filter;
+export const selStackSecureMode = (state: StoreState) => state.stack.secureMode;
+export const selStackSynced = (state: StoreState) => state.stack.synced;
+
+const count = (ids: readonly string[], patients: StackState['patients']) => ids.filter((id) => patients[id]).length;
+export const selPatientsCount = ({ stack: { patientsList, patients } }: StoreState) => count(patientsList, patients);
+export const selPastPatientsCount = ({ stack: { pastPatientsList, patients } }: StoreState) => count(pastPatientsList, patients);
+
+export interface ShownStackItem extends StackItem {
+  readonly id: string;
+  readonly past: boolean;
+  readonly visible: true;
+}
+const shown = weakMapMemoize(
+  (list: readonly string[], pastList: readonly string[], patients: StackState['patients']): readonly ShownStackItem[] => {
+    const itemsOf = (ids: readonly string[], past: boolean) =>
+      ids.flatMap((id) => (patients[id] ? [{ ...patients[id], id, past, visible: true as const }] : []));
+    return [...itemsOf(list, false), ...itemsOf(pastList, true).sort((one, other) => (other.number ?? 0) - (one.number ?? 0))];
+  },
+);
+/** Those who wait, then those who are done, the last one first. */
+export const selStackPatients = ({ stack: { patientsList, pastPatientsList, patients } }: StoreState) =>
+  shown(patientsList, pastPatientsList, patients);
+
+/** "desc" and "asc" sort by arrival, an empty text by hand. */
+export const selStackOrderById = (state: StoreState): string | null =>
+  state.currentUser.userName ? String(selUserPrefs(state, 'stack_prefs').order_by_id ?? prefDefaults.stackOrderById) : null;
+export const selStackSyncMode = (state: StoreState): number | null =>
+  state.currentUser.userName ? (state.currentUser.stackSyncMode ?? SYNC_MODE_FILTERED) : null;
+
+/** The waiting rooms that an identity uses; without any named it has one of its own. */
+function stackIdsOf(code: string, config: Readonly<Record<string, unknown>> | undefined): readonly string[] {
+  const { use } = (config?.stack ?? {}) as { readonly use?: string | readonly string[] };
+  const used = [use ?? []].flat().filter(Boolean);
+  return (used.length > 0 ? used : [code.slice(0, 6)]).map((id) => id.toLowerCase());
+}
+/** The waiting room that the page shows. */
+export const selCurrentStackId = (state: StoreState): string | undefined =>
+  stackIdsOf(state.currentUser.ci ?? '', selCurrentUserIdentity(state)?.info.config)[0];
+export const selAllStackIds = (state: StoreState): readonly string[] => {
+  const identities = Object.entries(state.currentUser.identities ?? {});
+  return [...new Set(identities.flatMap(([code, { info }]) => stackIdsOf(code, info.config)))].sort((a, b) => a.localeCompare(b));
+};
