@@ -75,7 +75,10 @@ export class Servers {
   constructor(appInfo: AppInfo) {
     this.appInfo = appInfo;
     this.settings = openDashboardSettings(() => this.showDashboardMessage('Nastavenia prihlásenia sa nedajú načítať alebo uložiť.'));
-    this.update({ servers: this.settings.value.servers.map((server) => ({ ...server, online: false })) });
+    for (const server of this.settings.value.servers) {
+      const taken = this.page.value.servers.some(({ _id }) => _id === server._id); // earlier versions could give an id twice
+      this.#append(taken ? { ...server, _id: this.#newId() } : server, false);
+    }
   }
 
   update(change: Partial<PageState>): void {
@@ -170,7 +173,9 @@ export class Servers {
   }
 
   /** The time, and never one that another entry has. */
-  #newId = (): number => Math.max(Date.now(), ...this.page.value.servers.map(({ _id }) => _id + 1));
+  #newId(): number {
+    return Math.max(Date.now(), ...this.page.value.servers.map(({ _id }) => _id + 1));
+  }
 
   deleteServerEntry({ _id }: ServerEntry): void {
     this.update({ servers: this.page.value.servers.filter((entry) => entry._id !== _id) });

@@ -53,7 +53,7 @@ const protect = (login: RememberedLogin): string | RememberedLogin =>
 
 function unprotect(stored: string): RememberedLogin | undefined {
   const text = globalThis.host?.sendSync<string | undefined>('unprotect', stored);
-  return text === undefined ? undefined : JSON.parse(text);
+  return text ? JSON.parse(text) : undefined;
 }
 
 /** Logins from before they were protected, or before they were bound to the address that gave them. */

@@ -33,13 +33,19 @@ test('an announcement never leads from an encrypted address to an open one', asy
   expect(host.kept.servers).toMatchObject([{ id: 'https://10.0.0.5:3000/' }]);
 });
 
-test('servers found in the same moment stay two: deleting one leaves the other', async () => {
+test('servers found in the same moment stay two: deleting one leaves the others', async () => {
+  host.kept = {
+    servers: [
+      { _id: 1, id: 'http://10.0.0.1:3000' },
+      { _id: 1, id: 'http://10.0.0.2:3000' },
+    ],
+  };
   await open();
   found('http://10.0.0.5:3000', 'vesk-md@a');
   found('http://10.0.0.6:3000', 'vesk-md@b');
   await tile('vesk-md@a').getByRole('button', { name: 'Zmazať' }).click();
   await expect.element(tile('vesk-md@b')).toBeVisible();
-  expect(host.kept.servers).toHaveLength(1);
+  expect(new Set(host.kept.servers.map(({ _id }) => _id)).size).toBe(3);
 });
 
 test.each([
@@ -131,5 +137,6 @@ test.each([
   if (answer) host.answers['ui-support-is-disabled'] = answer;
   await open();
   await expect.element(page.getByRole('button', { name: 'Ukončiť' })).toBeVisible();
-  expect(page.getByRole('button', { name: 'Podpora' }).elements()).toHaveLength(offered ? 1 : 0);
+  await vi.advanceTimersByTimeAsync(0); // the host's answer
+  await expect.poll(() => page.getByRole('button', { name: 'Podpora' }).elements()).toHaveLength(offered ? 1 : 0);
 });
