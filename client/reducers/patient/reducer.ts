@@ -212,10 +212,11 @@ function movePatient(state: PatientState, from: string, to: string): PatientStat
     const { [from]: own, ...others } = state[name] as Readonly<Record<string, unknown>>;
     return own === undefined ? [] : [[name, { ...others, [to]: own }]];
   });
-  const { currBilance } = state;
+  const { currBilance, currentPatient } = state;
   return {
     ...state,
     ...Object.fromEntries(moved),
+    currentPatient: currentPatient === from ? to : currentPatient,
     currBilance: currBilance.patientId === from ? { ...currBilance, patientId: to } : currBilance,
   };
 }

@@ -86,3 +86,23 @@ export const initialPatientState: PatientState = {
   sessionsFilter: { config: false, apply: false },
   oncePerPatient: {},
 };
+
+/** Flags of `oncePerPatient`: the warning about an old entry was given, the overview was offered. */
+export const oneTimeWarningHrAge = 'hr-age';
+export const oneTimeOpenPatientSummary = 'oneTimeOpenPatientSummary';
+
+export const summaryStatusStates = { processing: 'processing', done: 'done', failed: 'failed' } as const;
+
+/** Where the page goes after an entry was closed. */
+export const AFTER_CLOSE_HR = [
+  { name: 'history', label: 'História' },
+  { name: 'stack', label: 'Do čakárne' },
+  { name: 'currentPage', label: 'Bez zmeny' },
+] as const;
+
+export const selListReportingModes = () =>
+  [
+    { id: 'rProper', label: 'bežná' },
+    { id: 'rAmend', label: 'opravná' },
+    { id: 'rAdditive', label: 'aditívna' },
+  ] as const;
