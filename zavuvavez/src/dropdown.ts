@@ -104,6 +104,7 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
   private _searchString = '';
   private _searchBoxFocused = false;
   private _prevValue: string | undefined;
+  private _dueSearch: (() => void) | undefined;
   private _listeners = new AbortController();
 
   constructor({ items = [], ...options }: DropdownOptions<T> = {}) {
@@ -125,10 +126,9 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     (this.wrapper ?? document.body).append(list);
     this._applyPosition();
     this._searchBestMatch(true);
-    // The key or click that opened the list must not act on it.
+    this._attachEvents(list);
     setTimeout(() => {
       if (this.$dropdown !== list) return;
-      this._attachEvents(list);
       list.style.visibility = '';
       const searchBox = this.$searchBox;
       if (!searchBox) return;
@@ -266,7 +266,11 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     const { signal } = this._listeners;
     const rowAt = ({ target }: Event) => (target as Element).closest<HTMLElement>('li:not(.skip)') ?? undefined;
 
-    window.addEventListener('keydown', (event) => this._handleKeyNavigation(event), { signal });
+    // The key or click that opens the list is still on its way to the window and must not act on it.
+    const { event: openedBy } = window;
+    const onWindow = <E extends 'keydown' | 'click'>(type: E, run: (event: WindowEventMap[E]) => void) =>
+      window.addEventListener(type, (event) => event !== openedBy && run(event), { signal });
+    onWindow('keydown', (event) => this._handleKeyNavigation(event));
     // A list that scrolls under a resting pointer also raises this event; the keyboard's choice then stays.
     list.addEventListener('mousemove', (event) => {
       const row = rowAt(event);
@@ -281,11 +285,13 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
       else this._select(row, event);
     });
     list.querySelector('.search-box')?.addEventListener('click', (event) => event.stopPropagation());
-    if (this.closeOnOutsideClick) window.addEventListener('click', () => this.close(), { signal });
+    if (this.closeOnOutsideClick) onWindow('click', () => this.close());
     if (this.closeOnMouseLeave) list.addEventListener('mouseleave', () => this.close());
   }
 
   private _handleKeyNavigation(event: KeyboardEvent): void {
+    // Someone who types fast must not choose what was highlighted before.
+    this._dueSearch?.();
     if (this.keyHandler?.(event, this) === true) return;
     if (this.closeOnEsc && event.key === 'Escape') {
       stop(event);
@@ -336,24 +342,31 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
   /** Highlights what matches the text, on the next turn: the key that asks for it has to reach the text first. */
   private _searchBestMatch(first = false): void {
     const list = this.$dropdown;
-    setTimeout(() => {
-      if (!list || this.$dropdown !== list) return;
-      const typed = this.$searchBox ? this.$searchBox.value : this.getContext()?.textContent?.trim();
-      if (typed === undefined || typed === this._prevValue) return;
-      this._prevValue = typed;
+    const search = () => {
+      if (this._dueSearch !== search) return;
+      this._dueSearch = undefined;
+      if (list && this.$dropdown === list) this._highlightMatch(first);
+    };
+    this._dueSearch = search;
+    setTimeout(search);
+  }
 
-      const { indexes = [], text = typed } = this.itemSearch?.(typed, this.items, first) ?? this._findByStart(typed);
-      if (indexes.length === 0) return;
-      if (this.mode === 'focus') {
-        this._gotoItem(this._row(indexes[0]), true);
-        return;
-      }
-      const begins = indexes.find((index) => this.items[index] && startsWith(this.items[index].key, text));
-      this._show(indexes);
-      if (begins !== undefined || !this.$selected || this.$selected.classList.contains('hidden')) {
-        this._gotoItem(this._row(begins ?? indexes[0]), true);
-      }
-    });
+  private _highlightMatch(first: boolean): void {
+    const typed = this.$searchBox ? this.$searchBox.value : this.getContext()?.textContent?.trim();
+    if (typed === undefined || typed === this._prevValue) return;
+    this._prevValue = typed;
+
+    const { indexes = [], text = typed } = this.itemSearch?.(typed, this.items, first) ?? this._findByStart(typed);
+    if (indexes.length === 0) return;
+    if (this.mode === 'focus') {
+      this._gotoItem(this._row(indexes[0]), true);
+      return;
+    }
+    const begins = indexes.find((index) => this.items[index] && startsWith(this.items[index].key, text));
+    this._show(indexes);
+    if (begins !== undefined || !this.$selected || this.$selected.classList.contains('hidden')) {
+      this._gotoItem(this._row(begins ?? indexes[0]), true);
+    }
   }
 
   private _findByStart(text: string): { indexes: number[]; text?: string } {

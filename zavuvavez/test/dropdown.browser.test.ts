@@ -62,6 +62,18 @@ test('typing highlights the first item that begins so, "@" alone and text furthe
   expect(rows()).toHaveLength(4);
 });
 
+test('Enter pressed before the list could follow the typing takes what was typed', async () => {
+  const onSelect = vi.fn();
+  await open({ onSelect });
+  await press('{ArrowDown}');
+  // As on a busy machine: the keys are there before any timer runs.
+  const key = (name: string) => anchor.dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true }));
+  key('p');
+  anchor.textContent = 'pan';
+  key('Enter');
+  expect(onSelect.mock.calls.map(([value]) => value)).toEqual(['Panadol']);
+});
+
 test('a filter hides the rest, arrows skip what is hidden, and no match changes nothing', async () => {
   const itemSearch = (text: string, items: readonly (DropdownItem<string> | undefined)[]) => ({
     indexes: items.flatMap((item, index) => (text && item?.key.toLowerCase().includes(text) ? index : [])),

@@ -34,6 +34,7 @@ export class FieldList extends Field {
   _cycleValuesOnDblClick = false;
   _cycleValuesPointer = 0;
   private _stepping: AbortController | undefined;
+  private _opening: HTMLElement | undefined;
 
   constructor(name?: string, title?: string, help?: string, values: ListValues = [], options: DropdownOptions<Choice> = {}) {
     super(name, title, help);
@@ -99,13 +100,15 @@ export class FieldList extends Field {
 
   override async _openCustomEditor(_options?: OpenOptions): Promise<void> {
     const { node } = this;
-    if (this._dropdown?.isOpen()) return;
+    if (!node || this._dropdown?.isOpen()) return;
+    this._opening = node;
     const entries: DropdownItem<Choice>[] = [];
     for (const item of this.values) {
       if (item instanceof ExpandHistory) entries.push(...(await this._rememberedEntries(item)));
       else if (item.label) entries.push({ key: item.label, value: item, options: { cssClass: item.cssClass } });
     }
-    if (!node || this.node !== node) return;
+    // The caret may have gone on while the remembered values were read.
+    if (this._opening !== node) return;
     this._dropdown ??= new Dropdown<Choice>({
       closeOnEsc: true,
       advancedPositionCalculation: true,
@@ -177,6 +180,7 @@ export class FieldList extends Field {
   }
 
   override closeEditor(): void | Promise<void> {
+    this._opening = undefined;
     // What was typed to find an entry is no value.
     this._dropdown?.close();
     return super.closeEditor();

@@ -141,6 +141,8 @@ export class FieldSearch extends Field {
       this._handleInlineSearch(value, true);
       return this;
     }
+    const stackTrace = this.editor?.injected.getStackTrace;
+    if (stackTrace && typeof value === 'string' && value && this._allowUserOverride === false) console.error('lose-props', stackTrace());
     return super.setValue(value, silent);
   }
 
