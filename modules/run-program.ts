@@ -1,9 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { Readable } from 'node:stream';
 
 export interface RunOptions {
   /** Added to the host's own environment. */
   readonly environment?: Readonly<Record<string, string>>;
-  readonly input?: Uint8Array;
+  readonly input?: Uint8Array | Readable;
+  /** Gets the output while the program runs, line by line. */
+  readonly onLine?: (line: string) => void;
   /**
    * The program outlives the host, as a viewer that the user goes on reading. It counts as started (code 0) when it
    * still runs after two seconds; one that fails at once is seen.
@@ -28,7 +32,7 @@ process.on('exit', () => {
 
 /** Makes the runner for programs that get this environment; the search path for them is taken from it too. */
 export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
-  return (file, args, { environment: added, input, leave = false } = {}) =>
+  return (file, args, { environment: added, input, onLine, leave = false } = {}) =>
     new Promise((resolve, reject) => {
       const child = spawn(file, args, {
         env: { ...environment, ...added },
@@ -36,14 +40,17 @@ export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
         detached: leave,
         windowsHide: !leave,
       });
-      if (!leave) waitedFor.add(child);
+      // One that goes on reading ends by itself when there is nothing more to read.
+      if (!leave && !(input instanceof Readable)) waitedFor.add(child);
       const output: Buffer[] = [];
       const errors: Buffer[] = [];
       child.stdout?.on('data', (chunk: Buffer) => output.push(chunk));
       child.stderr?.on('data', (chunk: Buffer) => errors.push(chunk));
       // A program may end without reading its input; its exit code tells what came of it.
       child.stdin?.on('error', () => {});
-      child.stdin?.end(input);
+      if (!(input instanceof Readable)) child.stdin?.end(input);
+      else if (child.stdin) input.pipe(child.stdin);
+      if (onLine && child.stdout) createInterface(child.stdout).on('line', onLine);
 
       const settle = (code: number) => resolve({ code, output: text(output), errors: text(errors) });
       const started = leave ? setTimeout(settle, 2_000, 0) : undefined;

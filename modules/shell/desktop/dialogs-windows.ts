@@ -3,7 +3,7 @@ import type { DialogMaker, System } from '#shell/desktop/system';
 import type { FileFilter } from '#shell/types';
 
 // An owner that lies above all windows brings the dialog in front of the browser, which has the focus.
-const FORMS = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
+const FORMS = `Add-Type -AssemblyName 'System.Windows.Forms', 'System.Drawing'
 [Windows.Forms.Application]::EnableVisualStyles()
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }`;
 

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createRunProgram } from '../../run-program.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
@@ -19,30 +20,21 @@ describe.skipIf(!installed('zenity', 'Xvfb', 'xdotool'))('dialogs on a real disp
   test('each button and closing answer their own', async () => {
     const environment = { ...process.env, DISPLAY: screen.display };
     const { dialogs } = createDesktop({ ...PROGRAM, environment });
-    const press = (title: string, ...keys: string[]) =>
-      createRunProgram(environment)('xdotool', [
-        'search',
-        '--sync',
-        '--onlyvisible',
-        '--name',
-        title,
-        'windowfocus',
-        '--sync',
-        'key',
-        ...keys,
-      ]);
-    for (const [keys, chosen] of [
-      [['Return'], 0],
-      [['Escape'], 1],
-      [['Left', 'Left', 'Return'], 2],
-    ] as const) {
-      const answer = dialogs.message(QUESTION);
-      await press(QUESTION.title, ...keys);
-      expect(await answer).toBe(chosen);
-    }
+    /** A window that has only just appeared loses keys and clicks, so they are repeated until the dialog is answered. */
+    const answerBy = async <T>(answer: Promise<T>, title: string, ...action: string[]): Promise<T> => {
+      const run = createRunProgram(environment);
+      while ((await Promise.race([answer, wait(300)])) === undefined)
+        await run('xdotool', ['search', '--onlyvisible', '--name', title, 'windowfocus', '--sync', ...action]);
+      return answer;
+    };
+    // Sent to the window itself, a key that closes it would stay pressed.
+    const key = ['key', '--window', '0'];
+    expect(await answerBy(dialogs.message(QUESTION), QUESTION.title, ...key, 'Return')).toBe(0);
+    expect(await answerBy(dialogs.message(QUESTION), QUESTION.title, ...key, 'Escape')).toBe(1);
+    const onTheLeft = ['mousemove', '--window', '%1', '50', '97', 'click', '--window', '0', '1'];
+    expect(await answerBy(dialogs.message(QUESTION), QUESTION.title, ...onTheLeft)).toBe(2);
     const save = dialogs.save({ title: 'Uložiť', startAt: '/tmp/žiadanka 1.pdf' });
-    await press('Uložiť', 'Return');
-    expect(await save).toBe('/tmp/žiadanka 1.pdf');
+    expect(await answerBy(save, 'Uložiť', ...key, 'Return')).toBe('/tmp/žiadanka 1.pdf');
   }, 60_000);
 });
 
@@ -87,7 +79,7 @@ describe('dialogs that a test answers', () => {
 });
 
 test('on other systems the request travels apart from the commands', async () => {
-  const answer = (value: unknown) => ({ output: Buffer.from(JSON.stringify(value)).toString('base64') });
+  const answer = (value: unknown) => ({ output: Buffer.from(JSON.stringify({ answer: value })).toString('base64') });
   const windows = fakePrograms(answer(2), answer(['C:\\a.pdf']), answer(null));
   const { dialogs } = createDesktop({ ...PROGRAM, platform: 'win32', environment: { SystemRoot: 'D:\\Windows' }, run: windows.run });
   expect(await dialogs.message(QUESTION)).toBe(2);

@@ -2,10 +2,11 @@ import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import dbus from 'dbus-next';
 import { PNG } from 'pngjs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { createRunProgram } from '../../run-program.ts';
+import { createRunProgram, type RunOptions, type RunProgram } from '../../run-program.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
 import type { MenuItem } from '../../shell/types.ts';
 import { installed, startBus, startDisplay, stop } from './programs.ts';
@@ -164,4 +165,37 @@ describe.skipIf(!installed('dbus-daemon'))('the tray on a message bus of its own
     },
     20_000,
   );
+});
+
+test('on Windows a program beside holds the icon and tells the clicks', async () => {
+  let options: RunOptions = {};
+  const run: RunProgram = (_file, _args, given = {}) => {
+    options = given;
+    return new Promise((resolve) => {
+      const output = Buffer.from('{"answer":null}').toString('base64');
+      (given.input as Readable).on('end', () => resolve({ code: 0, output: `0 None\r\n${output}\r\n`, errors: '' }));
+    });
+  };
+  const onActivate = vi.fn();
+  const click = vi.fn();
+  const tray = await createDesktop({ ...PROGRAM, platform: 'win32', environment: {}, run }).tray({
+    title: 'VESK',
+    icon: 'C:\\vesk.ico',
+    onActivate,
+  });
+  const item = (label: string): MenuItem => ({ label, click: (held) => click(label, held) });
+  tray?.setMenu([item('Žltá'), { type: 'submenu', label: 'Viac', submenu: [item('Reset'), { type: 'separator' }] }]);
+  const line = String((options.input as Readable).read());
+  expect(line).toMatch(/^[ -~]+\n$/);
+  const [first, more] = JSON.parse(line);
+  expect([first.label, more.submenu[0].label, more.submenu[1].type]).toEqual(['Žltá', 'Reset', 'separator']);
+  for (const said of [`${more.submenu[0].id} Shift, Control`, 'activate', `${first.id} None`, '99 None', 'bnVsbA=='])
+    options.onLine?.(said);
+  expect(click.mock.calls).toEqual([
+    ['Reset', { shift: true, ctrl: true }],
+    ['Žltá', { shift: false, ctrl: false }],
+  ]);
+  expect(onActivate).toHaveBeenCalledOnce();
+  (options.input as Readable).resume();
+  await tray?.close();
 });
