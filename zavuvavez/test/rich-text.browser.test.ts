@@ -141,7 +141,7 @@ describe('texts that become sections', () => {
   test('a bulk text is replaced by its sections; a failure leaves it', async () => {
     for (const [typed, expected] of [
       ['fail 503', ['bod', 'x']],
-      ['m5400 503', ['vd', 'vv', 'x']],
+      ['m5400 503{Enter}k30', ['vd', 'vv', 'vd', 'x']],
     ] as const) {
       editor.load({ bod: [stored('bod', 0, {})], x: [stored('x', 1, {})] });
       editor.focusField('bod');
