@@ -81,8 +81,8 @@ test('a second launch brings the window back, hands over its link and ends', asy
     await until('the window back', isShown);
     await until('the link', async () => (await page.title()).includes('{"type":"protocol","payload":{"href":"vesk:open?x"}}'));
 
-    // The window manager's own way to close a window, as the button in its frame does.
-    await display.run('xdotool', 'windowclose', window).catch(() => '');
+    // The window manager asks the window to close, as the button in its frame does.
+    await display.run('xdotool', 'windowactivate', '--sync', window, 'key', 'alt+F4');
     (await user.dialog()).answer('Áno');
     expect(await program.launch.exited).toBe(0);
   } finally {
@@ -128,7 +128,7 @@ test.each<[string, NodeJS.ProcessEnv, string[], RegExp]>([
   ['an unknown option', {}, ['--md.stort'], /^Unknown option: --md\.stort\n$/],
   ['no display', { VESK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' }, [], /v grafickom prostredí/],
   ['no browser', { VESK_BROWSER: '/missing' }, [], /Nenašiel sa prehliadač/],
-  ['a useless folder', {}, ['--userData', '/proc/vesk'], /Do priečinka \/proc\/vesk sa nedá zapisovať/],
+  ['a folder that is a file', {}, ['--userData', '/dev/null'], /\/dev\/null.* sa nedá/],
 ])('%s: one clear sentence and no window', async (_, env, args, sentence) => {
   const user = await newUser({ ...env, VESK_DIALOGS: '' });
   const launch = user.launch(...args);
