@@ -67,22 +67,44 @@ export interface Visibility {
 }
 
 const timeOf = (value: unknown): number => (value ? new Date(value as string | Date).getTime() || 0 : 0);
+const isUtc = (value: unknown): value is string => typeof value === 'string' && value.length === 24 && value.endsWith('Z');
 
-/** All keys by time; those of the same time in the order in which they came. "desc" is the exact reverse. */
-function sortedKeys<T extends object>(items: Readonly<Record<string, T>>, field: keyof T, order: SortOrder): readonly string[] {
-  const keys = Object.keys(items);
-  const times = new Map(keys.map((key) => [key, timeOf(items[key]?.[field])]));
-  keys.sort((one, other) => (times.get(one) ?? 0) - (times.get(other) ?? 0));
-  return order === 'asc' ? keys : keys.reverse();
+/** Whether one time is after another. Stored times are written alike, so their texts compare like themselves, and much faster. */
+const isAfter = (one: unknown, other: unknown): boolean => (isUtc(one) && isUtc(other) ? one > other : timeOf(one) > timeOf(other));
+
+function isSorted<T extends object>({ items, list, sortOrder }: Collection<T>, field: keyof T): boolean {
+  let last: unknown;
+  for (const [index, key] of list.entries()) {
+    const item = items[key];
+    if (!item) return false;
+    const time = item[field];
+    if (index > 0 && (sortOrder === 'asc' ? isAfter(last, time) : isAfter(time, last))) return false;
+    last = time;
+  }
+  return list.length === Object.keys(items).length;
+}
+
+/**
+ * All keys by time; those of the same time in the order in which they came, and with "desc" all in reverse. A list that is
+ * right already stays: saving an entry must not turn over those around it.
+ */
+function sortedKeys<T extends object>(node: Collection<T>, field: keyof T): readonly string[] {
+  if (isSorted(node, field)) return node.list;
+  const times = new Map(Object.entries(node.items).map(([key, item]) => [key, timeOf(item[field])]));
+  const keys = [...times.keys()].sort((one, other) => (times.get(one) ?? 0) - (times.get(other) ?? 0));
+  return node.sortOrder === 'asc' ? keys : keys.reverse();
 }
 
 function markVisibility<T extends CollectionItem>(items: Readonly<Record<string, T>>, user: CurrentUserState): Readonly<Record<string, T>> {
-  const changed: Record<string, T> = {};
-  for (const [key, item] of Object.entries(items)) {
+  let marked: Record<string, T> | undefined;
+  for (const key of Object.keys(items)) {
+    const item = items[key] as T;
     const visibility = calculateHrVisibility(user, item);
-    if (item['@vis'] !== visibility) changed[key] = { ...item, '@vis': visibility };
+    if (item['@vis'] === visibility) continue;
+    marked ??= { ...items };
+    marked[key] = { ...item, '@vis': visibility };
   }
-  return Object.keys(changed).length > 0 ? { ...items, ...changed } : items;
+  return marked ?? items;
 }
 
 /** What can be done with a collection. Each function answers the new node, or the given one when nothing changed. */
@@ -101,7 +123,7 @@ export const aCollection = {
     sortField?: keyof T,
   ): Collection<T> {
     const items = markVisibility(node.items, currentUser);
-    const list = keepList(node.list, sortField ? sortedKeys(items, sortField, node.sortOrder) : Object.keys(items));
+    const list = keepList(node.list, sortField ? sortedKeys({ ...node, items }, sortField) : Object.keys(items));
     const storeKeys = keepList(node.storeKeys, applyFilters(items, applyPermissionsFilter(items, list), filter));
     return items === node.items && list === node.list && storeKeys === node.storeKeys ? node : { ...node, items, list, storeKeys };
   },
