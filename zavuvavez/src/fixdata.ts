@@ -14,5 +14,6 @@ export {
   sectionsToJSON,
 } from './data.ts';
 export { ExpandHistory } from './expand-history.ts';
+export * as fields from './fields.ts';
 export * as sections from './sections.ts';
 export { default as stringToDuration } from './stringtoduration.ts';

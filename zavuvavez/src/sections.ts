@@ -1,7 +1,6 @@
 import type { DekurzSectionRecord, FieldValue, SectionValues } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
 import { attempt } from './attempt.ts';
-import { cleanHtml } from './clean-html.ts';
 import type { AppDataProvider, EntryEditor, MenuEntry } from './editor.ts';
 import type { Field } from './field.ts';
 import { FieldAction } from './fields/action.ts';
@@ -548,23 +547,33 @@ export class Section {
   evaluateLabelInfo(element: HTMLElement, sections: readonly HTMLElement[]): void {
     const label = element.querySelector('label.section-label');
     if (!label) return;
-    for (const old of element.querySelectorAll('label.label-info')) old.remove();
-    if (!this.sectionLabelInfo) return;
-    const { key, params } = this.sectionLabelInfo;
-    const diagnosis = key === 'diagnoza' ? precedingDiagnosis(element, sections) : '';
+    const info = this.sectionLabelInfo && this._labelInfo(element, sections, this.sectionLabelInfo);
+    const shown = element.querySelector('label.label-info');
+    // It is asked for after every change in the entry, and seldom differs.
+    if (info && shown?.outerHTML === info.outerHTML) return;
+    shown?.remove();
+    if (!info || !this.sectionLabelInfo) return;
+    if (this.sectionLabelInfo.params.position === 'end') element.append(info);
+    else label.after(info);
+  }
+
+  private _labelInfo(
+    element: HTMLElement,
+    sections: readonly HTMLElement[],
+    { key, params: { text, cssClass, tooltip } }: { readonly key: string; readonly params: LabelInfoParams },
+  ): HTMLElement | undefined {
     if (key !== 'diagnoza' && key !== 'id') console.error(`Not supported labelInfo key ${key}`);
-    let value = key === 'id' ? idOf(element) : diagnosis;
-    const { text, cssClass, position, tooltip } = params;
-    if (text) value = attempt(() => text(value, element), '') ?? '';
-    else value = writeText(value);
-    if (!value) return;
+    const diagnosis = key === 'diagnoza' ? precedingDiagnosis(element, sections) : '';
+    // What the type makes of it may be markup, so the value itself must be none.
+    const value = writeText(key === 'id' ? idOf(element) : diagnosis);
+    const html = text ? attempt(() => text(value, element), '') : value;
+    if (!html) return undefined;
     const marks = [diagnosis ? 'has-vd' : '', cssClass ?? ''].filter(Boolean).join(' ');
     const info = document.createElement('label');
     info.className = `label-info label-info-${key} ${marks} ${tooltip ? 'has-tooltip' : ''}`;
-    info.innerHTML = cleanHtml(value) + WORD_BREAK;
+    info.innerHTML = html + WORD_BREAK;
     if (key === 'diagnoza') info.addEventListener('dblclick', () => this._insertDiagnosisBefore(element));
-    if (position === 'end') element.append(info);
-    else label.after(info);
+    return info;
   }
 
   private _insertDiagnosisBefore(element: HTMLElement): void {
@@ -631,10 +640,7 @@ function hideEmptyLines(content: string): string {
     .join('');
 }
 
-const idOf = (element: HTMLElement): string => {
-  const id = parseValue(element).id?.ids.id;
-  return id === undefined || id === null ? '' : String(id);
-};
+const idOf = (section: HTMLElement): string => section.querySelector('div[data-name="id"]:not(.hidden)')?.getAttribute('data-id') ?? '';
 
 function precedingDiagnosis(element: HTMLElement, sections: readonly HTMLElement[]): string {
   const before = sections.slice(0, sections.indexOf(element));

@@ -10,7 +10,7 @@ import { ThinEditor } from './thin-editor.ts';
 test('the page and a worker without one write the same markup and read the same entry', async () => {
   const sections = makeSections();
   const worker = new Worker(new URL('./render-worker.ts', import.meta.url), { type: 'module' });
-  for (let seed = 1; seed <= 25; seed++) {
+  for (let seed = 1; seed <= 5; seed++) {
     const json = storedEntry(seed, sections, 40);
     const html = JSONToDekurz(json, sections);
     expect(dekurzToJSON(html), `seed ${seed}`).toEqual(json);

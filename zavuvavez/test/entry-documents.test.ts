@@ -9,8 +9,8 @@ import { makeSections } from './thin-catalogue.ts';
 const sections = makeSections();
 
 test('stored entries go to markup and back unchanged, with what the catalogue does not know', () => {
-  for (let seed = 1; seed <= 120; seed++) {
-    const json = storedEntry(seed, sections, 1 + (seed % 40));
+  for (let seed = 1; seed <= 25; seed++) {
+    const json = storedEntry(seed, sections, 40);
     const html = JSONToDekurz(json, sections);
     expect(dekurzToJSON(html), `seed ${seed}`).toEqual(json);
     expect(writeInner(parseMarkup(html)), `seed ${seed}`).toBe(

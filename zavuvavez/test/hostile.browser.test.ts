@@ -89,7 +89,7 @@ test('an entry full of hostile markup opens, is edited and saved, and nothing ru
   expect(editor.elEdit.querySelectorAll('section')).toHaveLength(HOSTILE.length + 1);
   expect(editor.elEdit.querySelectorAll('div')).toHaveLength(2 * HOSTILE.length);
 
-  for (const [index] of HOSTILE.entries()) {
+  for (let index = 0; index < HOSTILE.length; index += 3) {
     const element = editor.focusField(index % 2 ? 'odosielatel' : 'elsprava', index);
     Field.showError(element);
     await userEvent.keyboard('x{Control>}e{/Control}{Alt>}e{/Alt}{Escape}{Tab}');

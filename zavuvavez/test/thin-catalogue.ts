@@ -1,7 +1,16 @@
 import { registerCatalogue } from 'zavuvavez/catalogue';
-import { Field } from 'zavuvavez/field';
-import { FieldHtml } from 'zavuvavez/fields/html';
+import * as fields from 'zavuvavez/fields';
 import { Section, SectionText } from 'zavuvavez/sections';
+
+const { Field, FieldHtml } = fields;
+
+/** One field of each type that keeps a value. */
+const oneOfEach = () =>
+  Object.entries(fields).flatMap(([name, type]) => {
+    if (typeof type !== 'function' || name === 'FieldLabel') return [];
+    const Type = type as new (name: string, title: string, help: string, ...options: object[]) => fields.Field;
+    return new Type(name, name, '', {}, {});
+  });
 
 /** Section types with every option that the entry documents know, until tests can use the real catalogue. */
 export const makeSections = (): Section[] => [
@@ -61,6 +70,7 @@ export const makeSections = (): Section[] => [
     new Field('odosielatel', 'od').extraInfo('after', (value) => (typeof value === 'object' && value ? '<b>overený</b>' : '')),
     new FieldHtml('elsprava', 'text'),
   ]).noLabel(),
+  new Section('polia', 'Polia', 'Po jednom z každého druhu', oneOfEach()),
 ];
 
 const kept = makeSections();
