@@ -1,0 +1,55 @@
+import { mailAttachmentEncrypt } from '../cs/entries.ts';
+import { dialCodes } from '../csCountries.ts';
+import type { IdentityInfo } from '../md.ts';
+import type { PatientRecord } from '../records.ts';
+
+const MAX_PHONE = 15;
+
+/** A phone number in its international form; one without a country is Slovak. A text without a digit gives none. */
+export function normalizePhoneNumber<T extends string | null | undefined>(text: T): T | string {
+  if (!text) return text;
+  const typed = text.replace(/[^\d+]/g, '');
+  if (!/\d/.test(typed)) return '';
+  const national = typed.replace(/^0/, '');
+  const digits = (typed.startsWith('00') ? typed.slice(2) : typed.startsWith('+') ? typed : `421${national}`).replaceAll('+', '');
+  // "+421 0905…": the zero is for calls within the country.
+  const country = Object.keys(dialCodes).find((code) => digits.startsWith(`${code}0`));
+  return `+${country ? country + digits.slice(country.length + 1) : digits}`.slice(0, MAX_PHONE);
+}
+
+export const isEmail = (text?: string | null): boolean => /^[a-z0-9._%+-]+@[a-z0-9.-]+/i.test(text ?? '');
+
+export interface Comms {
+  readonly mail?: string;
+  readonly tel?: string;
+  readonly unknown?: readonly string[];
+  readonly [key: string]: string | readonly string[] | undefined;
+}
+
+/** The ways to reach somebody in a text such as "0905 123 456, jan@example.sk, skype: jan". */
+export function parseComms(text: string): Comms {
+  const comms: Record<string, string> = {};
+  const unknown: string[] = [];
+  for (const piece of text.split(',').map((part) => part.trim())) {
+    const [, key, value] = /^([^:]+):\s*(.+)$/.exec(piece) ?? [];
+    if (piece.includes('@')) comms.mail = piece;
+    else if (key && value) comms[key] = value;
+    else if (/[\d +()]/.test(piece)) comms.tel = piece;
+    else if (piece) unknown.push(piece);
+  }
+  return { ...comms, ...(unknown.length > 0 && { unknown }) };
+}
+
+interface MailAttachments {
+  readonly usePassword?: number;
+  readonly attachmentPassword?: string;
+}
+
+/** The password of attachments mailed to a patient. Undefined: none is wanted. Null: one is wanted, but there is none. */
+export function getAttachmentPassword({ config }: Pick<IdentityInfo, 'config'>, patient: PatientRecord): string | null | undefined {
+  const { usePassword, attachmentPassword } = (config.mailAttachments ?? {}) as MailAttachments;
+  if (usePassword === mailAttachmentEncrypt.rc) return patient.rc || null;
+  if (usePassword === mailAttachmentEncrypt.rcNoSlash) return patient.rc?.replace('/', '').trim() || null;
+  if (usePassword === mailAttachmentEncrypt.custom) return attachmentPassword || null;
+  return undefined;
+}

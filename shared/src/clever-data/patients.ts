@@ -1,0 +1,36 @@
+import type { PatientRecord } from '../records.ts';
+import { mineCreatePatientString, rcToFields, reRcSureSequence, verifyRC } from './birth-numbers.ts';
+import { isEmail } from './contacts.ts';
+import { parseSearchQuery } from './search-query.ts';
+import { nextTime } from './temp-ids.ts';
+
+const capitalize = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
+
+/** A new patient of what was typed into the search bar: names, birth number, insurer, telephone and e-mail. */
+export function prepareNewPatient(query = ''): PatientRecord {
+  const { words, hints, text } = parseSearchQuery(query);
+  const rc = hints.rc?.val || text.split(' ').find((piece) => verifyRC(piece).isValid) || /(?:p|\b)(\d{6}[ /]*\d{3,4})\b/i.exec(text)?.[1];
+  const telephone = words.find((word) => /^\+\d/.test(word));
+  const email = words.find(isEmail);
+  const isName = (word: string) => word !== telephone && word !== email && !reRcSureSequence.test(word) && Number.isNaN(Number(word));
+  const [lastName = '', ...firstNames] = words.filter(isName).map(capitalize);
+  return {
+    rc: '',
+    code: '',
+    billTo: mineCreatePatientString(query).billto ?? '0',
+    firstName: firstNames.join(' '),
+    lastName,
+    gender: 'male',
+    birthDate: null,
+    ...(rc && rcToFields(rc)),
+    ...(telephone && { telephone }),
+    ...(email && { email }),
+  };
+}
+
+/** Stands in for a patient whose data will follow. */
+export const prepareDummyPatient = (name?: string): PatientRecord => ({
+  ...prepareNewPatient(),
+  code: `TMP${nextTime()}`,
+  lastName: name || 'dočasný',
+});
