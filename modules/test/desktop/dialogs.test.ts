@@ -3,28 +3,27 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { createRunProgram } from '../../run-program.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
-import { fakePrograms, installed, startDisplay, stop } from './programs.ts';
+import { type Display, startXvfb } from '../xvfb.ts';
+import { fakePrograms, installed } from './programs.ts';
 
 const PROGRAM = { name: 'Vesk', command: ['vesk'] };
 const QUESTION = { title: 'Ukončiť', text: 'Skutočne chcete <ukončiť> C:\\new?', buttons: ['Áno', 'Nie', 'Ne_viem'], cancel: 1 };
 
-describe.skipIf(!installed('zenity', 'Xvfb', 'xdotool'))('dialogs on a real display', () => {
-  let screen: Awaited<ReturnType<typeof startDisplay>>;
+describe.skipIf(!installed('zenity', 'Xvfb', 'openbox', 'xdotool'))('dialogs on a real display', () => {
+  let display: Display;
   beforeEach(async () => {
-    screen = await startDisplay();
+    display = await startXvfb();
   });
-  afterEach(() => stop(screen.server));
+  afterEach(() => display.close());
 
   test('each button and closing answer their own', async () => {
-    const environment = { ...process.env, DISPLAY: screen.display };
+    const environment = { ...process.env, DISPLAY: display.name };
     const { dialogs } = createDesktop({ ...PROGRAM, environment });
     /** A window that has only just appeared loses keys and clicks, so they are repeated until the dialog is answered. */
     const answerBy = async <T>(answer: Promise<T>, title: string, ...action: string[]): Promise<T> => {
-      const run = createRunProgram(environment);
       while ((await Promise.race([answer, wait(300)])) === undefined)
-        await run('xdotool', ['search', '--onlyvisible', '--name', title, 'windowfocus', '--sync', ...action]);
+        await display.run('xdotool', 'search', '--onlyvisible', '--name', title, 'windowfocus', '--sync', ...action).catch(() => {});
       return answer;
     };
     // Sent to the window itself, a key that closes it would stay pressed.

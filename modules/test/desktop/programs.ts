@@ -24,15 +24,6 @@ export const stop = async (child: ChildProcess | undefined): Promise<void> => {
   await exit;
 };
 
-/** A display of the test's own, without a window manager. */
-export async function startDisplay(): Promise<{ readonly display: string; readonly server: ChildProcess }> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '800x600x24', '-nolisten', 'tcp', '-noreset'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
-  const number = await once(server.stdio[3] as NodeJS.ReadableStream, 'data');
-  return { display: `:${String(number).trim()}`, server };
-}
-
 /** A message bus of the test's own, as a user's desktop has one. */
 export async function startBus(folder: string): Promise<{ readonly address: string; readonly server: ChildProcess }> {
   const server = spawn('dbus-daemon', ['--session', '--nofork', '--nopidfile', '--print-address=1', `--address=unix:path=${folder}/bus`], {

@@ -6,10 +6,11 @@ import type { Readable } from 'node:stream';
 import dbus from 'dbus-next';
 import { PNG } from 'pngjs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { createRunProgram, type RunOptions, type RunProgram } from '../../run-program.ts';
+import type { RunOptions, RunProgram } from '../../run-program.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
 import type { MenuItem } from '../../shell/types.ts';
-import { installed, startBus, startDisplay, stop } from './programs.ts';
+import { startXvfb } from '../xvfb.ts';
+import { installed, startBus, stop } from './programs.ts';
 
 const PROGRAM = { name: 'Vesk', command: ['vesk'] };
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -137,12 +138,12 @@ describe.skipIf(!installed('dbus-daemon'))('the tray on a message bus of its own
     await vi.waitFor(() => expect(panel.getProxyObject(icon, '/MenuBar')).rejects.toThrow());
   }, 20_000);
 
-  test.skipIf(!installed('Xvfb', 'xdotool'))(
+  test.skipIf(!installed('Xvfb', 'openbox', 'xdotool'))(
     'a click knows the keys that are held',
     async () => {
-      const screen = await startDisplay();
+      const display = await startXvfb();
       try {
-        environment = { ...environment, DISPLAY: screen.display };
+        environment = { ...environment, DISPLAY: display.name };
         await startPanel();
         const tray = await openTray();
         const click = vi.fn();
@@ -154,13 +155,13 @@ describe.skipIf(!installed('dbus-daemon'))('the tray on a message bus of its own
           ['keyup Control_L', { shift: false, ctrl: false }],
         ] as const) {
           click.mockClear();
-          await createRunProgram(environment)('xdotool', key.split(' '));
+          await display.run('xdotool', ...key.split(' '));
           await menu.Event?.(1, 'clicked', new dbus.Variant('i', 0), 0);
           await vi.waitFor(() => expect(click).toHaveBeenCalledWith(held));
         }
         await tray?.close();
       } finally {
-        await stop(screen.server);
+        await display.close();
       }
     },
     20_000,
