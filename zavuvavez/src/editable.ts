@@ -1,0 +1,248 @@
+import { cleanHtml } from './clean-html.ts';
+import { parseMarkup } from './markup.ts';
+
+/** Places within an element, counted in characters and line breaks from its start. */
+export interface SavedSelection {
+  readonly start: number;
+  readonly end: number;
+}
+
+/**
+ * One editable element of a page: its caret, its selection and the events by which it tells its host of them. What the
+ * element holds is the value; there is no model beside it.
+ */
+export class EditableCtl {
+  readonly el: HTMLElement;
+  readonly elEdit: HTMLElement;
+  /** Where the host listens. */
+  _parentNode: HTMLElement | undefined;
+
+  constructor(el: HTMLElement) {
+    const editable = el.querySelector<HTMLElement>('[contenteditable]');
+    if (!editable) throw new Error('The host element holds no editable element');
+    this.el = el;
+    this.elEdit = editable;
+  }
+
+  setParentNode(node: HTMLElement): void {
+    this._parentNode = node;
+  }
+
+  /** Tells the host, and nobody around it. The listeners have run when this returns. */
+  _fireEvent(name: string, detail?: unknown): void {
+    (this._parentNode ?? this.elEdit).dispatchEvent(new CustomEvent(name, { detail }));
+  }
+
+  /** Runs a step once the browser has done what the present event asks for, in the order of the events. */
+  _queueEvent<T>(run: (argument: T) => void, argument: T): void {
+    setTimeout(() => run(argument));
+  }
+
+  blur(): void {
+    this.elEdit.blur();
+    getSelection()?.removeAllRanges();
+  }
+  select(): void {
+    this.selectNode(this.elEdit, true);
+  }
+
+  /** The selection. Without one there is no answer, and the caller has to know. */
+  _range(): Range {
+    const selection = getSelection();
+    if (!selection?.rangeCount) throw new Error('The page has no selection');
+    return selection.getRangeAt(0);
+  }
+
+  selectNode(node: Node, contentsOnly = false): Range {
+    const range = document.createRange();
+    if (contentsOnly) range.selectNodeContents(node);
+    else range.selectNode(node);
+    selectRange(range);
+    return range;
+  }
+  /** The end that further selecting moves is the start of the range. */
+  selectRangeBackwards(range: Range): void {
+    getSelection()?.setBaseAndExtent(range.endContainer, range.endOffset, range.startContainer, range.startOffset);
+  }
+
+  setCaretAtStart(node: Node = this.elEdit): void {
+    this._collapse(node, node, 0);
+  }
+  setCaretAtEnd(node: Node = this.elEdit): void {
+    this._collapse(node, node, node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').length : node.childNodes.length);
+  }
+  setCaretAtPosition(node: Node, offset: number): void {
+    this._collapse(node, node, offset);
+  }
+  setCaretAfter(node: Node): void {
+    const { parentNode } = node;
+    if (parentNode) this._collapse(node, parentNode, [...parentNode.childNodes].indexOf(node as ChildNode) + 1);
+  }
+  private _collapse(within: Node, node: Node, offset: number): void {
+    if (this.elEdit.contains(within)) getSelection()?.collapse(node, offset);
+  }
+
+  _saveSelection(root: Element): SavedSelection {
+    const { startContainer, startOffset, endContainer, endOffset } = this._range();
+    return { start: placesBefore(root, startContainer, startOffset), end: placesBefore(root, endContainer, endOffset) };
+  }
+  _restoreSelection(root: Element, { start, end }: SavedSelection): void {
+    const range = document.createRange();
+    range.setStart(...(placeAt(root, start) ?? [root, 0]));
+    const last = placeAt(root, end);
+    if (last) range.setEnd(...last);
+    else range.collapse(true);
+    selectRange(range);
+  }
+
+  getCaretCharacterOffsetWithin(root: Element): number {
+    return this.getTextAroundCaret(root).before.length;
+  }
+  getSelectionCharacterOffsetWithin(root: Element): SavedSelection {
+    return { start: this.getTextAroundSelection(root).before.length, end: this.getCaretCharacterOffsetWithin(root) };
+  }
+  /** The text before and after the end of the selection. */
+  getTextAroundCaret(root: Element): { before: string; after: string } {
+    const { endContainer, endOffset } = this._range();
+    return { before: textBefore(root, endContainer, endOffset), after: textAfter(root, endContainer, endOffset) };
+  }
+  getTextAroundSelection(root: Element): { before: string; after: string } {
+    const { startContainer, startOffset, endContainer, endOffset } = this._range();
+    return { before: textBefore(root, startContainer, startOffset), after: textAfter(root, endContainer, endOffset) };
+  }
+
+  getSelectedHtml(): string {
+    return this._selected().innerHTML;
+  }
+  /** The selected text without what is hidden. */
+  getSelectedText(): string {
+    const content = this._selected();
+    for (const hidden of content.querySelectorAll('.hidden, .invisible')) hidden.remove();
+    return content.textContent ?? '';
+  }
+  private _selected(): HTMLElement {
+    const content = document.createElement('div');
+    const selection = getSelection();
+    for (let index = 0; index < (selection?.rangeCount ?? 0); index++) {
+      if (selection && !selection.isCollapsed) content.append(selection.getRangeAt(index).cloneContents());
+    }
+    return content;
+  }
+
+  /** Selects the word at the caret, up to blanks or the ends of the line, or only tells it. */
+  selectCurrentWord(root: Element, restore = false): string {
+    const { endContainer, endOffset } = this._range();
+    const range = wordAt(root, endContainer, endOffset);
+    if (!restore) selectRange(range);
+    return range.toString();
+  }
+
+  /** Puts formatted text in place of the selection. The caret goes behind it, before it, or to the end inside of it. */
+  pasteHtmlAtCaret(html: string, caretBefore = false, caretAtEndInside = false): void {
+    const selection = getSelection();
+    if (!selection?.rangeCount) return;
+    const range = selection.getRangeAt(0);
+    range.deleteContents();
+    const content = document.createDocumentFragment();
+    content.append(...[...parseMarkup(cleanHtml(html)).childNodes].map((node) => document.importNode(node, true)));
+    const { firstChild, lastChild } = content;
+    if (!firstChild || !lastChild) return;
+    range.insertNode(content);
+    if (caretBefore) range.setStartBefore(firstChild);
+    else if (caretAtEndInside) range.selectNodeContents(lastChild);
+    else range.setStartAfter(lastChild);
+    range.collapse(caretBefore || !caretAtEndInside);
+    selectRange(range);
+  }
+
+  /** The place of the caret on the page, at its top or below it. */
+  getCaretPositionOnScreen(below = false): { top: number; left: number } {
+    const { top, left, height } = caretBox(this._range());
+    return { top: top + scrollY + (below ? height : 0), left: left + scrollX };
+  }
+}
+
+export function selectRange(range: Range): void {
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** Where the caret is drawn. In an empty element it has no box of its own. */
+export function caretBox(range: Range): DOMRect {
+  const [box] = range.getClientRects();
+  if (box) return box;
+  const { startContainer, startOffset } = range;
+  const element = startContainer.childNodes[startOffset] ?? startContainer;
+  return (element instanceof Element ? element : (element.parentElement as Element)).getBoundingClientRect();
+}
+
+const rangeTo = (root: Node, node: Node, offset: number): Range => {
+  const range = document.createRange();
+  range.setStart(root, 0);
+  range.setEnd(node, offset);
+  return range;
+};
+const textBefore = (root: Node, node: Node, offset: number): string => rangeTo(root, node, offset).toString();
+function textAfter(root: Node, node: Node, offset: number): string {
+  const range = document.createRange();
+  range.selectNodeContents(root);
+  range.setStart(node, offset);
+  return range.toString();
+}
+
+/** Texts and line breaks of an element, in order. */
+function* piecesOf(root: Node): Generator<Text | HTMLBRElement> {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  while (walker.nextNode()) {
+    const { currentNode: node } = walker;
+    if (node instanceof Text || node instanceof HTMLBRElement) yield node;
+  }
+}
+const lengthOf = (piece: Text | HTMLBRElement): number => (piece instanceof Text ? piece.length : 1);
+
+function placesBefore(root: Node, node: Node, offset: number): number {
+  const content = rangeTo(root, node, offset).cloneContents();
+  return [...piecesOf(content)].reduce((sum, piece) => sum + lengthOf(piece), 0);
+}
+
+/** The position after so many places; nothing when there are fewer. On the border of two texts it belongs to the earlier one. */
+function placeAt(root: Element, places: number): [node: Node, offset: number] | undefined {
+  let before = 0;
+  let last: ChildNode | undefined;
+  for (const piece of piecesOf(root)) {
+    if (piece instanceof Text && places <= before + piece.length) return [piece, places - before];
+    if (places === before) break;
+    before += lengthOf(piece);
+    last = piece;
+  }
+  if (places !== before) return undefined;
+  const parent = last?.parentNode;
+  return last && parent ? [parent, [...parent.childNodes].indexOf(last) + 1] : [root, 0];
+}
+
+/** The word around a position. A line break ends it like a blank. */
+function wordAt(root: Node, node: Node, offset: number): Range {
+  const range = document.createRange();
+  range.setStart(node, offset);
+  range.collapse(true);
+  const pieces = [...piecesOf(root)];
+  const isBefore = (piece: Node) => range.comparePoint(piece, 0) < 0 || piece === node;
+  const before = pieces.filter(isBefore).reverse();
+  const after = pieces.filter((piece) => piece === node || !isBefore(piece));
+  for (const piece of before) {
+    if (!(piece instanceof Text)) break;
+    const text = piece === node ? piece.data.slice(0, offset) : piece.data;
+    const start = text.search(/\S*$/);
+    if (start < text.length) range.setStart(piece, start);
+    if (start > 0) break;
+  }
+  for (const piece of after) {
+    if (!(piece instanceof Text)) break;
+    const from = piece === node ? offset : 0;
+    const length = piece.data.slice(from).search(/\s|$/);
+    if (length > 0) range.setEnd(piece, from + length);
+    if (from + length < piece.length) break;
+  }
+  return range;
+}
