@@ -1,0 +1,78 @@
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { expect, test } from 'vitest';
+import { registerCatalogue } from 'zavuvavez/catalogue';
+import { Field, FieldN } from 'zavuvavez/fields';
+import { Section } from 'zavuvavez/sections';
+import { aSession } from '../reducers/a-session.ts';
+import { redSetAppointmentTypes } from '../reducers/appointments.ts';
+import { loggedIn, reduce } from './store.ts';
+
+const kept = [
+  new Section('t', 'Text', '', [new Field('text').setDefault('nič')]),
+  new Section('xr', 'Storno', '', [new Field('barcode'), new Field('status').dontCopy()]),
+  new Section('obj', 'Objednanie', '', [
+    new Field('type').setDefault((field) => String((field.getAppData('appointmentTypes')() as unknown[]).length)),
+    new FieldN('duration'),
+    new Field('text'),
+  ]),
+];
+registerCatalogue(() => kept);
+
+const empty: { readonly data: DekurzJSON } = { data: {} };
+
+const section = (id: number, order: number, type = 't', value: DekurzSectionRecord['value'] = {}): DekurzSectionRecord => ({
+  id,
+  order,
+  props: { type },
+  value,
+});
+const valuesOf = (records: readonly DekurzSectionRecord[] = []) =>
+  records.map(({ id, order, value }) => [id, order, ...Object.values(value).map((field) => field.value)]);
+
+test('sections go behind all others, under ids of their own; the entry in the store is left alone', () => {
+  const entry = Object.freeze({ summary: 's', data: Object.freeze({ t: [section(7, 1), section(2, 3)] }) });
+  const changed = aSession.appendSectionByCode(entry, ['t', 'gone']);
+  expect(valuesOf(changed.data.t)).toEqual([
+    [7, 1],
+    [2, 3],
+    [8, 4, 'nič'],
+  ]);
+  expect(changed.summary).toBe('s');
+  expect(valuesOf(aSession.appendSectionsJson(empty, [section(5, 5), section(5, 5)]).data.t)).toEqual([
+    [0, 0],
+    [1, 1],
+  ]);
+});
+
+test('a cancellation carries the barcode, and nothing that must not be copied', () => {
+  const { data } = aSession.appendXR(empty, ['111', { barcode: '222', opakovany: true }]);
+  expect(data.xr?.map(({ value }) => [value.barcode?.value, value.barcode?.props.propOpakovany])).toEqual([
+    ['111', undefined],
+    ['222', true],
+  ]);
+  const status = { value: '1', props: { a: 1 } };
+  const copied = aSession.appendSectionFromData(empty, section(0, 0, 'xr', { status, barcode: { value: '3', props: {} } }));
+  expect(copied.data.xr?.[0]?.value).toEqual({ status: { value: '', props: {} }, barcode: { value: '3', props: {} } });
+});
+
+test('an appointment is recorded with its length; its section knows the types of the practice', () => {
+  const state = reduce(
+    loggedIn(),
+    redSetAppointmentTypes([
+      { id: 'O', label: 'O' },
+      { id: 'bg', label: 'B', display: 100 },
+    ]),
+  );
+  const appointment = { start: new Date(2026, 0, 5, 10), end: new Date(2026, 0, 5, 10, 20), description: 'kontrola' };
+  expect(valuesOf(aSession.appendObj(empty, appointment, state).data.obj)).toEqual([[0, 0, '1', '20', 'kontrola']]);
+});
+
+test('a recommendation goes to the drug that it names', () => {
+  const drug = (id: number, code: string) => section(id, id, 'r', { id: { value: 'liek', props: { id: code } } });
+  const answer = {
+    odporucanie: [section(0, 0, 'odporucanie', { recommendedBy: { value: 'MUDr. X', props: {} } })],
+    polozka: [{ ...section(1, 1), props: { type: 'polozka', sectionCode: 'r', sectionId: '2', valueId: 'B' } }],
+  };
+  const { data } = aSession.updateRecommendation({ data: { r: [drug(1, 'A'), drug(2, 'B')] } }, answer);
+  expect(data.r?.map(({ value }) => value.recommendedBy?.value)).toEqual([undefined, 'MUDr. X']);
+});
