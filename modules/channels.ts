@@ -123,6 +123,7 @@ export function registerChannels(host: Host, mainWindow: () => MainWindow): void
     async (login) => {
       if (!/^https?:\/\//i.test(login.uiUrl)) throw new Error(`no address of a UI page: ${login.uiUrl}`);
       pendingLogin = login;
+      host.certificates.settle(login.uiUrl);
       log('verbose', `after login, loading UI from ${login.uiUrl}`);
       await mainWindow().showUi(login.uiUrl);
     },

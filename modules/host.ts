@@ -1,3 +1,4 @@
+import type { Certificates } from '#certificates';
 import type { Config } from '#config';
 import type { DataServer } from '#data-server';
 import type { Log } from '#log';
@@ -29,6 +30,7 @@ export interface Host {
   readonly versionInfo: string;
   /** Filled in place by the page that is logged in, emptied in place by a logout. */
   readonly helloInfo: HelloInfo;
+  readonly certificates: Certificates;
   /** The data server that this program started. */
   readonly server: DataServer | undefined;
 }

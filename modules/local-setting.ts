@@ -5,19 +5,24 @@ import type { Caller, Shell } from '#shell/types';
 
 type Registry = Pick<Shell, 'handleSync' | 'pageUrl'>;
 
+const fileIn = (folder: string) => join(folder, 'print-config.json');
+
+/** What pages have stored, by key. */
+export const readLocalSettings = (folder: string, warn: (text: string) => void) =>
+  readJsonFile(fileIn(folder), (keptAs) => warn(`print-config can't be read, kept as ${keptAs}`));
+
 /**
  * The settings file "print-config", which pages read and write by key, and the protection of logins that the login page
  * remembers in it. Pages of a data server may keep settings, but only the host's own pages may read protected texts:
  * the remembered login of one server is nothing for another.
  */
 export function registerLocalSettings(shell: Registry, folder: string, warn: (text: string) => void = console.warn): void {
-  const file = join(folder, 'print-config.json');
+  const file = fileIn(folder);
   const protection = protectionByKeyFile(join(folder, 'protection.key'));
-  const read = () => readJsonFile(file, (keptAs) => warn(`print-config can't be read, kept as ${keptAs}`));
 
   /** Without a value the answer is the stored one; null deletes it. */
   shell.handleSync<{ key: string; value?: unknown }>('local-setting', ({ key, value }) => {
-    const settings = read();
+    const settings = readLocalSettings(folder, warn);
     if (value === undefined) return Object.hasOwn(settings, key) ? settings[key] : undefined;
     const { [key]: _old, ...others } = settings;
     writeJsonFile(file, value === null ? others : { ...others, [key]: value });

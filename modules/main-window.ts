@@ -136,6 +136,12 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
   window.on('close', () => quit.closing());
   window.on('closed', end);
 
+  /** Pages of other hosts belong into the user's own browser. */
+  const opensOutside = (url: string) => {
+    if (!hostOf(url) || !hostOf(window.url) || hostOf(url) === hostOf(window.url)) return false;
+    desktop.openExternal(url).catch((error: unknown) => log('warn', `not opened: ${url}`, error));
+    return true;
+  };
   const openLink = (href: string) => window.send('e2ui', { type: 'protocol', payload: { href } });
   window.on('navigate', (url) => {
     if (/^vesk:/i.test(url)) {
@@ -150,10 +156,9 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
       if (!quit.quitting) void showLogin();
       return false;
     }
-    if (!hostOf(url) || !hostOf(window.url) || hostOf(url) === hostOf(window.url)) return true;
-    desktop.openExternal(url).catch((error: unknown) => log('warn', `not opened: ${url}`, error));
-    return false;
+    return !opensOutside(url);
   });
+  window.on('open', opensOutside);
 
   return {
     window,

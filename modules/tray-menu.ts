@@ -6,7 +6,7 @@ import { getIcon } from '#platforms';
 import type { MenuItem, Tray } from '#shell/types';
 
 /** The part of the tray icon's menu that sets the size of the main window. */
-function windowSizeItems(host: Host, { window }: MainWindow, largeScreen: boolean): MenuItem[] {
+function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boolean): MenuItem[] {
   const { config } = host;
   const size = (width: number, height: number) => async () => {
     await window.setState('normal');
@@ -26,7 +26,7 @@ function windowSizeItems(host: Host, { window }: MainWindow, largeScreen: boolea
     { label: 'Uložiť', click: save },
     { label: 'Minimum (1280x600)', click: size(1280, 600) },
     { label: 'Maximum', click: () => window.setState('maximized') },
-    ...(largeScreen ? [{ label: '1920x1026', click: size(1920, 1026) }] : []),
+    ...(hasLargeScreen ? [{ label: '1920x1026', click: size(1920, 1026) }] : []),
   ];
 }
 
@@ -50,7 +50,8 @@ function serverItems({ desktop }: Host, server: DataServer): MenuItem[] {
 export async function openTray(host: Host, mainWindow: MainWindow, end: () => void): Promise<Tray | undefined> {
   const { shell, desktop, options, log, server, applicationFolder } = host;
   const { window } = mainWindow;
-  const { width, height } = await shell.workArea();
+  const screens = await shell.displays();
+  const hasLargeScreen = screens.some(({ workArea: { width, height } }) => width > 1920 && height > 1026);
   const tray = await desktop.tray({
     title: 'VESK ambulančný IS',
     icon: join(applicationFolder, getIcon('vesk')),
@@ -82,7 +83,7 @@ export async function openTray(host: Host, mainWindow: MainWindow, end: () => vo
       ...(options['autolaunch.menu']
         ? [{ type: 'checkbox', label: 'Zapni pri štarte', checked: atLogin, click: toggleAtLogin } as const]
         : []),
-      { type: 'submenu', label: 'Veľkosť okna', submenu: windowSizeItems(host, mainWindow, width > 1920 && height > 1026) },
+      { type: 'submenu', label: 'Veľkosť okna', submenu: windowSizeItems(host, mainWindow, hasLargeScreen) },
       { label: 'Reset obrazovky!', click: resetScreen },
       ...(server?.running ? serverItems(host, server) : []),
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
