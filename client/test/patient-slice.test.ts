@@ -21,6 +21,7 @@ import {
   selCurrentPatientSessionsCollection,
   selTargetSession,
 } from '../reducers/patient.ts';
+import { redStoreChangeSave } from '../reducers/store-changes.ts';
 import { CI, entry, identity, opened, reduce } from './store.ts';
 
 // At noon, so that what was written an hour ago is of today.
@@ -142,6 +143,25 @@ test('entries of the same time and ids like numbers stay in one order, whatever 
     redPatientOrganize({ patientId: 'a' }),
   );
   expect(selCurrentPatientSessionsCollection(saved).list).toBe(list);
+});
+
+test('a reload takes the server at its word, except for what the user has changed and not saved', () => {
+  const typed = { summary: 'napísané', mt: 'old' };
+  const state = reduce(
+    opened([entry('x', { mt: 'old' }), entry('y', { mt: 'old' })]),
+    redPrepareNewHr({}),
+    redSessionPartialUpdate({ patientId: 'a', sessionId: 'x', data: typed }),
+    redStoreChangeSave({ id: 'session_a|x' }),
+    redPatientPartialUpdate({ patientId: 'a', data: { telephone: '0900' } }),
+    redStoreChangeSave({ id: 'patient_a' }),
+  );
+  const tempId = Object.keys(state.patient.sessions.a?.items ?? {}).find((id) => id.startsWith('hr-')) ?? '';
+  const sessions = [entry('x', { mt: 'new', summary: 'cudzie' }), entry('y', { mt: 'new', summary: 'cudzie' })];
+  const reload = redUpsertPatient({ id: 'a', data: { id: 'a', telephone: '0911' }, sessions });
+  const reloaded = reduce(state, redStoreChangeSave({ id: `session_a|${tempId}` }), reload).patient;
+  expect(reloaded.patients.a?.telephone).toBe('0900');
+  expect(reloaded.sessions.a?.items).toMatchObject({ x: typed, y: { mt: 'new', summary: 'cudzie' }, [tempId]: { summary: '' } });
+  expect(Object.keys(reduce(state, reload).patient.sessions.a?.items ?? {})).toEqual(['x', 'y']);
 });
 
 test('the balance belongs to the patient for whom it was computed', () => {

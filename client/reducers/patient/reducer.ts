@@ -4,6 +4,7 @@ import { hrModes, hrStates, hrSuffix, hrTypesDontCheckAge, testHrState } from 's
 import { endOf, startOf } from 'shared/dates';
 import type { PatientInfo } from 'shared/records';
 import { prefDefaults } from '#configs/defaults';
+import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import type { StoreState } from '#reducers/index';
 import * as actions from '#reducers/patient/actions';
 import { isHeldByOthers } from '#reducers/patient/holds';
@@ -228,16 +229,37 @@ function updatePatient(state: PatientState, update: actions.UpdatePatient): Pati
   return refreshStoreKey && data.id ? movePatient(changed, patientId, data.id) : changed;
 }
 
+/** The records of a type that have edits which the server lacks, by the ids under which they were noted. */
+function pendingIds({ reduxStoreChanges }: StoreState, type: string): ReadonlySet<string | null | undefined> {
+  const refs = Object.keys(reduxStoreChanges).map(reduxChangeKeyToRef);
+  return new Set(refs.filter((ref) => ref.type === type).map(({ primId, secId }) => secId ?? primId));
+}
+
+/**
+ * The records as the server has them, in place of those loaded before. One with unsaved edits stays as it is, with its old
+ * version stamp: so the next save asks the user instead of overwriting anybody's words.
+ */
+function reloaded<T extends SessionRecord | ReportingRecord>(
+  old: Collection<T> | undefined,
+  records: readonly T[],
+  pending: ReadonlySet<string | null | undefined>,
+): Collection<T> {
+  const collection = aCollection.of(records, 'id', storedSortOrder());
+  const isPending = (key: string, record: T) => pending.has(key) || ('@tempId' in record && pending.has(record['@tempId']));
+  const kept = Object.entries(old?.items ?? {}).filter(([key, record]) => isPending(key, record));
+  return kept.length > 0 ? { ...collection, items: { ...collection.items, ...Object.fromEntries(kept) } } : collection;
+}
+
 function upsertPatient(state: PatientState, { id, data, sessions = [], reportings, changeMode }: actions.UpsertPatient, root: StoreState) {
   const info = data['@my'];
-  const order = storedSortOrder();
+  const edited = pendingIds(root, 'patient').has(id) ? state.patients[id] : undefined;
   const stored: PatientState = {
     ...state,
-    patients: { ...state.patients, [id]: data },
+    patients: { ...state.patients, [id]: edited ?? data },
     ...(info && { summaries: { ...state.summaries, [id]: { ...state.summaries[id], '@my': info } } }),
     ...(sessions && {
-      sessions: { ...state.sessions, [id]: aCollection.of(sessions, 'id', order) },
-      reportings: { ...state.reportings, [id]: aCollection.of(reportings || [], 'id', order) },
+      sessions: { ...state.sessions, [id]: reloaded(state.sessions[id], sessions, pendingIds(root, 'session')) },
+      reportings: { ...state.reportings, [id]: reloaded(state.reportings[id], reportings || [], pendingIds(root, 'reporting')) },
     }),
   };
   const organized = organize(stored, { patientId: id }, root);
@@ -266,15 +288,13 @@ export function doPushModelsToStore(state: PatientState, pushed: actions.PushMod
   const { live = {}, ignore = false, explicitSessionModel } = pushed;
   const { patientId, sessionId, sessionReportingId } = pushTargets(state, pushed);
   if (!patientId) return state;
-  if (!live.patient) return organize(state, { patientId }, root);
-
-  const id = live.patient.id || patientId;
-  const update = { patientId: id, refreshStoreKey: true, ignore };
-  let next = updatePatient(state, { patientId, data: live.patient, refreshStoreKey: true });
+  const id = live.patient?.id || patientId;
+  const update = { patientId: id, refreshStoreKey: true, refreshCurrent: !ignore, ignore };
+  let next = live.patient ? updatePatient(state, { patientId, data: live.patient, refreshStoreKey: true }) : state;
   if (!pushed.patientId || explicitSessionModel) {
-    if (sessionId && live.session) next = updateSession(next, { ...update, sessionId, data: live.session, refreshCurrent: !ignore }, root);
+    if (sessionId && live.session) next = updateSession(next, { ...update, sessionId, data: live.session }, root);
     if (sessionReportingId && live.reporting) {
-      next = updateReporting(next, { ...update, sessionId: sessionReportingId, data: live.reporting, refreshCurrent: !ignore }, root);
+      next = updateReporting(next, { ...update, sessionId: sessionReportingId, data: live.reporting }, root);
     }
   }
   return organize(next, { patientId: id }, root);
