@@ -20,6 +20,7 @@ import {
   selCurrentPatientSession,
   selCurrentPatientSessionsCollection,
   selTargetSession,
+  sessionKill,
 } from '../reducers/patient.ts';
 import { redStoreChangeSave } from '../reducers/store-changes.ts';
 import { CI, entry, identity, opened, reduce } from './store.ts';
@@ -143,6 +144,18 @@ test('entries of the same time and ids like numbers stay in one order, whatever 
     redPatientOrganize({ patientId: 'a' }),
   );
   expect(selCurrentPatientSessionsCollection(saved).list).toBe(list);
+});
+
+test('the answer to a save brings no deleted entry and no closed patient back', () => {
+  const state = reduce(opened([entry('x')]), sessionKill({ patientId: 'a', sessionId: 'x' }));
+  const answer = { id: 'x', mt: '2', summary: 'x', type: 'examination' };
+  const late = reduce(
+    state,
+    redSessionPartialUpdate({ patientId: 'a', sessionId: 'x', data: answer, ignore: true, refreshStoreKey: true, refreshCurrent: true }),
+    redSessionPartialUpdate({ patientId: 'gone', sessionId: 'y', data: answer }),
+    redPatientPartialUpdate({ patientId: 'gone', data: { id: 'gone', mt: '2' } }),
+  );
+  expect(late).toBe(state);
 });
 
 test('a reload takes the server at its word, except for what the user has changed and not saved', () => {

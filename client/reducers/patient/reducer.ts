@@ -165,7 +165,10 @@ function merge<T extends object>(record: T, members: Partial<T>): T {
 
 type Upsert = Pick<actions.UpdateSession, 'patientId' | 'refreshStoreKey'> & { readonly key: string };
 
-/** Changes or creates one record of a collection. Answers its key as well: it moves to the id that the data bring. */
+/**
+ * Changes or creates one record of a collection. Answers its key as well: it moves to the id that the data bring. The answer to
+ * a save names no patient: when its record has been deleted meanwhile, it doesn't come back.
+ */
 function upsertItem<T extends SessionRecord | ReportingRecord>(
   state: PatientState,
   name: 'sessions' | 'reportings',
@@ -173,6 +176,7 @@ function upsertItem<T extends SessionRecord | ReportingRecord>(
   data: Partial<T>,
   root: StoreState,
 ): [PatientState, string] {
+  if (!state[name][patientId]?.items[key] && !data.patientId) return [state, key];
   const newKey = (refreshStoreKey && data.id) || key;
   const changed = edit<T>(state, name, patientId, (node) =>
     aCollection.changeStoreKey(aCollection.insertItem(node, key, merge(node.items[key] ?? ({} as T), data)), key, newKey),
@@ -190,6 +194,7 @@ function updateSession(state: PatientState, update: actions.UpdateSession, root:
   const members: Partial<SessionRecord> = data || overlay ? { ...data, ...overlay, ...ignoreMark(ignore) } : (old ?? {});
   const [next, storeKey] = upsertItem<SessionRecord>(state, 'sessions', { ...update, key: sessionId }, members, root);
   const changed = next.sessions[patientId]?.items[storeKey];
+  if (!changed) return state;
   return change(next, {
     ...(refreshCurrent && { currentPatientSession: storeKey }),
     ...(changed !== old && { sessionChanges: { old: { storeKey: sessionId, data: old }, new: { storeKey, data: changed } } }),
@@ -197,11 +202,11 @@ function updateSession(state: PatientState, update: actions.UpdateSession, root:
 }
 
 function updateReporting(state: PatientState, update: actions.UpdateReporting, root: StoreState): PatientState {
-  const { sessionId, data, ignore, refreshCurrent } = update;
+  const { patientId, sessionId, data, ignore, refreshCurrent } = update;
   if (!data) return state;
   const members = { ...data, ...ignoreMark(ignore) };
   const [next, storeKey] = upsertItem<ReportingRecord>(state, 'reportings', { ...update, key: sessionId }, members, root);
-  return refreshCurrent ? change(next, { currentPatientSessionReporting: storeKey }) : next;
+  return refreshCurrent && next.reportings[patientId]?.items[storeKey] ? change(next, { currentPatientSessionReporting: storeKey }) : next;
 }
 
 const byPatient = ['patients', 'sessions', 'reportings', 'logs', 'summaries'] as const;
@@ -224,8 +229,9 @@ function movePatient(state: PatientState, from: string, to: string): PatientStat
 
 function updatePatient(state: PatientState, update: actions.UpdatePatient): PatientState {
   const { patientId, data, refreshStoreKey } = update;
-  const record = merge(state.patients[patientId] ?? {}, data);
-  const changed = change(state, { patients: change(state.patients, { [patientId]: record }) });
+  const stored = state.patients[patientId];
+  if (!stored) return state;
+  const changed = change(state, { patients: change(state.patients, { [patientId]: merge(stored, data) }) });
   return refreshStoreKey && data.id ? movePatient(changed, patientId, data.id) : changed;
 }
 
@@ -419,7 +425,9 @@ export const patient = plainReducer(initialPatientState, (on) => {
   on(actions.redSetPatientBilance, (state, { id, data }) =>
     id === state.currentPatient ? change(state, { currBilance: { patientId: id, items: data } }) : state,
   );
-  on(actions.redSetPatientSummary, (state, { id, data }) => change(state, { summaries: change(state.summaries, { [id]: data }) }));
+  on(actions.redSetPatientSummary, (state, { id, data }) =>
+    state.patients[id] ? change(state, { summaries: change(state.summaries, { [id]: data }) }) : state,
+  );
   on(actions.redSetPatientSummaryStatus, (state, status) => ({ ...state, 'summary-status': { ...state['summary-status'], ...status } }));
   on(actions.redSetPatientInfo, (state, { patientCode, data }) => setCurrentInfo(state, patientCode, data));
   on(actions.redUpdateCurrentPatientInfo, (state, { patientCode, data }) => (data ? setCurrentInfo(state, patientCode, data) : state));
