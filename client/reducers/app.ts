@@ -1,3 +1,4 @@
+import { weakMapMemoize } from '@reduxjs/toolkit';
 import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import type { StoreState } from '#reducers/index';
@@ -327,7 +328,8 @@ export function selTestFilterScopeByYears(state: StoreState, { time }: { readonl
 export const selListOfZp = (state: StoreState) => state.data.zp;
 export const selListOfBillTo = (state: StoreState) => state.data.billTo;
 export const selTypDokladu = (state: StoreState) => state.data.typIdDokladu;
-export const selListOfTestHr = (state: StoreState) => state.data.testHr.toSorted((one, other) => one.v.localeCompare(other.v));
+const byLabel = weakMapMemoize((list: StoreState['data']['testHr']) => list.toSorted((one, other) => one.v.localeCompare(other.v)));
+export const selListOfTestHr = (state: StoreState) => byLabel(state.data.testHr);
 
 /** How a print is run: its settings first, a preview, or at once. */
 export const cRunTo = { settings: 'settings', preview: 'preview', print: 'print' } as const;

@@ -1,9 +1,10 @@
+import { weakMapMemoize } from '@reduxjs/toolkit';
 import { getHolidaysForRange } from 'shared/calendar-helper';
 import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { action, reducer } from '#reducers/slice';
+import { action, noMembers, reducer } from '#reducers/slice';
 
 export type CalendarMode = 'month' | 'agendaWeek' | 'agendaDay';
 
@@ -193,13 +194,14 @@ export const selCalendarEditMode = (state: StoreState) => state.appointments.cal
 export const selPlannedVv = (state: StoreState) => state.appointments.plannedVv;
 export const selAppointmentAction = (state: StoreState) => state.appointments.action;
 export const selCalGroups = (state: StoreState) =>
-  (selCurrentUserIdentity(state)?.info.config.calGroups ?? {}) as Readonly<Record<string, unknown>>;
+  (selCurrentUserIdentity(state)?.info.config.calGroups ?? noMembers) as Readonly<Record<string, unknown>>;
 
 const isPeriod = ({ display = 0 }: AppointmentType) => display >= 100;
 
 /** The types of periods while those are edited, else the types of appointments. */
-export const filterTypesByEditMode = (types: readonly AppointmentType[], editMode = false) =>
-  types.filter((type) => isPeriod(type) === editMode);
+export const filterTypesByEditMode = weakMapMemoize((types: readonly AppointmentType[], editMode: boolean = false) =>
+  types.filter((type) => isPeriod(type) === editMode),
+);
 export const selAppointmentTypes = (state: StoreState, withoutPeriods = false): readonly AppointmentType[] =>
   withoutPeriods ? filterTypesByEditMode(state.appointments.types) : state.appointments.types;
 export const selAppointmentType = (state: StoreState, id: string | undefined) => state.appointments.types.find((type) => type.id === id);

@@ -1,3 +1,4 @@
+import { weakMapMemoize } from '@reduxjs/toolkit';
 import { specsKapitujuce } from 'shared/cs/care';
 import { defaultSectionShortcutMap, patientModes } from 'shared/cs/entries';
 import type { HelloUser, Identity, IdentityInfo } from 'shared/md';
@@ -5,7 +6,7 @@ import { prefDefaults } from '#configs/defaults';
 import { globalState } from '#libs/store';
 import type { StoreState } from '#reducers/index';
 import type { PatientMode } from '#reducers/patient/state';
-import { action, reducer } from '#reducers/slice';
+import { action, noItems, noMembers, reducer } from '#reducers/slice';
 
 /** The logged-in user as the server describes him, with the server itself. `ci` is the identity he works under now. */
 export interface CurrentUser extends HelloUser {
@@ -51,7 +52,7 @@ export const selGetIdentity = (state: StoreState, code: string | null | undefine
 export const selCurrentUserIdentity = (state: StoreState): Identity | undefined => selGetIdentity(state, state.currentUser.ci);
 
 const selInfo = (state: StoreState): IdentityInfo | undefined => selCurrentUserIdentity(state)?.info;
-const selConfig = (state: StoreState): Config => selInfo(state)?.config ?? {};
+const selConfig = (state: StoreState): Config => selInfo(state)?.config ?? noMembers;
 
 export const selCurrentIdentityName = (state: StoreState): string | null => selInfo(state)?.name ?? null;
 
@@ -69,7 +70,7 @@ export const selCurrentUserIco = (state: StoreState): string | undefined => selI
 export const selCurrentUserSpecialization = (state: StoreState): string | undefined => selInfo(state)?.specialization;
 export const selCurrentPzsSequences = (state: StoreState): readonly unknown[] | undefined => {
   const info = selInfo(state);
-  return info && (info.pzs.sequences ?? []);
+  return info && (info.pzs.sequences ?? noItems);
 };
 /** All validator settings of the identity, or those of one validator. */
 export function selCurrentIdentityValidators(state: StoreState, key?: string): unknown {
@@ -78,9 +79,10 @@ export function selCurrentIdentityValidators(state: StoreState, key?: string): u
 }
 export const selCurrentUserSectionShortcutMap = (state: StoreState): Readonly<Record<string, string>> => {
   const info = selInfo(state);
-  return info ? (info.pzs.sectionShortcutMap ?? defaultSectionShortcutMap) : {};
+  return info ? (info.pzs.sectionShortcutMap ?? defaultSectionShortcutMap) : noMembers;
 };
-export const selConfigSumar = (state: StoreState): unknown => (selInfo(state) ? (selConfig(state).cfgSumar ?? { explicit: [] }) : {});
+const defaultSumar = { explicit: noItems };
+export const selConfigSumar = (state: StoreState): unknown => (selInfo(state) ? (selConfig(state).cfgSumar ?? defaultSumar) : noMembers);
 /** How laboratory values are changed for display, or false. */
 export const selConfigLabDef = (state: StoreState): unknown =>
   selPref(state, 'lvModifyEnabled') !== false && (selConfig(state)._labTransform || selConfig(state).labTransform || false);
@@ -94,8 +96,8 @@ export const selPrinterProfiles = (state: StoreState): unknown => selConfig(stat
 const selPref = (state: StoreState, name: string): unknown => state.currentUser.prefs?.[name];
 
 export const selConfigReports = (state: StoreState, name = 'prints'): readonly unknown[] =>
-  ((selPref(state, 'reports') as Config | undefined)?.[name] as readonly unknown[] | undefined) ?? [];
-export const selUserPrefs = (state: StoreState, name: string): Config => (selPref(state, name) as Config | undefined) ?? {};
+  ((selPref(state, 'reports') as Config | undefined)?.[name] as readonly unknown[] | undefined) ?? noItems;
+export const selUserPrefs = (state: StoreState, name: string): Config => (selPref(state, name) as Config | undefined) ?? noMembers;
 export const selPreferredPatientMode = (state: StoreState) => (selPref(state, 'patientMode') ?? prefDefaults.patientMode) as PatientMode;
 export const selPreferredSessionMode = (state: StoreState) => (selPref(state, 'sessionMode') ?? prefDefaults.sessionMode) as PatientMode;
 export const selOpenPatientOverview = (state: StoreState): unknown => selPref(state, 'openPatientOverview');
@@ -109,7 +111,7 @@ export function selPreferredPatientSessionMode(state: StoreState): PatientMode {
 }
 
 export const selSupportsTLL = (state: StoreState): boolean => Boolean(state.currentUser.davkaSupportTLL);
-export const selCurrentUserInGroup = (state: StoreState): readonly string[] => state.currentUser.inGroup ?? [];
+export const selCurrentUserInGroup = (state: StoreState): readonly string[] => state.currentUser.inGroup ?? noItems;
 export const selStackTestMode = (state: StoreState): boolean => state.currentUser.stackTestMode ?? false;
 export const selUiFlag = (state: StoreState, flag: string): unknown => state.currentUser.uiFlags?.[flag];
 export const selAvailableSessionFilterFlags = (state: StoreState) => state.currentUser.filterByFlags;
@@ -132,8 +134,10 @@ export interface Lekar {
   readonly label: string;
   readonly ico: string;
 }
-export const selListLekari = (state: StoreState): readonly Lekar[] =>
-  Object.entries(state.currentUser.identities ?? {}).map(([id, { info }]) => ({ id, label: `${info.name} ${id}`, ico: info.pzs.ico }));
+const listLekari = weakMapMemoize((identities: Readonly<Record<string, Identity>>): readonly Lekar[] =>
+  Object.entries(identities).map(([id, { info }]) => ({ id, label: `${info.name} ${id}`, ico: info.pzs.ico })),
+);
+export const selListLekari = (state: StoreState): readonly Lekar[] => listLekari(state.currentUser.identities ?? noMembers);
 
 export interface LekariOfPzs {
   readonly ico: string;
@@ -141,9 +145,8 @@ export interface LekariOfPzs {
   readonly label: string;
   readonly lekari: readonly { readonly pzs: string; readonly lekar: string; readonly label: string }[];
 }
-/** The doctors by care provider. */
-export function selTreeLekari(state: StoreState): readonly LekariOfPzs[] {
-  const all = selListLekari(state).map((lekar) => ({ ...lekar, pzs: lekar.id.split('@')[1] ?? '' }));
+const treeLekari = weakMapMemoize((list: readonly Lekar[]): readonly LekariOfPzs[] => {
+  const all = list.map((lekar) => ({ ...lekar, pzs: lekar.id.split('@')[1] ?? '' }));
   const groups = [...new Set(all.map(({ pzs }) => pzs))].map((pzs) => {
     const lekari = all.filter((lekar) => lekar.pzs === pzs);
     return {
@@ -154,7 +157,9 @@ export function selTreeLekari(state: StoreState): readonly LekariOfPzs[] {
     };
   });
   return groups.sort((one, other) => one.ico.localeCompare(other.ico));
-}
+});
+/** The doctors by care provider. */
+export const selTreeLekari = (state: StoreState): readonly LekariOfPzs[] => treeLekari(selListLekari(state));
 
 /** Whether the identity's specialisation is this one, or one of these. */
 export function checkCurrentUserSpecialization(state: StoreState, codes: string | readonly string[]): boolean {

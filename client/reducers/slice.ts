@@ -69,6 +69,10 @@ export function plainReducer<S>(
   };
 }
 
+/** What selectors answer for a missing list or record: always the same value, so that views see no change. */
+export const noItems: readonly never[] = [];
+export const noMembers: Readonly<Record<string, never>> = {};
+
 /** Whether no branch changed, so that the root state can stay the same value too. */
 export const isSameState = <S extends object>(one: S, other: S): boolean =>
   (Object.keys(other) as (keyof S)[]).every((key) => Object.is(one[key], other[key]));

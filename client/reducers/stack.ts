@@ -1,9 +1,10 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import equal from 'fast-deep-equal';
+import type { Identity } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import { selCurrentUserIdentity, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { action, reducer } from '#reducers/slice';
+import { action, noMembers, reducer } from '#reducers/slice';
 
 /** Who is shown in the waiting room: those who wait, those who are done, or both. */
 export const FILTER_PRESENT = 1;
@@ -189,7 +190,8 @@ function stackIdsOf(code: string, config: Readonly<Record<string, unknown>> | un
 /** The waiting room that the page shows. */
 export const selCurrentStackId = (state: StoreState): string | undefined =>
   stackIdsOf(state.currentUser.ci ?? '', selCurrentUserIdentity(state)?.info.config)[0];
-export const selAllStackIds = (state: StoreState): readonly string[] => {
-  const identities = Object.entries(state.currentUser.identities ?? {});
-  return [...new Set(identities.flatMap(([code, { info }]) => stackIdsOf(code, info.config)))].sort((a, b) => a.localeCompare(b));
-};
+const allStackIds = weakMapMemoize((identities: Readonly<Record<string, Identity>>): readonly string[] => {
+  const ids = Object.entries(identities).flatMap(([code, { info }]) => stackIdsOf(code, info.config));
+  return [...new Set(ids)].sort((one, other) => one.localeCompare(other));
+});
+export const selAllStackIds = (state: StoreState): readonly string[] => allStackIds(state.currentUser.identities ?? noMembers);
