@@ -6,7 +6,7 @@ import { getIcon } from '#platforms';
 import type { MenuItem, Tray } from '#shell/types';
 
 /** The part of the tray icon's menu that sets the size of the main window. */
-function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boolean): MenuItem[] {
+function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boolean, onSaved: () => void): MenuItem[] {
   const { config } = host;
   const size = (width: number, height: number) => async () => {
     await window.setState('normal');
@@ -20,6 +20,7 @@ function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boo
       isMaximized: state === 'maximized',
       isFullScreen: state === 'fullscreen',
     } satisfies SavedWindow);
+    onSaved();
   };
   return [
     ...(savedWindow(host) ? [{ label: 'Ako uložené', click: () => resizeToConfig(window, host) }] : []),
@@ -83,7 +84,7 @@ export async function openTray(host: Host, mainWindow: MainWindow, end: () => vo
       ...(options['autolaunch.menu']
         ? [{ type: 'checkbox', label: 'Zapni pri štarte', checked: atLogin, click: toggleAtLogin } as const]
         : []),
-      { type: 'submenu', label: 'Veľkosť okna', submenu: windowSizeItems(host, mainWindow, hasLargeScreen) },
+      { type: 'submenu', label: 'Veľkosť okna', submenu: windowSizeItems(host, mainWindow, hasLargeScreen, showMenu) },
       { label: 'Reset obrazovky!', click: resetScreen },
       ...(server?.running ? serverItems(host, server) : []),
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },

@@ -1,0 +1,83 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { localSettings, registerChannels, withFolderSuffix } from '../channels.ts';
+import { openConfig } from '../config.ts';
+import type { Host } from '../host.ts';
+import type { MainWindow } from '../main-window.ts';
+import type { Dialogs } from '../shell/types.ts';
+import { fakeShell } from './fake-shell.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'channels-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** The channels of a host whose dialogs answer as given. */
+function start(dialogs: Partial<Dialogs> = {}) {
+  const { shell, sent, call } = fakeShell();
+  const logged: string[] = [];
+  const loaded: string[] = [];
+  const log = (level: string, text: string, ...details: unknown[]) => logged.push(`${level}: ${text} ${JSON.stringify(details)}`);
+  const host = {
+    ...{ shell, log, pageLog: log, config: openConfig(folder), helloInfo: {}, versionInfo: 'VeskUI 1.2.3', options: {} },
+    certificates: { settle: () => {} },
+    desktop: { dialogs },
+  } as unknown as Host;
+  const mainWindow = { showUi: async (url: string) => loaded.push(url) } as unknown as MainWindow;
+  registerChannels(host, () => mainWindow);
+  return { host, sent, call, logged, loaded };
+}
+
+test('pages get the settings of this computer and account, and no secret', () => {
+  const stored = {
+    pdfviewer: 'system',
+    escp: 'P0',
+    'win-size': {},
+    secretKey: 'abc',
+    local_A1_eva: { escp: 'P2' },
+    local_A1_jan: { escp: 'P1', novak: { escp: 'P3' } },
+    pbx: { type: 'other' },
+  };
+  const of = (userName: string) => ({ user: { customerInst: 'A1', userName } });
+  expect(localSettings(stored, of('jan'), undefined)).toMatchObject({ pdfviewer: 'system', escp: 'P1', pbx: { type: 'other' } });
+  expect(localSettings(stored, of('jan.novak'), '21')).toEqual({ pdfviewer: 'system', escp: 'P3', pbx: { type: 'viptel', kl: '21' } });
+  expect(Object.keys(localSettings(stored, {}, undefined))).toEqual(['pdfviewer', 'escp', 'pbx']);
+});
+
+test('the login is handed to the first UI page that asks', async () => {
+  const { call, loaded } = start();
+  const login = { uiUrl: 'http://md:3000/ui/', auth: { id: 'token' }, lastLogin: {} };
+  expect(await call('md-login-get')).toBe(false);
+  await call('md-login-success', login);
+  expect(loaded).toEqual([login.uiUrl]);
+  expect(await call('md-login-get')).toEqual(login);
+  expect(await call('md-login-get')).toBe(false);
+  await expect(call('md-login-success', { ...login, uiUrl: 'file:///etc/passwd' })).rejects.toThrow(/no address/);
+  expect(await call('md-login-get')).toBe(false);
+});
+
+test.each([
+  ['/export/2024/05/a.xml', '/export/NCZI/dohody/a.xml'],
+  ['/export/a.xml', '/export/NCZI/dohody/a.xml'],
+  ['/2024/export/05/a.xml', '/2024/export/NCZI/dohody/a.xml'],
+])('%s is saved as %s', (chosen, saved) => expect(withFolderSuffix(chosen, ['NCZI', 'dohody'])).toBe(saved));
+
+test('a file of the page is saved where the user says, and its content stays out of the log', async () => {
+  const asked: unknown[] = [];
+  const { call, sent, logged } = start({
+    save: async (options) => {
+      asked.push(options);
+      return join(folder, 'out', 'a.csv');
+    },
+  });
+  await call('ui-dialog-save-file', { fn: 'a.csv', data: 'Novák;1', defaultPath: folder, pathStoreId: 'x' });
+  expect(asked).toEqual([{ title: 'Vyberte cieľový adresár', startAt: join(folder, 'a.csv') }]);
+  expect(readFileSync(join(folder, 'out', 'a.csv'), 'utf8')).toBe('Novák;1');
+  expect(sent).toEqual([
+    { channel: 'e2ui', payload: { type: 'save-path-ui-process-bundle', payload: { defaultPath: join(folder, 'out'), pathStoreId: 'x' } } },
+  ]);
+  expect(logged.join()).not.toContain('Novák');
+});

@@ -1,0 +1,114 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openConfig } from '../config.ts';
+import type { Host } from '../host.ts';
+import type { MainWindow } from '../main-window.ts';
+import type { Bounds, MenuItem, WindowState } from '../shell/types.ts';
+import { openTray } from '../tray-menu.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tray-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const LARGE = { x: 0, y: 0, width: 2560, height: 1440 };
+
+/** Opens the tray beside a main window and answers how its menu is used. */
+async function start({ options = {}, server, screen = LARGE }: { options?: object; server?: object; screen?: Bounds } = {}) {
+  const place = { x: 10, y: 20, width: 1500, height: 900, state: 'normal' as WindowState };
+  const happened: string[] = [];
+  let menu: readonly MenuItem[] = [];
+  const config = openConfig(folder);
+  const window = {
+    bounds: async () => place,
+    setBounds: async (bounds: Partial<Bounds>) => Object.assign(place, bounds),
+    setState: async (state: WindowState) => Object.assign(place, { state }),
+    reload: async () => happened.push('reload'),
+  };
+  const host = {
+    ...{ config, options, server, log: () => {}, applicationFolder: '/app' },
+    shell: { displays: async () => [{ workArea: screen }] },
+    desktop: {
+      launchesAtLogin: async () => true,
+      setLaunchAtLogin: async (on: boolean) => happened.push(`at login: ${on}`),
+      reveal: async (path: string) => happened.push(`reveal ${path}`),
+      tray: async () => ({
+        setMenu: (items: readonly MenuItem[]) => {
+          menu = items;
+        },
+      }),
+    },
+  } as unknown as Host;
+  const mainWindow = { window, quit: () => happened.push('quit') } as unknown as MainWindow;
+  await openTray(host, mainWindow, () => happened.push('end'));
+
+  const labels = (items = menu) => items.map(({ label }) => label);
+  const sizes = () => menu.find(({ label }) => label === 'Veľkosť okna')?.submenu ?? [];
+  const click = async (label: string, keys = { shift: false, ctrl: false }) => {
+    await ([...menu, ...sizes()].find((item) => item.label === label)?.click?.(keys) as unknown);
+  };
+  return {
+    place,
+    happened,
+    config,
+    labels,
+    sizes: () => labels(sizes()),
+    click,
+    item: (label: string) => menu.find((one) => one.label === label),
+  };
+}
+
+test('a saved window comes back as it was', async () => {
+  const { click, place, config, sizes } = await start();
+  expect(sizes()).toEqual(['Uložiť', 'Minimum (1280x600)', 'Maximum', '1920x1026']);
+  await click('Maximum');
+  await click('Uložiť');
+  expect(config.get('win-size')).toEqual({
+    x: 10,
+    y: 20,
+    width: 1500,
+    height: 900,
+    isMinimized: false,
+    isMaximized: true,
+    isFullScreen: false,
+  });
+  await click('Minimum (1280x600)');
+  expect(place).toMatchObject({ width: 1280, height: 600, state: 'normal' });
+  expect(sizes()).toContain('Ako uložené');
+  await click('Ako uložené');
+  expect(place).toMatchObject({ width: 1500, height: 900, state: 'maximized' });
+});
+
+test('items that need a large screen, a server of this program or an option come only then', async () => {
+  const plain = await start({ screen: { x: 0, y: 0, width: 1920, height: 1080 } });
+  expect(plain.labels()).toEqual(['Veľkosť okna', 'Reset obrazovky!', 'Ukončiť']);
+  expect(plain.sizes()).not.toContain('1920x1026');
+
+  const full = await start({
+    options: { 'autolaunch.menu': true },
+    server: { running: true, logFile: '/data/main.log', backup: () => {} },
+  });
+  expect(full.labels()).toEqual([
+    'Zapni pri štarte',
+    'Veľkosť okna',
+    'Reset obrazovky!',
+    'Zálohovanie servera...',
+    'Lokalita dátových súborov',
+    'Ukončiť',
+  ]);
+  await full.click('Lokalita dátových súborov');
+  await full.click('Zapni pri štarte');
+  expect(full.item('Zapni pri štarte')?.checked).toBe(false);
+  expect(full.happened).toEqual(['reveal /data/main.log', 'at login: false']);
+});
+
+test('the screen is reset by a click, the program forced to end by one with a key held', async () => {
+  const { click, happened } = await start();
+  await click('Reset obrazovky!');
+  await click('Reset obrazovky!', { shift: false, ctrl: true });
+  await click('Ukončiť');
+  expect(happened).toEqual(['reload', 'end', 'quit']);
+});
