@@ -1,5 +1,5 @@
 import sanitizeHtml from 'sanitize-html';
-import { writeText } from './write-html.ts';
+import { isPlainHtml, writeText } from './write-html.ts';
 
 /**
  * The one gate for markup that someone else may have written: stored, typed, pasted, imported, replicated, pushed. It keeps
@@ -78,24 +78,10 @@ const TEXT: sanitizeHtml.IOptions = { allowedTags: [], allowedAttributes: {} };
 /** A "<" that opens no tag ("CRP <5", "a<b") is a sign like any other. */
 const escapeLooseSigns = (html: string): string => html.replace(/<(?![a-z/!?][^<]*>)/gi, '&lt;');
 
-const SIMPLE_TAG = /<(?:br|\/?(?:b|i|u|span)|span style="color: rgb\(\d+, \d+, \d+\);")>/g;
-
-/** What the editor itself writes, and so nearly every stored text, needs no cleaning. */
-function isClean(html: string): boolean {
-  if (!/[<>&\r\0\u00a0]/.test(html)) return true;
-  const open: string[] = [];
-  let isBalanced = true;
-  const text = html.replace(SIMPLE_TAG, (tag) => {
-    if (tag.startsWith('</')) isBalanced &&= open.pop() === tag.slice(2, -1);
-    else if (tag !== '<br>') open.push(tag.startsWith('<span') ? 'span' : tag.slice(1, -1));
-    return ' ';
-  });
-  return isBalanced && open.length === 0 && !/[<>\r\0\u00a0]|&(?!(?:amp|lt|gt|nbsp|#13);)/.test(text);
-}
-
 /** Rich text without anything harmful, written as `write-html` writes. Clean text comes back unchanged. */
 export function cleanHtml(html: string): string {
-  if (isClean(html)) return html;
+  // Nearly every stored text is.
+  if (isPlainHtml(html)) return html;
   // What a dropped block element held stays a line of its own.
   const lines = escapeLooseSigns(html).replace(/<\/(?:div|section|article|header|footer|dd|dt)\s*>/gi, '<br>');
   return sanitizeHtml(lines, RICH).replaceAll(' />', '>').replaceAll('\u00a0', '&nbsp;').replaceAll('\r', '&#13;');

@@ -25,6 +25,21 @@ export function writeAttribute(name: string, value: unknown): string {
   return ` ${name}="${String(value).replace(/[&<>"\u00a0\r\0]/g, (character) => ENTITIES[character] as string)}"`;
 }
 
+const SIMPLE_TAG = /<(?:br|\/?(?:b|i|u|span)|span style="color: rgb\(\d+, \d+, \d+\);")>/g;
+
+/** Whether HTML is a text with no more than the editor's own formatting, written as it is written here. */
+export function isPlainHtml(html: string): boolean {
+  if (!/[<>&\r\0\u00a0]/.test(html)) return true;
+  const open: string[] = [];
+  let isBalanced = true;
+  const text = html.replace(SIMPLE_TAG, (tag) => {
+    if (tag.startsWith('</')) isBalanced &&= open.pop() === tag.slice(2, -1);
+    else if (tag !== '<br>') open.push(tag.startsWith('<span') ? 'span' : tag.slice(1, -1));
+    return ' ';
+  });
+  return isBalanced && open.length === 0 && !/[<>\r\0\u00a0]|&(?!(?:amp|lt|gt|nbsp|#13);)/.test(text);
+}
+
 const VOID = new Set(['area', 'base', 'br', 'col', 'embed', 'hr', 'img', 'input', 'link', 'meta', 'source', 'track', 'wbr']);
 /** Their content is code, not text. It has no place in an entry. */
 const UNWRITTEN = new Set(['script', 'style', 'noscript', 'template', 'iframe']);
@@ -45,7 +60,10 @@ export function writeNode(node: Node): string {
 }
 
 /** What an element holds. */
-export function writeInner(element: Node): string {
+export function writeInner(element: Element): string {
+  // Quicker by far than going through the nodes, and right where no signs are in doubt.
+  const native = element.innerHTML;
+  if (isPlainHtml(native)) return native;
   let html = '';
   for (let child = element.firstChild; child; child = child.nextSibling) html += writeNode(child);
   return html;
