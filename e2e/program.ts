@@ -100,20 +100,25 @@ export class TestUser {
   /** Starts the program and waits for the page of its main window. */
   async start(...args: string[]): Promise<Program> {
     const launch = this.launch(...args);
-    const portFile = join(this.userData, 'browser', 'DevToolsActivePort');
-    rmSync(portFile, { force: true });
+    rmSync(this.#portFile, { force: true });
     const failed = launch.exited.then((code) => {
       throw new Error(`the program ended with ${code}:\n${launch.errors()}`);
     });
     failed.catch(() => {});
-    const port = await Promise.race([
-      failed,
-      until('the browser', () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0]),
-    ]);
+    const { browser, page } = await Promise.race([failed, this.attach()]);
+    return new Program(this, launch, browser, page);
+  }
+
+  get #portFile(): string {
+    return join(this.userData, 'browser', 'DevToolsActivePort');
+  }
+
+  /** Connects to the browser of the running program, beside the program itself. */
+  async attach(): Promise<{ readonly browser: Browser; readonly page: Page }> {
+    const port = await until('the browser', () => existsSync(this.#portFile) && readFileSync(this.#portFile, 'utf8').split('\n')[0]);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const pages = () => browser.contexts().flatMap((context) => context.pages());
-    const page = await Promise.race([failed, until('the main window', () => pages().find((one) => /dashboard|\/ui\//.test(one.url())))]);
-    return new Program(this, launch, browser, page);
+    return { browser, page: await until('the main window', () => pages().find((one) => /dashboard|\/ui\//.test(one.url()))) };
   }
 
   /** Waits for the next dialog of the operating system. It stays open until it is answered. */

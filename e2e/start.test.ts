@@ -50,6 +50,18 @@ test('a logout leads back to the login page, which closes without a question', a
   expect(await launch.exited).toBe(0);
 });
 
+test('a page that crashes comes back, still logged in', async () => {
+  const user = await newUser();
+  const program = await user.start();
+  await program.logIn();
+  const session = await program.page.context().newCDPSession(program.page);
+  session.send('Page.crash').catch(() => {});
+  await until('the crash', () => user.readLog().includes('the page of the main window crashed'));
+  const { page } = await user.attach(); // what was connected takes the page for dead
+  await page.getByText('Odhlásiť').waitFor();
+  await program.stop();
+});
+
 test('a signal ends the program with its server and browser', async () => {
   const user = await newUser();
   const program = await user.start();
@@ -95,6 +107,7 @@ test('the login page shows why the data server ended', async () => {
   mkdirSync(join(user.folder, 'md', 'server'), { recursive: true });
   writeFileSync(join(user.folder, 'md', 'server', 'server.js'), 'process.exit(2)');
   user.env.MD_PATH = join(user.folder, 'md');
+  user.env.NODE_ENV = 'development';
   const program = await user.start();
   await program.page.getByText('Lokálny server sa nepodarilo spustiť').waitFor();
   expect(await program.page.evaluate(() => globalThis.host?.shared.get<string[]>('md-log')?.[0])).toBe(

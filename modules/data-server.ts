@@ -16,11 +16,11 @@ export interface Surroundings {
 /** How the data server on this computer is run. */
 export interface ServerProgram {
   readonly command: string;
-  /** The first argument of every start: the program itself, or in development the server's script. */
+  /** The first argument of every start: the program itself, or the server's script. */
   readonly path: string;
 }
 
-/** The installed server program, or in development the server beside the host; undefined when there is none. */
+/** The installed server program, else the server that comes with the host; in development always the latter. Undefined without any. */
 export function findServer({
   env,
   platform,
@@ -35,7 +35,10 @@ export function findServer({
   const installed = platform === 'win32' ? [...programFolders, '..'].map((folder) => resolve(folder, 'VeskMD', fileName)) : [];
   const binary = (env.MD_PATH ? [resolve(env.MD_PATH, fileName)] : installed).find(exists);
 
-  const path = development ? join(env.MD_PATH ? resolve(env.MD_PATH) : applicationFolder, 'server', 'server.js') : binary;
+  const script = (folder: string) => join(folder, 'server', 'server.js');
+  const path = development
+    ? script(env.MD_PATH ? resolve(env.MD_PATH) : applicationFolder)
+    : (binary ?? (env.MD_PATH ? undefined : script(applicationFolder)));
   if (!path || !exists(path)) return undefined;
   return { command: binary ?? process.execPath, path };
 }

@@ -24,7 +24,8 @@ import { StartError } from '#start-error';
 import { openTray } from '#tray-menu';
 import about from './package.json' with { type: 'json' };
 
-const development = process.env.NODE_ENV !== 'production';
+/** Set by whoever works on the program: brings the developer tools and a detailed console. */
+const development = process.env.NODE_ENV === 'development';
 /** Holds `modules/`, `client/`, `server/` and `res/` beside each other. */
 const applicationFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 

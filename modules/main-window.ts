@@ -102,9 +102,14 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
   };
 
   let crashed = false;
+  let lastCrash = 0;
   window.on('crashed', () => {
     crashed = true;
     log('error', `the page of the main window crashed: ${window.url}`);
+    // It comes back by itself, unless it can't live.
+    const LIVES_MS = 10_000;
+    if (Date.now() - lastCrash > LIVES_MS) window.reload().catch((error: unknown) => log('error', 'the page did not come back', error));
+    lastCrash = Date.now();
   });
   window.on('ready', () => {
     crashed = false;

@@ -30,6 +30,9 @@ function start(script: string): DataServer {
   return server;
 }
 
+/** Processes take their time on a busy machine. */
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 15_000 });
+
 const STAYS = 'setInterval(() => {}, 1000);';
 
 test('lines for the user reach the start log, newest first and never as markup', async () => {
@@ -37,7 +40,7 @@ test('lines for the user reach the start log, newest first and never as markup',
     `out('A [UI]\\n3s: log súbor: /d č/main.log [UI]\\nonly for the log\\n<i>B</i> & co [UI]\\n\\nDatabáza nedostupná! [UI]\\n'); ${STAYS}`,
   );
   expect(startLog).toEqual(['štartujem dátový server...']);
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(server?.startLog).toEqual([
       '<b class="red-text">Databáza nedostupná</b>',
       '&lt;i&gt;B&lt;/i&gt; &amp; co',
@@ -52,7 +55,7 @@ test('lines for the user reach the start log, newest first and never as markup',
 test('a letter that the output brings in two pieces stays whole', async () => {
   start(`const line = Buffer.from('údaje č. 1 [UI]\\n'); const cut = line.indexOf(0xc4) + 1;
     process.stdout.write(line.subarray(0, cut)); setTimeout(() => process.stdout.write(line.subarray(cut)), 200); ${STAYS}`);
-  await vi.waitFor(() => expect(server?.startLog.length).toBe(2));
+  await eventually(() => expect(server?.startLog.length).toBe(2));
   expect(server?.startLog[0]).not.toContain('\ufffd');
 });
 
@@ -60,7 +63,7 @@ test('only the first error is shown, later ones only by their lines for the user
   start(
     `process.stderr.write('x < y\\n'); setTimeout(() => process.stderr.write('z\\n'), 100); setTimeout(() => process.stderr.write('y [UI]\\n'), 200); ${STAYS}`,
   );
-  await vi.waitFor(() => expect(server?.startLog).toEqual(['y', '!!! nastala chyba, pozrite log: x &lt; y', 'štartujem dátový server...']));
+  await eventually(() => expect(server?.startLog).toEqual(['y', '!!! nastala chyba, pozrite log: x &lt; y', 'štartujem dátový server...']));
   expect(logged).toContain('error: [md-server] stderr: z');
 });
 
@@ -68,7 +71,7 @@ test('a server that asks for it is started again, one that fails is not', async 
   const again = process.platform === 'win32' ? 321 : 65;
   start(`out(process.argv.slice(2).join(' ') + ' [UI]\\n');
     if (existsSync('${folder}/once')) process.exit(2); writeFileSync('${folder}/once', ''); process.exit(${again});`);
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(server?.startLog).toEqual([
       'lokálny server je naštartovaný, ale skončil s kódom: 2',
       '--hidden --from-ui',
@@ -85,14 +88,14 @@ test('a program that can not be started is told like one that ended', async () =
     () => {},
     () => {},
   );
-  await vi.waitFor(() => expect(server?.startLog[0]).toBe('lokálny server je naštartovaný, ale skončil'));
+  await eventually(() => expect(server?.startLog[0]).toBe('lokálny server je naštartovaný, ale skončil'));
 });
 
 test('stopping waits until the server has put its work away', async () => {
   start(
     `out('up [UI]\\n'); process.on('SIGTERM', () => setTimeout(() => { writeFileSync('${folder}/saved', ''); process.exit(0); }, 300)); ${STAYS}`,
   );
-  await vi.waitFor(() => expect(server?.startLog[0]).toBe('up'));
+  await eventually(() => expect(server?.startLog[0]).toBe('up'));
   await server?.stop();
   expect(() => writeFileSync(join(folder, 'saved'), '', { flag: 'wx' })).toThrow(/EEXIST/);
 });
@@ -105,7 +108,7 @@ test.each<[string, Parameters<typeof findServer>[0], string | undefined]>([
     '/md/server/server.js',
   ],
   ['switched off', { env: { VESK_DISABLE_MD_START: '1' }, platform: 'linux', development: true, applicationFolder: '/app' }, undefined],
-  ['installed, without MD_PATH', { env: {}, platform: 'linux', development: false, applicationFolder: '/app' }, undefined],
+  ['what comes with the host', { env: {}, platform: 'linux', development: false, applicationFolder: '/app' }, '/app/server/server.js'],
   ['installed, with MD_PATH', { env: { MD_PATH: '/md' }, platform: 'linux', development: false, applicationFolder: '/app' }, '/md/VeskMD'],
   [
     'the first of the program folders',
@@ -114,4 +117,9 @@ test.each<[string, Parameters<typeof findServer>[0], string | undefined]>([
   ],
 ])('the server program: %s', (_, surroundings, path) => {
   expect(findServer({ ...surroundings, exists: () => true })?.path).toBe(path);
+});
+
+test('a folder set for the server program but without it starts no other server', () => {
+  const surroundings = { env: { MD_PATH: '/md' }, platform: 'linux', development: false, applicationFolder: '/app' } as const;
+  expect(findServer({ ...surroundings, exists: (path) => path.startsWith('/app') })).toBeUndefined();
 });
