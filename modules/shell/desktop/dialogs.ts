@@ -5,14 +5,17 @@ import { createWindowsDialogs } from '#shell/desktop/dialogs-windows';
 import type { DialogMaker, System } from '#shell/desktop/system';
 import type { Dialogs } from '#shell/types';
 
+/** The folder over which a test of the whole program answers dialogs, see `dialogs-scripted`. */
+export const answeredByTests = ({ VESK_DIALOGS }: System['environment']): string | undefined => VESK_DIALOGS;
+
 function chooseMaker(system: System): DialogMaker {
-  const script = system.environment.VESK_DIALOGS;
-  if (script) return createScriptedDialogs(script);
+  const folder = answeredByTests(system.environment);
+  if (folder) return createScriptedDialogs(folder);
   if (system.platform === 'win32') return createWindowsDialogs(system);
   return system.platform === 'darwin' ? createMacDialogs(system) : createLinuxDialogs(system);
 }
 
-/** Dialogs of the system for users, or those that a test answers (see `dialogs-scripted`). */
+/** Dialogs of the system for users, or those that a test answers. */
 export function createDialogs(system: System): Dialogs {
   const maker = chooseMaker(system);
   return {
