@@ -116,17 +116,19 @@ async function readDocuments(folder: string): Promise<Documents | undefined> {
 function findRoot({ config, log }: Pick<Host, 'config' | 'log'>): string | undefined {
   const root = process.env.VESK_DOCUMENTS_PATH || config.get<string>('doc.path') || (isWindows ? `u:${sep}` : '');
   try {
-    if (!existsSync(parse(root).root)) throw new Error('its drive is missing');
-    if (!existsSync(root)) {
-      log('info', 'creating documents root...');
-      mkdirSync(root, { recursive: true });
+    if (existsSync(parse(root).root)) {
+      if (!existsSync(root)) {
+        log('info', 'creating documents root...');
+        mkdirSync(root, { recursive: true });
+      }
+      log('info', 'valid documents root: %s', root);
+      return root;
     }
-    log('info', `valid documents root: ${root}`);
-    return root;
   } catch (error) {
-    log('info', `invalid documents root: ${root}`, error);
-    return undefined;
+    log('error', 'the documents root could not be created', error);
   }
+  log('info', 'invalid documents root: %s', root);
+  return undefined;
 }
 
 interface Upload {
