@@ -13,6 +13,7 @@ import { Home } from '#pages/home.tsx';
 import { Login } from '#pages/login.tsx';
 import { redCuUpdate } from '#reducers/current-user';
 import { installQuit } from '#sagas/current-user-sagas';
+import rootSaga from '#sagas/index';
 import { logout } from '#services/authentication';
 import { start } from './start.ts';
 
@@ -29,7 +30,7 @@ try {
   if (shown.root === 'logout') {
     await logout();
   } else {
-    const { store } = createPageStore();
+    const { store, run } = createPageStore();
     if (shown.root === 'app') store.dispatch(redCuUpdate({ currentUser: shown.currentUser }));
     createRoot(document.getElementById('root') as HTMLElement).render(
       <Provider store={store}>
@@ -38,7 +39,10 @@ try {
         </MantineProvider>
       </Provider>,
     );
-    if (shown.root === 'app') installQuit();
+    if (shown.root === 'app') {
+      run(rootSaga);
+      installQuit();
+    }
   }
 } catch (error) {
   console.error('the application did not start', error);

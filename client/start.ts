@@ -2,9 +2,9 @@ import type { LoginAnswer } from 'shared/md';
 import toBoolean from 'shared/to-boolean';
 import { authConfig } from '#configs/authConfig';
 import { serverInfo } from '#configs/serverInfo';
+import type { Failure } from '#libs/errors';
 import type { CurrentUser } from '#reducers/current-user';
 import { fetchUserData } from '#sagas/current-user-sagas';
-import { RequestError } from '#services/endpoints';
 import { getAccessToken, isLoginExpired, storeLogin } from '#services/stored-login';
 
 /** Whom the user logged in as, and where. */
@@ -83,7 +83,7 @@ export async function start(): Promise<Start> {
   try {
     return { root: 'app', currentUser: await fetchUserData() };
   } catch (error) {
-    if (!(error instanceof RequestError) || error.status !== 401) throw error;
+    if ((error as Partial<Failure>).details?.statusCode !== 401) throw error;
     console.error("can't get user data from MD, logging out");
     return { root: 'logout' };
   }

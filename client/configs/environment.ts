@@ -2,4 +2,6 @@
 export const environment = {
   /** Version of the UI, such as 7.15.2. */
   __uiver__: import.meta.env.UI_VER as string | undefined,
+  /** Address of the help article on merging patients; a setting of the build. */
+  mergePatientsHelp: import.meta.env.VITE_MERGE_PATIENTS_HELP as string | undefined,
 } as const;

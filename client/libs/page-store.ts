@@ -5,22 +5,23 @@ import { type PageStore, provideStore } from '#libs/store';
 import rootReducer, { type StoreState } from '#reducers/index';
 import { completeMessage } from '#reducers/messages';
 import type { Action } from '#reducers/slice';
+import { completeLiveData } from '#resources/models/push';
 
 /** Completes an action before reducers and workflows see it. */
-export type Completion = (action: Action, state: StoreState) => Action;
+type Completion = (action: Action, state: StoreState) => Action;
+const completions: readonly Completion[] = [completeMessage, completeLiveData];
 
-const completing =
-  (completions: readonly Completion[]): Middleware<object, StoreState> =>
+const completing: Middleware<object, StoreState> =
   ({ getState }) =>
   (next) =>
   (dispatched) =>
     next(completions.reduce((action, complete) => complete(action, getState()), dispatched as Action));
 
 /** Makes the store of this page. Its workflows start with `run`, once the application is shown. */
-export function createPageStore(completions: readonly Completion[] = [completeMessage]) {
+export function createPageStore() {
   const sagas = createSagaMiddleware();
   const reduce = (state = storeConfig.initState, action: Action) => rootReducer(state, action);
-  const store: PageStore = createStore(reduce, applyMiddleware(completing(completions), sagas));
+  const store: PageStore = createStore(reduce, applyMiddleware(completing, sagas));
   provideStore(store);
   return { store, run: (root: Saga): Task => sagas.run(root) };
 }

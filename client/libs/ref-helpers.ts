@@ -1,3 +1,5 @@
+import { globalState } from '#libs/store';
+
 /** Names a record or a piece of work: what kind it is, whose it is, and which one. */
 export interface Ref {
   readonly type: string;
@@ -30,3 +32,9 @@ export function normalRefKey(key: string): string {
   const { type, primId, secId } = reduxChangeKeyToRef(key);
   return buildRefKey(type, primId, secId);
 }
+
+export const buildRefKeyCurrentPatient = (): string => buildRefKey('patient', globalState().patient.currentPatient);
+export const buildRefKeyCurrentSession = (): string => {
+  const { currentPatient, currentPatientSession } = globalState().patient;
+  return buildRefKey('session', currentPatient, currentPatientSession);
+};

@@ -145,8 +145,12 @@ export function completeMessage(added: Action): Action {
   return { ...added, payload: { ...message, id: String(message.id ?? lastId) } };
 }
 
-/** Whether the message concerns nobody else than the open patient. */
-export const isValidMessage = ({ patient }: UiMessage, state: StoreState): boolean => !patient || patient === state.patient.currentPatient;
+/** Whether a record's changes still wait to be saved; their failure counts whoever is open. */
+const isPending = ({ reduxStoreChanges }: StoreState, id: UiMessage['id']): boolean => Object.hasOwn(reduxStoreChanges, String(id));
+
+/** Whether the message concerns nobody else than the open patient, or something that could not be saved yet. */
+export const isValidMessage = ({ patient, id }: UiMessage, state: StoreState): boolean =>
+  !patient || patient === state.patient.currentPatient || isPending(state, id);
 
 type Items = MessagesState['items'];
 
@@ -203,10 +207,10 @@ export const messages = plainReducer(initial, (on) => {
     return setProgress(others, refId, true);
   });
   on(remoteEnd, (state, { refId }) => setProgress(state, refId, false));
-  on(redCleanMessages, (state, which) => {
+  on(redCleanMessages, (state, which, root) => {
     if (!which) return state;
     if ('processId' in which) return keepMessages(state, (message) => message.processId !== which.processId);
-    return keepMessages(state, ({ patient }) => !patient || patient === which.keepPatientId);
+    return keepMessages(state, ({ patient }, id) => !patient || patient === which.keepPatientId || isPending(root, id));
   });
   on(redSetMessagesButtons, (state, buttons) => change(state, { buttons }));
   on(redSetMessagesButtonsContext, (state, buttonsContext) => change(state, { buttonsContext }));

@@ -2,9 +2,10 @@ import type { HelloAnswer } from 'shared/md';
 import toBoolean from 'shared/to-boolean';
 import { authConfig } from '#configs/authConfig';
 import { serverInfo } from '#configs/serverInfo';
+import { createError } from '#libs/errors';
 import type { CurrentUser } from '#reducers/current-user';
 import { endLogin } from '#services/authentication';
-import { apiS, RequestError, request } from '#services/endpoints';
+import { apiS, path, setIdentityHeader } from '#services/endpoints';
 
 /** Asks the server who is logged in, and tells the host. */
 export async function fetchUserData(): Promise<CurrentUser> {
@@ -16,8 +17,9 @@ export async function fetchUserData(): Promise<CurrentUser> {
     classOptions: _classOptions,
     news: _news,
     ...hello
-  } = await request<HelloAnswer & { updates?: unknown }>(apiS, 'hello', { query });
-  if (!hello.user) throw new RequestError('the answer names no user', 401);
+  } = await apiS.find<HelloAnswer & { updates?: unknown }>(path`hello`, query);
+  if (!hello.user) throw createError('the answer names no user', { statusCode: 401 });
+  setIdentityHeader(hello.user.ci);
   globalThis.host?.sendSync('ui-user-info', { ...hello, serverInfo });
   return { ...hello.user, serverName: hello.serverName, serverVersion: hello.serverVersion };
 }

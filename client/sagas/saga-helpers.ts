@@ -1,11 +1,24 @@
 import type { Task } from 'redux-saga';
 import { buffers } from 'redux-saga';
 import type { ActionPattern } from 'redux-saga/effects';
-import { actionChannel, call, cancel, delay, fork, take } from 'typed-redux-saga';
-import type { Action, ActionCreator } from '#reducers/slice';
+import { escapeHtml } from 'shared/escape-html';
+import { actionChannel, call, cancel, delay, fork, put, take } from 'typed-redux-saga';
+import { environment } from '#configs/environment';
+import { type Failure, type FailureDetails, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
+import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { globalStore } from '#libs/store';
+import { blurEditors, pushEditorsToModel } from '#libs/view-models';
+import { serCuLogout } from '#reducers/current-user';
+import { redAddUiMessage, type UiMessage } from '#reducers/messages';
+import { sagaModelConflictDecision, serSwitchCurrentPatient } from '#reducers/patient';
+import type { Action } from '#reducers/slice';
+import { redStoreDismissChange } from '#reducers/store-changes';
+import { findLiveModel, freezeAllModels } from '#resources/models/live';
+import UiMsg from '#resources/UiMsg';
 
 /** A type, a creator, a list of them, a test of the action, or "*" for every action. */
-export type Pattern = string | ActionCreator<never> | ((action: Action) => boolean) | readonly (string | ActionCreator<never>)[];
+export type Pattern = ActionType | ((action: Action) => boolean) | readonly ActionType[];
+type ActionType = string | { readonly type: string };
 
 export type Worker = (action: Action<never>) => Generator<unknown, unknown>;
 export type SerialMap = Readonly<Record<string, Worker>>;
@@ -13,7 +26,7 @@ export type SerialMap = Readonly<Record<string, Worker>>;
 /** Milliseconds, or a function that decides them for each action from the gaps since the last run. */
 export type Delay = number | ((action: Action, gaps: readonly number[]) => number);
 
-const typeOf = (one: string | ActionCreator<never>) => (typeof one === 'string' ? one : one.type);
+const typeOf = (one: ActionType) => (typeof one === 'string' ? one : one.type);
 
 export function matcher(pattern: Pattern): (action: Action) => boolean {
   if (pattern === '*') return () => true;
@@ -25,29 +38,43 @@ export function matcher(pattern: Pattern): (action: Action) => boolean {
 const asPattern = (test: (action: Action) => boolean) => test as unknown as ActionPattern<Action>;
 const taking = (pattern: Pattern) => take(asPattern(matcher(pattern)));
 
+/** Key under which the failures of a type of action are shown. (What stands behind a second "_" isn't part of a key.) */
+const keyOfType = (type: string) => buildRefKey(type.replaceAll('_', '-'));
+
+/** Runs a step and shows what it lets escape. Answers whether it ended well. Nothing gets past it. */
+export function* runSafely(type: string, step: () => Generator<unknown, unknown>): Generator<unknown, boolean> {
+  try {
+    yield* call(step); // which also waits for what the step has forked
+    return true;
+  } catch (error) {
+    console.error(`${type} failed`, error);
+    try {
+      yield* handleErrorFromSaga(keyOfType(type), error);
+    } catch (unshown) {
+      console.error('the failure could not be shown', unshown);
+    }
+    return false;
+  }
+}
+
 /**
  * The one queue in which patient switches, saves, navigation and quit run strictly one after another. It never drops an action
- * and never ends: what a worker lets escape is handed to `onFailure`, and the next action is taken.
+ * and never ends: what a worker lets escape is shown, and the next action is taken.
  */
-export function* takeSerialSagas(
-  pattern: Pattern | undefined,
-  worker: Worker,
-  onFailure: (action: Action, error: unknown) => Generator<unknown, unknown>,
-): Generator<unknown, never> {
+export function* takeSerialSagas(pattern: Pattern | undefined, worker: Worker): Generator<unknown, never> {
   const serial = matcher(pattern ?? (({ type }: Action) => type.startsWith('SER_')));
   const queue = yield* actionChannel(asPattern(serial), buffers.expanding<Action>(20));
+  const failed = new Set<string>();
   while (true) {
     const action = yield* take(queue);
-    try {
-      yield* call(worker, action as Action<never>);
-    } catch (error) {
-      yield* onFailure(action, error);
-    }
+    const { type } = action;
+    if (!(yield* runSafely(type, () => worker(action as Action<never>)))) failed.add(type);
+    else if (failed.delete(type)) yield* dispatchErrorMessage2Ui(keyOfType(type));
   }
 }
 
 /** The task that runs the serial queue over the workers of all workflow modules. */
-export function composeSerial(maps: readonly SerialMap[], onFailure: (action: Action, error: unknown) => Generator<unknown, unknown>) {
+export function composeSerial(maps: readonly SerialMap[]): () => Generator<unknown, never> {
   const workers = new Map(maps.flatMap((map) => Object.entries(map)));
   return () =>
     takeSerialSagas(
@@ -57,7 +84,6 @@ export function composeSerial(maps: readonly SerialMap[], onFailure: (action: Ac
         if (!worker) throw new Error(`unknown worker for serial saga "${action.type}"`);
         yield* call(worker, action);
       },
-      onFailure,
     );
 }
 
@@ -122,3 +148,142 @@ export function takeLeading<A extends unknown[]>(
     }
   });
 }
+
+/** Ends the editing in all open editors and brings what is typed there into the live models. */
+export function* workPushEditorsToModel(ref?: unknown): Generator<unknown, unknown> {
+  yield* call(blurEditors);
+  return yield* call(pushEditorsToModel, false, ref);
+}
+
+// --- Failures become messages ---------------------------------------------------------------------------------------
+
+const labels: Readonly<Record<string, string>> = {
+  code: 'Identifikátor pacienta/IČP',
+  lastName: 'Priezvisko',
+  type: 'Typ',
+  time: 'Dátum',
+  content: 'Obsah dekurzu',
+};
+
+function describeCode(code: string, text: string | undefined): string {
+  if (code === 'presence') return 'je povinný údaj.';
+  if (code !== 'emptyHr') return escapeHtml(code);
+  return `prázdny dekurz sa nebude ukladať${text ? ` | <b>${escapeHtml(text)}</b>` : ''}`;
+}
+
+const describeField = (field: string, codes: readonly string[], text: string | undefined): string =>
+  `<span class="reference">[${escapeHtml(labels[field] ?? field)}]</span> ${codes.map((code) => describeCode(code, text)).join(', ')}`;
+
+const logoutPrompt = {
+  name: 'not-authorized',
+  okText: 'Odhlásiť',
+  hasCancel: false,
+  callbackOk: () => globalStore().dispatch(serCuLogout({ force: true })),
+};
+
+/** Opens the record that a message speaks of. */
+function openerOf({ type, primId: patientId, secId: sessionId }: Ref): (() => void) | undefined {
+  if (!patientId || (type !== 'patient' && !(type === 'session' && sessionId))) return undefined;
+  const target = sessionId ? { sessionId, changeMode: 'session' as const } : { changeMode: 'demographics' as const };
+  return () => globalStore().dispatch(serSwitchCurrentPatient({ patientId, ...target }));
+}
+
+const contextWords: Readonly<Record<string, string>> = {
+  'no-answer': LOST_CONNECTION,
+  'not-authorized': LOST_LOGIN,
+  patient: 'Chyba pri ukladaní pacienta.',
+  'model-conflict':
+    'Pokúšate sa o zmeny na dokumente, na ktorom momentálne pracuje niekto iný. Po uložení si budete vedieť vybrať ktorú verziu dekurzu ponechať.',
+};
+
+/** Shows a failure as the message of its key, in place of an earlier one. Without a failure the message goes. */
+export function* dispatchErrorMessage2Ui(key: string, failure?: Failure): Generator<unknown, void> {
+  const messageKey = normalRefKey(key);
+  if (!failure) {
+    yield* put(redAddUiMessage({ id: messageKey, text: true, when: new Date() }));
+    return;
+  }
+  const details: FailureDetails = failure.details ?? {};
+  const { context = '', codes = {} } = details;
+  // Who has left the record decides when he opens it again: the decision works on what is open.
+  if (context === 'model-conflict' && findLiveModel(reduxChangeKeyToRef(key))) {
+    yield* put(sagaModelConflictDecision({ ...details, storeChangeKey: key, messageId: messageKey }));
+  }
+  if (details.mute) return;
+
+  const parts = contextWords[context] ? [contextWords[context]] : [];
+  for (const [field, ofField] of Object.entries(codes)) parts.push(describeField(field, ofField, details.text));
+  const built = (parts.length > 0 ? parts : [escapeHtml(failure.message)]).join(' ');
+  const isEmptyHr = Object.values(codes).some((ofField) => ofField.includes('emptyHr'));
+  const id = isEmptyHr ? 'emptyHr' : messageKey;
+  const ref = reduxChangeKeyToRef(key);
+  const action = openerOf(ref);
+  const modal = context === 'not-authorized' ? logoutPrompt : details.modal;
+  const message: UiMessage = {
+    id,
+    processId: id,
+    patient: ref.primId,
+    text: details.message ? escapeHtml(details.message) : built,
+    when: new Date(),
+    severity: details.severity ?? 10,
+    ...(ref.secId && { session: ref.secId }),
+    ...(details.message && { errorText: built }),
+    ...(modal && { modal }),
+    ...(details.autoremove && { autoremove: details.autoremove }),
+    ...(details.codes && { errorDetails: details.codes }),
+    ...(action && { action }),
+  };
+  yield* put(redAddUiMessage(message));
+}
+
+/** The server has another patient with the same code: the new one is given up, and the doctor goes on with that one. */
+function duplicatePatient(key: string, { message, details }: Failure): UiMessage {
+  const { dispatch } = globalStore();
+  const openExisting = (dialog: unknown) => {
+    freezeAllModels('code-duplicity-dlg');
+    dispatch(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange: { id: key } }));
+    const cbDone = () => (dialog as { ok(): void }).ok();
+    dispatch(serSwitchCurrentPatient({ patientId: details.otherId ?? null, changeMode: 'demographics', cbDone }));
+  };
+  const { mergePatientsHelp } = environment;
+  const lines = [
+    `${escapeHtml(message)}.`,
+    'Pacient s týmto kódom (RČ) už existuje, pokúšate sa vytvoriť už existujúceho pacienta.',
+    'Odporúčame <b>použiť existujúceho pacienta</b>, teda pracovať na pôvodnom pacientovi s týmto kódom/RČ.',
+    ...(mergePatientsHelp
+      ? [`Alebo <a href="${escapeHtml(mergePatientsHelp)}" target="_blank">pozri na návod</a> ako zlúčiť pacientov.`]
+      : []),
+  ];
+  const action = { code: 'use-existing', title: 'Použiť existujúceho pacienta', focus: true, execute: openExisting };
+  return new UiMsg({ actions: [action] }).text(lines.join('<br>')).key(key).important().dialog({ only: true, hasCancel: false }).payload;
+}
+
+/** What a server error asks of the page behind "=>" in its name. */
+function* handleByName(key: string, failure: Failure): Generator<unknown, void> {
+  const handling = failure.details.name?.split('=>')[1];
+  if (handling !== 'dismiss-store-change' && handling !== 'code-duplicity-dlg') return;
+  yield* put(redStoreDismissChange({ id: key }));
+  if (handling === 'code-duplicity-dlg') yield* put(redAddUiMessage(duplicatePatient(key, failure)));
+}
+
+/** Shows a failure of any kind under the key, or removes the key's message. Answers whether there was one. */
+export function* handleErrorFromSaga(key: string | undefined, failure?: unknown): Generator<unknown, boolean> {
+  if (failure instanceof UiMsg) {
+    yield* put(
+      redAddUiMessage(
+        failure
+          .key(key ?? '')
+          .important()
+          .dialog({ ...failure.payload.dialog, only: true }).payload,
+      ),
+    );
+    return true;
+  }
+  const error = yield* call(normalizeError, failure);
+  yield* dispatchErrorMessage2Ui(key ?? new Date().toISOString(), error);
+  if (error && key) yield* handleByName(key, error);
+  return Boolean(error);
+}
+
+/** The same for a record that could not be saved. */
+export const handlePostToMdErrorResponse = handleErrorFromSaga;

@@ -1,11 +1,11 @@
 import { authConfig } from '#configs/authConfig';
-import { auth, request } from '#services/endpoints';
+import { auth, path } from '#services/endpoints';
 import { forgetLogin } from '#services/stored-login';
 
 /** Ends the login here and, when it can be reached, on the server. */
 export async function endLogin(): Promise<void> {
   try {
-    await request(auth, 'logout', { method: 'POST' });
+    await auth.post(path`logout`);
   } catch (error) {
     console.error('the server could not end the login', error);
   }

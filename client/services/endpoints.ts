@@ -1,41 +1,96 @@
+import qs from 'qs';
 import { serverInfo } from '#configs/serverInfo';
+import { createError, LOST_CONNECTION, normalizeError } from '#libs/errors';
 import { getAccessToken } from '#services/stored-login';
 
-/** A request that the data server refused, or that never reached it: then without a status. */
-export class RequestError extends Error {
-  readonly status: number | undefined;
+/** Where a resource is, below the address of its endpoint. Only `path` makes one. */
+export type Path = string & { readonly safe: true };
 
-  constructor(message: string, status?: number) {
-    super(message);
-    this.status = status;
+type Part = string | number | null | undefined;
+
+function encode(part: Part): string {
+  const text = String(part ?? '');
+  if (!text || text === '.' || text === '..') throw createError(`"${text}" can not stand in an address`);
+  return encodeURIComponent(text);
+}
+
+/**
+ * The path of a resource: path`patients/${id}/hrs`. What is put in stays one part of the path, whatever it holds. An empty
+ * part is refused: without it the path would name another resource, all records in place of one.
+ */
+export const path = (texts: TemplateStringsArray, ...parts: readonly Part[]): Path =>
+  texts.reduce((whole, text, index) => whole + encode(parts[index - 1]) + text) as Path;
+
+/** Criteria of a request, written so that the server reads nested records and lists as they were. */
+export type Criteria = Readonly<Record<string, unknown>>;
+
+/** The identity that the user works under; the server is told with each call. */
+let identity: string | undefined;
+export function setIdentityHeader(code: string): void {
+  identity = code;
+}
+
+interface Call {
+  readonly method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  readonly resource: Path;
+  readonly criteria?: Criteria | undefined;
+  /** A record, sent as JSON, or a form. */
+  readonly body?: unknown;
+  /** Milliseconds to wait for the answer; without a limit as long as the connection stands. */
+  readonly within?: number | undefined;
+}
+
+const noAnswer = (url: string) => createError(LOST_CONNECTION, { url, context: 'no-answer' });
+
+/** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
+function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>) {
+  async function send({ method, resource, criteria = {}, body, within }: Call): Promise<Response> {
+    const query = qs.stringify(criteria);
+    const url = serverInfo.endpointUrl + base + resource + (query && `?${query}`);
+    const isForm = body instanceof FormData;
+    const headers = new Headers(isForm || body === undefined ? {} : { 'content-type': 'application/json' });
+    for (const [name, value] of Object.entries({ Authorization: getAccessToken(), ...senderHeaders() })) {
+      if (value) headers.set(name, value);
+    }
+    const init: RequestInit = { method, headers, cache: 'no-store' }; // some requests count although they only ask
+    if (body !== undefined) init.body = isForm ? body : JSON.stringify(body);
+    if (within) init.signal = AbortSignal.timeout(within);
+    return fetch(url, init).catch(() => {
+      throw noAnswer(url);
+    });
   }
+
+  async function request<T>(call: Call): Promise<T> {
+    const response = await send(call);
+    if (!response.ok) throw await normalizeError(response);
+    const text = await response.text().catch(() => {
+      throw noAnswer(response.url);
+    });
+    try {
+      return JSON.parse(text || 'null');
+    } catch {
+      throw createError('', { url: response.url });
+    }
+  }
+
+  return {
+    find: <T>(resource: Path, criteria?: Criteria) => request<T>({ method: 'GET', resource, criteria }),
+    post: <T>(resource: Path, body?: unknown, within?: number) => request<T>({ method: 'POST', resource, body, within }),
+    /** PUT with the record as body. */
+    update: <T>(resource: Path, body: object, within?: number) => request<T>({ method: 'PUT', resource, body, within }),
+    /** PUT with the criteria as query, and no body. */
+    updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
+    patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
+    destroy: <T>(resource: Path, criteria?: Criteria) => request<T>({ method: 'DELETE', resource, criteria }),
+    /** Sends files and texts as a form. Answers the response as it came, also a refusal. */
+    upload(resource: Path, parts: Readonly<Record<string, string | Blob>>): Promise<Response> {
+      const body = new FormData();
+      for (const [name, part] of Object.entries(parts)) body.append(name, part);
+      return send({ method: 'POST', resource, body });
+    },
+  };
 }
 
-export interface Endpoint {
-  /** Path below the server's base address. */
-  readonly path: string;
-}
-
-export const auth: Endpoint = { path: 'api/accounts/' };
+export const auth = endpoint('api/accounts/', () => ({}));
 /** Every call that needs the login. */
-export const apiS: Endpoint = { path: 'api/' };
-
-interface RequestOptions {
-  readonly method?: 'GET' | 'POST';
-  readonly query?: Readonly<Record<string, string>>;
-}
-
-/** Sends a request with the login's token and answers what the server says. */
-export async function request<T>({ path }: Endpoint, resource: string, { method = 'GET', query = {} }: RequestOptions = {}): Promise<T> {
-  const search = new URLSearchParams(query).toString();
-  const token = getAccessToken();
-  const response = await fetch(`${serverInfo.endpointUrl}${path}${resource}${search && `?${search}`}`, {
-    method,
-    headers: token ? { Authorization: token } : {},
-  }).catch((error: Error) => {
-    throw new RequestError(error.message);
-  });
-  const answer = await response.json().catch(() => undefined);
-  if (!response.ok) throw new RequestError(answer?.error?.message ?? response.statusText, response.status);
-  return answer;
-}
+export const apiS = endpoint('api/', () => ({ identity, spark: globalThis.qvSparkId }));

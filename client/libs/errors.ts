@@ -1,0 +1,89 @@
+import type { ServerErrorDetails } from 'shared/md';
+import { mergeDeep } from 'shared/merge-deep';
+
+/** What is known about a failure beside its words. All members are optional; those of the server travel along. */
+export interface FailureDetails extends ServerErrorDetails {
+  readonly id?: string;
+  /** HTTP status of a refused request; missing when no answer came. */
+  readonly statusCode?: number;
+  readonly url?: string;
+  /** May be forgiven: the workflow goes on. */
+  readonly minor?: boolean;
+  /** Shows no message. */
+  readonly mute?: boolean;
+  readonly severity?: number;
+  /** Stands behind the words of the code "emptyHr". */
+  readonly text?: string;
+  /** Takes the place of the built message. */
+  readonly message?: string;
+  readonly modal?: Readonly<Record<string, unknown>> | false;
+  readonly autoremove?: number;
+}
+
+export interface Failure extends Error {
+  readonly details: FailureDetails;
+}
+
+export const LOST_CONNECTION = 'spojenie so serverom prerušené...';
+const LOST_RECORD = 'Snažíte sa o zmeny na dokumente, ktorý medzitým už niekto iný zmazal. Choďte do čakárne a otvorte pacienta znovu.';
+export const LOST_LOGIN = 'Nie ste prihlásený, musíte sa odhlásiť a prihlásiť znova.';
+
+const isLostLogin = (message: string, { statusCode }: FailureDetails) => statusCode === 401 && message === 'Authorization Required';
+
+function wordsFor(message: string, details: FailureDetails): string {
+  if (details.statusCode === 404 && message.startsWith('No instance with id ')) return LOST_RECORD;
+  return isLostLogin(message, details) ? LOST_LOGIN : message;
+}
+
+/** An error with details. What the server says in English of a lost record or login is said in the user's language. */
+export function createError(message: string | Error = '', details: FailureDetails = {}): Failure {
+  const words = typeof message === 'string' ? message : message.message;
+  const error = Object.assign(new Error(wordsFor(words, details)), {
+    details: isLostLogin(words, details) ? { ...details, context: 'not-authorized' } : details,
+  });
+  if (message instanceof Error && message.stack) error.stack = message.stack;
+  return error;
+}
+
+interface ErrorRecord {
+  readonly message?: string;
+  readonly statusCode?: number;
+  readonly details?: ServerErrorDetails;
+}
+
+/** What the body of a refused request says, or an empty record. Fails when the body can't be read. */
+export const convertResponseToJSON = async (response: Response): Promise<ErrorRecord> => (await response.json())?.error ?? {};
+
+async function fromResponse(response: Response): Promise<Failure> {
+  try {
+    const { message, statusCode = response.status, details } = await convertResponseToJSON(response);
+    return createError(message, { ...details, statusCode, url: response.url });
+  } catch (error) {
+    console.error('the answer of a failed request can not be read', error);
+    return createError('', { statusCode: response.status, url: response.url });
+  }
+}
+
+/** Whatever was thrown or answered, as an error with details. Only nothing at all is no failure. */
+export async function normalizeError(failure: unknown): Promise<Failure | undefined> {
+  if (failure === undefined || failure === null || failure === false) return undefined;
+  if (failure instanceof Response) return fromResponse(failure);
+  if (failure instanceof Error)
+    return 'details' in failure && failure.details ? (failure as Failure) : Object.assign(failure, { details: {} });
+  const { message, details } = failure as Partial<Failure>;
+  return createError(message ?? String(failure), details);
+}
+
+/** The failure with further details laid over its own. */
+export async function extendError(failure: unknown, extra: { readonly details?: FailureDetails }): Promise<Failure | undefined> {
+  const error = await normalizeError(failure);
+  if (!error) return undefined;
+  const [first, second] = error.stack?.split('\n') ?? [];
+  const message = first ? [first, second].filter(Boolean).join(' ') : error.message;
+  const extended = createError(message, mergeDeep({}, error.details, extra.details));
+  if (error.stack) extended.stack = error.stack;
+  return extended;
+}
+
+/** Whether a workflow may go on: there is no failure, or one that doesn't matter. */
+export const forgiveMinorErrors = (failure: unknown): boolean => !failure || Boolean((failure as Partial<Failure>).details?.minor);

@@ -1,0 +1,54 @@
+import type { DekurzJSON } from 'shared/entry-json';
+
+/** What views and workflows tell each other beside the store: event name → what comes with it. */
+export interface PageEvents {
+  /** The view of the current entry looks at its editor's state again. */
+  readonly EVENT_EDITOR_PING: unknown;
+  /** The search bar gave the focus up; editor or history take it back unless a dialog is open. */
+  readonly EVENT_SEARCH_BLUR: undefined;
+  readonly EVENT_MONTH_REFRESHED: undefined;
+  readonly EVENT_IDENTITY_CHANGED: undefined;
+  /** The history draws all its entries again. */
+  readonly 'history-redraw': unknown;
+  /** The history draws one entry again. */
+  readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
+  readonly 'focus-demographics-field': { readonly field: string };
+  /** Whether data are on their way to the server. */
+  readonly 'signal-write': boolean;
+  /** A field of the open patient was edited. */
+  readonly PATIENT_DATA_CHANGED: { readonly fieldName: string; readonly nv: unknown; readonly ov: unknown };
+}
+
+type Listener = (data: never) => void;
+
+const listeners = new Map<keyof PageEvents, Set<Listener>>();
+
+export const eventAggregator = {
+  publish<E extends keyof PageEvents>(event: E, data: PageEvents[E]): void {
+    for (const listener of [...(listeners.get(event) ?? [])]) {
+      try {
+        listener(data as never);
+      } catch (error) {
+        console.error(`a listener of ${event} failed`, error);
+      }
+    }
+  },
+  /** Answers the function that ends the subscription. */
+  subscribe<E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void): () => void {
+    const ofEvent = listeners.get(event) ?? new Set();
+    listeners.set(event, ofEvent.add(listener));
+    return () => void ofEvent.delete(listener);
+  },
+};
+
+export const qvPublishHistoryPing = (data?: unknown): void => eventAggregator.publish('EVENT_EDITOR_PING', data);
+export const qvPublishHistoryRedraw = (data?: unknown): void => eventAggregator.publish('history-redraw', data);
+export const focusDemogrAddress = (): void => eventAggregator.publish('focus-demographics-field', { field: 'address' });
+
+let writes = 0;
+
+/** Begins (true) or ends a write to the server. The page shows one as long as any is under way. */
+export function visualizeWrite(begins: boolean): void {
+  writes = Math.max(0, writes + (begins ? 1 : -1));
+  eventAggregator.publish('signal-write', writes > 0);
+}

@@ -1,0 +1,134 @@
+import { globalState, globalStore } from '#libs/store';
+import {
+  type PushModels,
+  redPushModelsToStore,
+  resolveTempId,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSessionId,
+  selSeesReportingEditor,
+  selSeesSessionEditor,
+} from '#reducers/patient';
+
+/** The views that workflows reach while they are on the screen. */
+export const vmRegister = {
+  app: 'app',
+  calendarPage: 'calendarPage',
+  stackPage: 'stackPage',
+  patientPage: 'patientPage',
+  demog: 'demog',
+  history: 'history',
+  reporting: 'reporting',
+  session: 'session',
+  searchBar: 'searchBar',
+  editor: 'editor',
+} as const;
+export type VmName = keyof typeof vmRegister;
+
+/** What a view lets workflows do; each offers what it can. */
+export interface ViewModel {
+  /** False: the view is registered still, but no longer shown. */
+  isOnPage?(): boolean;
+  /**
+   * Takes the editor's content into the live model. Anything but true tells the entry's workflows to stop; asked for an action,
+   * an empty entry answers the one that deals with it.
+   */
+  pushEditorToModel?(returnAction?: boolean, ref?: unknown): unknown;
+  signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
+  focusEditor?(): void;
+  closeActiveDropdown?(): void;
+  /** Raises or lowers the count by which the view loads its editor again from the store. */
+  arm?(up: boolean): void;
+  /** Store key of the entry that is focused in the history. */
+  readonly focusedSession?: string | null;
+}
+
+const views = new Map<VmName, ViewModel>();
+
+/** A view enters itself here when it appears, and leaves with `unsetVmRef`. */
+export const setVmRef = (name: VmName, { viewModel }: { readonly viewModel: ViewModel }): void => void views.set(name, viewModel);
+export const unsetVmRef = (name: VmName): void => void views.delete(name);
+
+export function getVmRef(name: VmName): ViewModel | false {
+  const view = views.get(name);
+  return view && view.isOnPage?.() !== false ? view : false;
+}
+
+const isVisible: { readonly [name in VmName]?: () => boolean } = {
+  session: () => selSeesSessionEditor(globalState()),
+  reporting: () => selSeesReportingEditor(globalState()),
+  demog: () => true,
+};
+
+/** The view when it has an editor, and the user sees it. */
+export function getVmPushable(name: VmName): ViewModel | null {
+  const view = getVmRef(name) || undefined;
+  return view?.pushEditorToModel && isVisible[name]?.() ? view : null;
+}
+
+/** Brings what is typed in the open editors into the live models. Answers what the entry's editor says, true without one. */
+export function pushEditorsToModel(returnAction?: boolean, ref: unknown = { ref: 'pushEditorsToModel' }): unknown {
+  getVmPushable('demog')?.pushEditorToModel?.(returnAction, ref);
+  const session = getVmPushable('session');
+  const answer = session ? session.pushEditorToModel?.(returnAction, ref) : true;
+  getVmPushable('reporting')?.pushEditorToModel?.(returnAction, ref);
+  return answer;
+}
+
+/** Takes the focus away. An editor then ends the editing of its field. */
+export const blurActiveElement = (): void => (document.activeElement as HTMLElement | null)?.blur?.();
+export const blurEditors = blurActiveElement;
+
+export const pushModelsToStore = (dbgRef?: PushModels['dbgRef']): void => void globalStore().dispatch(redPushModelsToStore({ dbgRef }));
+
+export function signalPushModelsToMD(immediately?: boolean, info?: unknown): void {
+  getVmPushable('session')?.signalPushModelToMD?.(immediately, info);
+  getVmPushable('reporting')?.signalPushModelToMD?.(immediately, info);
+}
+
+export function focusEditorIfPossible(): void {
+  const session = getVmRef('session');
+  if (session) session.focusEditor?.();
+}
+
+export const armSession = (up: boolean, name: VmName): void => getVmPushable(name)?.arm?.(up);
+
+export function getHistoryFocusedSession(): string | null | undefined {
+  const history = getVmRef('history');
+  return history ? history.focusedSession : undefined;
+}
+
+export function closeAllActiveDropdowns(): void {
+  const session = getVmRef('session');
+  if (session) session.closeActiveDropdown?.();
+}
+
+/** The focused element; with ids also those of itself and of all around it, nearest first. */
+export function getActiveElement(withIds = false): { readonly e: Element | null; readonly ids?: readonly string[] } {
+  const e = document.activeElement;
+  if (!withIds) return { e };
+  const ids: string[] = [];
+  for (let element = e; element; element = element.parentElement) if (element.id) ids.push(element.id);
+  return { e, ids };
+}
+
+const states: string[] = [];
+
+/** Marks that a long workflow runs; `popUiState` takes the last mark away. */
+export const pushUiState = (name: string): void => void states.push(name);
+export const popUiState = (): string | undefined => states.pop();
+export const peekUiState = (): string | undefined => states.at(-1);
+export const isInsideUiState = (name: string): boolean => states.includes(name);
+
+/** What this page shows, as the server is told. */
+export function uiStateToMd() {
+  const state = globalState();
+  const sessionId = selCurrentPatientSessionId(state);
+  return {
+    patientId: selCurrentPatientId(state),
+    sessionId: sessionId && resolveTempId(state, sessionId),
+    mode: selCurrentPatientMode(state),
+    identity: state.currentUser.ci,
+    user: state.currentUser.userName,
+  };
+}

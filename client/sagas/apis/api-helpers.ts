@@ -1,0 +1,29 @@
+import type { MdSagaState } from 'shared/md';
+import type { uiStateToMd } from '#libs/view-models';
+import type { Action } from '#reducers/slice';
+import { apiS, path } from '#services/endpoints';
+
+/** The codes that the page itself gives to fields of a record that it doesn't send. */
+export const mdFieldErrors = { presence: 'presence', emptyHr: 'emptyHr' } as const;
+
+/** A document of the server as the page keeps it: without database marks, and with dates in members named "…Date". */
+export function apiToValues<T extends object>(document: T): T {
+  const { _id, _rev, ...members } = document as T & { readonly _id?: unknown; readonly _rev?: unknown };
+  for (const [name, value] of Object.entries(members)) {
+    if (name.endsWith('Date') && value) Object.assign(members, { [name]: new Date(value as string) });
+  }
+  return members as unknown as T;
+}
+
+/** Writes into the server's journal what happened in a moment in which something might get lost. Nobody waits for it. */
+export function mdSafeNet(mainAction: string, data: unknown, eventId: string, id?: string): Promise<unknown> {
+  return apiS.post(path`customs/safe-net`, { mainAction, data, ref: { id, eventId } });
+}
+
+/** Tells the server what the page does, and learns which entries are open where. */
+export function mdDispatch(
+  action: Pick<Action, 'type'> & Partial<Action>,
+  ctx: ReturnType<typeof uiStateToMd>,
+): Promise<{ readonly mdSagaState: MdSagaState }> {
+  return apiS.post(path`customs/dispatch`, { action, ctx });
+}

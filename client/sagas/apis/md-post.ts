@@ -1,0 +1,363 @@
+import equal from 'fast-deep-equal';
+import { reservedPrefix } from 'shared/cs/entries';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { call, put, select, spawn } from 'typed-redux-saga';
+import config from '#configs/saga';
+import { createError, type Failure, forgiveMinorErrors } from '#libs/errors';
+import { qvPublishHistoryPing, qvPublishHistoryRedraw, visualizeWrite } from '#libs/page-events';
+import { buildRef, buildRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { globalState } from '#libs/store';
+import { uiStateToMd } from '#libs/view-models';
+import { redSetMdSagaState } from '#reducers/app';
+import {
+  type ReportingRecord,
+  redPatientPartialUpdate,
+  redSessionPartialUpdate,
+  redSessionReportingPartialUpdate,
+  type SessionRecord,
+  sagaReportingTouch,
+  selCurrentPatientId,
+  selPatient,
+  selSession,
+  selSessionReportingItem,
+} from '#reducers/patient';
+import { findLiveModel, isClosed, isEmptyDocument, JsonModel, type LiveModel, type SaveMarks, StoreModel } from '#resources/models/live';
+import { mdDispatch, mdFieldErrors, mdSafeNet } from '#sagas/apis/api-helpers';
+import { handlePostToMdErrorResponse } from '#sagas/saga-helpers';
+import { apiS, type Path, path } from '#services/endpoints';
+
+type Stored = PatientRecord | SessionRecord | ReportingRecord;
+type Body = Readonly<Record<string, unknown>>;
+/** What the server has stored, as it answers a save. */
+type Answer = Body & { readonly id: string; readonly mt: string };
+
+/** A save that never gets an answer would hold up everything that waits behind it. */
+const LONGEST_SAVE = 60_000;
+
+interface Kind {
+  readonly find: (patientId: string, secId: string | undefined) => Stored | undefined;
+  readonly all: (record: Body) => Path;
+  readonly one: (record: Body, id: string) => Path;
+  /** The member without which the record can't be saved. */
+  readonly needs?: string;
+}
+
+const kinds: Readonly<Record<string, Kind>> = {
+  patient: {
+    find: (patientId) => selPatient(globalState(), patientId),
+    all: () => path`patients`,
+    one: (_record, id) => path`patients/${id}`,
+    needs: 'code',
+  },
+  session: {
+    find: (patientId, secId) => selSession(globalState(), patientId, secId),
+    all: ({ patientId }) => path`patients/${String(patientId)}/hrs`,
+    one: ({ patientId }, id) => path`patients/${String(patientId)}/hrs/${id}`,
+    needs: 'patientId',
+  },
+  reporting: {
+    find: (patientId, secId) => selSessionReportingItem(globalState(), patientId, secId),
+    all: () => path`hrReportings`,
+    one: (_record, id) => path`hrReportings/${id}`,
+  },
+};
+
+// --- Which record is meant ------------------------------------------------------------------------------------------
+
+// Changes are recorded under the id that a record has then. One made here has a temporary id at first, and the store moves it
+// to the server's some time after the first save. Both ids name the same record, as long as the page lives.
+const serverIds = new Map<string, string>();
+const firstIds = new Map<string, string>();
+
+/** The id, and the one that the server gave the record since. */
+export const idsOf = (id: string | null | undefined): string[] => [id, serverIds.get(id ?? '')].filter((each) => typeof each === 'string');
+
+interface Found {
+  /** Where the store has the record now. */
+  readonly ref: Ref;
+  readonly record: Stored;
+}
+
+export function findRecord({ type, primId, secId }: Ref): Found | undefined {
+  for (const patientId of idsOf(primId)) {
+    for (const key of secId ? idsOf(secId) : [undefined]) {
+      const record = kinds[type]?.find(patientId, key);
+      if (record) return { ref: buildRef(type, patientId, key), record };
+    }
+  }
+  return undefined;
+}
+
+/** The first id of a record: the same one for all its ids. */
+export const firstIdOf = (id: string): string => firstIds.get(id) ?? id;
+
+/** The same text for all keys that ever named the record; an entry without an id can't be told from others. */
+export function recordKey({ type, primId, secId }: Ref): string | undefined {
+  const id = type === 'patient' ? primId : secId;
+  return id ? `${type} ${firstIdOf(id)}` : undefined;
+}
+
+// --- What is sent ---------------------------------------------------------------------------------------------------
+
+export type SavedModel = LiveModel | StoreModel;
+
+export interface ModelHandler {
+  /** The model in which the record is being edited. */
+  readonly instance?: LiveModel | undefined;
+  /** The record as it is now: the stored one with the edits laid over it. */
+  readonly data: Stored;
+}
+
+/**
+ * The current data of a record that the page has. `model` is asked in place of the live model; a `StoreModel`
+ * says that the stored record counts alone.
+ */
+export function getMdModelHandler(ref: Ref, model?: SavedModel): ModelHandler | undefined {
+  if (model instanceof JsonModel) return { data: model.exportJson() };
+  const found = findRecord(ref);
+  if (!found) return model instanceof StoreModel ? { data: model.exportJson() } : undefined;
+  if (model instanceof StoreModel) return { data: found.record };
+  const instance = model ?? findLiveModel(found.ref, found.record.id);
+  return { instance, data: instance ? (instance as { mergeToStore(record: Stored): Stored }).mergeToStore(found.record) : found.record };
+}
+
+/** What the workflows have marked the save with, as the server reads it. */
+function marksFor(type: string, record: Stored, marks: SaveMarks, isLive: boolean): Body {
+  // A closed entry that was left with unsaved changes: whoever made them was allowed to.
+  const isLeftClosed = !isLive && 'state' in record && isClosed(record);
+  const { _isSilent, _onlyRunPlugins, _solveConflict, _grantSave = isLeftClosed } = marks;
+  return {
+    ...(type !== 'patient' && { onlyRunPlugins: _onlyRunPlugins ?? false }),
+    ...(_isSilent && { silent: 1 }),
+    ...(_solveConflict && { solveConflict: _solveConflict }),
+    ...(_grantSave && { grantSave: 1 }),
+  };
+}
+
+const isForServer = ([name]: [string, unknown]) => name !== 'id' && !name.startsWith(reservedPrefix) && !name.startsWith('_');
+
+const emptyHrError = () =>
+  createError('no content!', {
+    id: mdFieldErrors.emptyHr,
+    context: 'session',
+    codes: { content: [mdFieldErrors.emptyHr] },
+    mute: true,
+    minor: true,
+    text: 'Musíte zadať obsah, alebo zmazať dekurz.',
+    severity: 5,
+  });
+
+let saves = 0;
+
+// --- Requests and their answers -------------------------------------------------------------------------------------
+
+interface Request {
+  readonly method: 'post' | 'update';
+  readonly resource: Path;
+  readonly body: Body;
+}
+
+/**
+ * Requests that got no answer, by record: nobody knows whether they were carried out. The same request is sent again before
+ * anything else is saved of the record. The server knows it again, so nothing is created twice, and no own change is taken for
+ * somebody else's.
+ */
+const unanswered = new Map<string, Request>();
+
+export const isUnanswered = (refKey: string): boolean => unanswered.has(recordKey(reduxChangeKeyToRef(refKey)) ?? '');
+
+/** The user gives the record's changes up: a request without an answer must not bring them back. */
+export const forgetUnanswered = (refKey: string): void => void unanswered.delete(recordKey(reduxChangeKeyToRef(refKey)) ?? '');
+
+const isAnswered = (error: unknown) => ((error as Partial<Failure>).details?.statusCode ?? 500) < 500;
+
+/** Entries that the page has given an id itself, and that the server has by now. */
+const created = new Set<string>();
+
+function* transmit(key: string | undefined, request: Request): Generator<unknown, Answer> {
+  const { method, resource, body } = request;
+  if (key) unanswered.set(key, request);
+  try {
+    const answer = yield* call(apiS[method]<Answer>, resource, body, LONGEST_SAVE);
+    if (key) unanswered.delete(key);
+    if (body.id) created.add(answer.id);
+    return answer;
+  } catch (error) {
+    if (key && isAnswered(error)) unanswered.delete(key);
+    throw error;
+  }
+}
+
+const latest = (one: string, other: string | null | undefined) => (other && other > one ? other : one);
+
+/** Members of the answer that the stored record takes over. */
+const echoed = ['time', 'owner', 'ownerId', 'type', 'summary', 'billTo', 'state', 'u', 'data'] as const;
+
+/**
+ * Brings page and server together after a save. Only what belongs to the saved record is touched, wherever the store has it by
+ * now, and only members that didn't change while the answer was on its way.
+ */
+function* takeAnswer(ref: Ref, before: Stored, sent: Body, answer: Answer): Generator<unknown, void> {
+  const { id, mt } = answer;
+  if (before.id && before.id !== id) return; // a copy was made of the record
+  const ownKey = ref.secId ?? ref.primId;
+  if (ownKey && !before.id) {
+    serverIds.set(ownKey, id);
+    firstIds.set(id, ownKey);
+  }
+  const found = findRecord(ref);
+  if (!found) return;
+  const { ref: place, record } = found;
+  const { type, primId, secId } = place;
+  const patientId = primId ?? '';
+  const live = findLiveModel(place, record.id);
+  const member = (source: object, name: string) => (source as Body)[name];
+  const echo = type === 'patient' ? [] : echoed.filter((name) => name in answer && equal(member(record, name), member(before, name)));
+  const members = (names: readonly string[]) => Object.fromEntries(names.map((name) => [name, answer[name]]));
+  // Somebody else's later change may have come in meanwhile.
+  const data = { ...members(echo), id, mt: latest(mt, record.mt) };
+  if (live) {
+    live.assign({ id, mt: latest(mt, live.values.mt) });
+    live.noteStored({ ...members(echo.filter((name) => equal(answer[name], sent[name]))), id, mt: data.mt });
+  }
+
+  if (type === 'session') yield* put(redSessionPartialUpdate({ patientId, sessionId: secId ?? '', data, ignore: true }));
+  else if (type === 'reporting') yield* put(redSessionReportingPartialUpdate({ patientId, sessionId: secId ?? '', data, ignore: true }));
+  else {
+    // The open patient moves to his id when his model is pushed to the store next.
+    const refreshStoreKey = selCurrentPatientId(yield* select()) !== patientId;
+    yield* put(redPatientPartialUpdate({ patientId, data, refreshStoreKey }));
+  }
+}
+
+function* announceNewId(): Generator<unknown, void> {
+  try {
+    const { mdSagaState } = yield* call(mdDispatch, { type: 'UPDATE' }, uiStateToMd());
+    yield* put(redSetMdSagaState(mdSagaState));
+  } catch (error) {
+    console.error('the new entry could not be announced', error);
+  }
+}
+
+/** Sends the request that got no answer again, and learns what became of it. */
+function* settleEarlier(ref: Ref, key: string | undefined): Generator<unknown, void> {
+  const request = key && unanswered.get(key);
+  if (!request) return;
+  const before = findRecord(ref)?.record;
+  try {
+    const answer = yield* transmit(key, request);
+    if (before) yield* takeAnswer(ref, before, request.body, answer);
+  } catch (error) {
+    if (!isAnswered(error)) throw error; // refused it is over, and what is sent now counts
+  }
+}
+
+/** What keeps a record from being sent, as an error. */
+function missingIn({ type }: Ref, data: Stored, allowsEmpty: boolean): Failure | undefined {
+  if (type === 'session' && !allowsEmpty && isEmptyDocument((data as SessionRecord).data)) return emptyHrError();
+  const needed = kinds[type]?.needs;
+  if (!needed || (data as Body)[needed]) return undefined;
+  return createError(`no ${needed}!`, { context: type, codes: { [needed]: [mdFieldErrors.presence] } });
+}
+
+/** Saves the present content of a record. Without the record there is nothing to send. */
+function* save(ref: Ref, model: SavedModel | undefined, allowsEmpty: boolean): Generator<unknown, void> {
+  const kind = kinds[ref.type];
+  const key = recordKey(ref);
+  yield* settleEarlier(ref, key);
+
+  const handler = getMdModelHandler(ref, model);
+  if (!kind || !handler) return;
+  const { instance, data } = handler;
+  const missing = missingIn(ref, data, allowsEmpty);
+  if (missing) throw missing;
+
+  const before = findRecord(ref)?.record;
+  const held = instance?.refKey;
+  const marks = instance?.takeMarks() ?? {};
+  const body: Body = {
+    ...Object.fromEntries(Object.entries(data).filter(isForServer)),
+    ...marksFor(ref.type, data, marks, Boolean(instance)),
+    ...(config.modusOperandi.addPostId ? { XpostId: ++saves } : {}),
+  };
+  const { id } = data;
+  visualizeWrite(true);
+  try {
+    if (id && (data as SessionRecord)['@isNew'] && !created.has(id)) {
+      yield* transmit(key, { method: 'post', resource: path`hrs`, body: { ...body, id } });
+    }
+    const answer = yield* transmit(
+      key,
+      id ? { method: 'update', resource: kind.one(body, id), body } : { method: 'post', resource: kind.all(body), body },
+    );
+    if (model instanceof StoreModel) model.id = answer.id;
+    if (model instanceof JsonModel) return;
+    if (before) yield* takeAnswer(ref, before, body, answer);
+    if (id) return;
+    qvPublishHistoryPing(ref);
+    qvPublishHistoryRedraw(ref);
+    if (ref.type === 'session') yield* spawn(announceNewId);
+  } catch (error) {
+    if (instance && instance.refKey === held) instance.restoreMarks(marks);
+    throw error;
+  } finally {
+    visualizeWrite(false);
+  }
+}
+
+// --- One save of a record at a time ---------------------------------------------------------------------------------
+
+const inFlight = new Map<string, Promise<void>>();
+
+function journalOverlap(ref: Ref, refKey: string): void {
+  const { skipPostConcurrent: skipped } = config.modusOperandi;
+  const data = { hrId: ref.secId, msg: 'concurrent postToMd skipped', ref, refKey, skipped };
+  const sent = mdSafeNet('postConcurrent', data, `postToMd:${skipped ? 'skipped' : 'kept'}`, ref.secId?.slice(0, 8));
+  sent.catch((error) => console.error('the journal can not be written', error));
+}
+
+export type SaveOutcome = true | { readonly err: unknown };
+
+/**
+ * Saves the record of a reference key: its live model, else the stored record, or the given model. A save that comes while
+ * another of the record is under way waits for it, and then sends what there is by then. Reports nothing itself.
+ */
+export function* postToMd(refKey: string, model?: SavedModel, allowsEmpty = false): Generator<unknown, SaveOutcome> {
+  const ref = reduxChangeKeyToRef(refKey);
+  const { type, primId, secId } = ref;
+  if (!kinds[type]) return { err: createError(`unknown change type '${type}'`) };
+  const key = recordKey(ref);
+  if (!primId || !key) return true;
+
+  if (inFlight.has(key)) {
+    if (secId) journalOverlap(ref, refKey);
+    if (config.modusOperandi.skipPostConcurrent) return true;
+    for (let other = inFlight.get(key); other; other = inFlight.get(key)) yield other;
+  }
+  let end = () => {};
+  inFlight.set(key, new Promise((done) => (end = done)));
+  try {
+    yield* save(ref, model, type === 'session' && allowsEmpty);
+    if (type === 'session') yield* put(sagaReportingTouch({ ref }));
+    return true;
+  } catch (err) {
+    return { err };
+  } finally {
+    inFlight.delete(key);
+    end();
+  }
+}
+
+/** Saves an entry given as a record. With `isNew` the server doesn't have it yet, though it has an id. */
+export function* workSaveHr(hr: HrDocument, isNew = false): Generator<unknown, boolean | { readonly id: string | null | undefined }> {
+  const { mt: _mt, ...entry } = hr;
+  const model = new JsonModel({ ...entry, ...(isNew && { '@isNew': true }) });
+  const ref = buildRef('session', hr.patientId, hr.id);
+  try {
+    yield* save(ref, model, false);
+    return { id: model.id };
+  } catch (error) {
+    yield* handlePostToMdErrorResponse(buildRefKey('session', hr.patientId, hr.id), error);
+    return forgiveMinorErrors(error);
+  }
+}

@@ -1,0 +1,30 @@
+import { delay, spawn, takeEvery } from 'typed-redux-saga';
+import { createError, type FailureDetails } from '#libs/errors';
+import { sagaHandleError } from '#reducers/app';
+import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
+import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
+import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
+
+/** Shows what server calls report. */
+function* workHandleError({ payload: { key, error } }: ReturnType<typeof sagaHandleError>): Generator<unknown, void> {
+  const { message, details } = (error ?? {}) as { readonly message?: string; readonly details?: FailureDetails };
+  yield* handleErrorFromSaga(key, error ? createError(message, details) : undefined);
+}
+
+function* watchErrors(): Generator<unknown, void> {
+  yield* takeEvery(sagaHandleError, workHandleError);
+}
+
+const watchers = { watchErrors, watchStoreChanges, patientSagas };
+const RESTART = 1000;
+
+/** Keeps a watcher running: what it lets escape is shown, and ends nothing but itself for a moment. */
+function* keepRunning(name: string, watcher: () => Generator<unknown, unknown>): Generator<unknown, void> {
+  while (!(yield* runSafely(name, watcher))) yield* delay(RESTART);
+}
+
+/** All workflows of the page. They run from the moment the application is shown until the page is left. */
+export default function* rootSaga(): Generator<unknown, void> {
+  yield* spawn(composeSerial([patientSerialMap, storeSerialMap]));
+  for (const [name, watcher] of Object.entries(watchers)) yield* spawn(keepRunning, name, watcher);
+}

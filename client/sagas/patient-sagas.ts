@@ -1,0 +1,15 @@
+import config from '#configs/saga';
+import { redPushModelsToStore, redSessionPartialUpdate, remotePatientHrAltered, serHrAlterOnMd, serStoreHrToMd } from '#reducers/patient';
+import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
+import { debounceWorkerLeading, type SerialMap } from '#sagas/saga-helpers';
+
+export const serialMap: SerialMap = {
+  [serHrAlterOnMd.type]: workSerHrAlterOnMd,
+  [remotePatientHrAltered.type]: workRemotePatientHrAltered,
+  [serStoreHrToMd.type]: workSerStoreHrToMd,
+};
+
+export default function patientSagas(): Generator<unknown, never> {
+  const changes = [redPushModelsToStore, redSessionPartialUpdate];
+  return debounceWorkerLeading(changes, workSessionHasChanged, undefined, config.debounce.workSessionHasChanged);
+}

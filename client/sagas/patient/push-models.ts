@@ -1,0 +1,157 @@
+import { isTempSessionId } from 'shared/cleverData';
+import { call, put, select } from 'typed-redux-saga';
+import { buildRef, buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import {
+  clearSessionChanges,
+  type HrAltered,
+  type PushModels,
+  redPushModelsToStore,
+  redSessionPartialUpdate,
+  type remotePatientHrAltered,
+  sagaCalculatePatientSummary,
+  selCurrentPatientId,
+  selSession,
+  selSessionChanges,
+  type serHrAlterOnMd,
+  type serStoreHrToMd,
+} from '#reducers/patient';
+import { selReduxStoreChanges } from '#reducers/store-changes';
+import { patientDataModel, type SessionData, StoreModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
+import { apiToValues, mdSafeNet } from '#sagas/apis/api-helpers';
+import { fetchHr, mdAlterHr } from '#sagas/apis/md-patient';
+import { findRecord, firstIdOf, recordKey, workSaveHr } from '#sagas/apis/md-post';
+import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
+import { saveRecord } from '#sagas/store-changes-saga';
+
+// What the user edits is saved by itself after a pause. The workflows that switch, close, cancel, export or delete can't wait for
+// it: they bring the editors' text into the models, the models into the store and the records to the server, in this order.
+
+export function* workPushModelsToStore(
+  payload: PushModels = {},
+  dbgRef: unknown = { ref: 'workPushModelsToStore' },
+): Generator<unknown, void> {
+  yield* put(redPushModelsToStore({ ...payload, dbgRef }));
+}
+
+// Each of these answers whether the workflow may go on: the record is saved, or there was only a minor reason against it.
+
+export function* workPushPatientModelToMd(): Generator<unknown, boolean> {
+  const { refKey } = patientDataModel;
+  return !refKey || (yield* saveRecord(refKey));
+}
+
+export function* workPushExplicitSessionModelToMd(model: SessionData, push = true, allowEmpty = false): Generator<unknown, boolean> {
+  if (push && (yield* workPushEditorsToModel()) !== true) return false;
+  return !model._storeSessionId || !model.refKey || (yield* saveRecord(model.refKey, model, allowEmpty));
+}
+
+export const workPushSessionModelToMd = (push = true): Generator<unknown, boolean> =>
+  workPushExplicitSessionModelToMd(sessionDataModel, push);
+
+export function* workPushSessionReportingModelToMd(push = true): Generator<unknown, boolean> {
+  if (push) yield* workPushEditorsToModel();
+  const { refKey, _storeSessionReportingId } = sessionReportingDataModel;
+  return !refKey || !_storeSessionReportingId || (yield* saveRecord(refKey));
+}
+
+/** Saves an entry as the store has it. Answers its id on the server, or as the others do when it wasn't saved. */
+export function* workPushSessionFromStoreToMd(
+  patientId: string,
+  sessionId: string,
+  allowEmpty = false,
+): Generator<unknown, string | boolean | null | undefined> {
+  const record = yield* select(selSession, patientId, sessionId);
+  if (!record) return undefined;
+  const model = new StoreModel(record);
+  const mayGoOn = yield* saveRecord(buildRefKey('session', patientId, sessionId), model, allowEmpty);
+  return mayGoOn && model.id ? model.id : mayGoOn;
+}
+
+interface Pushed {
+  readonly patient?: boolean;
+}
+
+/** Saves what is open: the entry and its accounting copy, and the patient when asked to. */
+export function* workPushModelsToMd(
+  push = false,
+  { patient = false }: Pushed = {},
+  dbgRef?: unknown,
+): Generator<unknown, boolean | { readonly err: unknown }> {
+  try {
+    yield* workPushEditorsToModel(dbgRef);
+    const patientSaved = !patient || (yield* workPushPatientModelToMd());
+    const sessionSaved = yield* workPushSessionModelToMd(push);
+    const reportingSaved = yield* workPushSessionReportingModelToMd(push);
+    return patientSaved && sessionSaved && reportingSaved;
+  } catch (err) {
+    const { _storePatientId: patientId, _storeSessionId: hrId } = sessionDataModel;
+    const data = { hrId, patientId, err: err instanceof Error ? err.message : String(err), dbgRef };
+    mdSafeNet('ui', data, 'push-to-model-err', hrId).catch((error) => console.error('the journal can not be written', error));
+    return { err };
+  }
+}
+
+// --- Entries that changed -------------------------------------------------------------------------------------------
+
+/** Brings up to date what is computed from the open patient's entries, once they have not changed for a moment. */
+export function* workSessionHasChanged(): Generator<unknown, void> {
+  if (!(yield* select(selSessionChanges))) return;
+  yield* put(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: 'workSessionHasChanged' }));
+  yield* put(clearSessionChanges());
+}
+
+/** Keeps a whole entry as one of the practice's own. */
+export function* workSerStoreHrToMd({ payload: { hr, updateInStore } }: ReturnType<typeof serStoreHrToMd>): Generator<unknown, void> {
+  yield* workSaveHr(hr, true);
+  if (updateInStore && hr.id) yield* put(redSessionPartialUpdate({ patientId: hr.patientId, sessionId: hr.id, data: hr }));
+}
+
+/** Pending changes of entries, each with its reference. */
+function* pendingEntries() {
+  const keys = Object.keys(yield* select(selReduxStoreChanges));
+  return keys.map((key) => ({ key, ref: reduxChangeKeyToRef(key) })).filter(({ ref }) => ref.type === 'session');
+}
+
+/** Lets the server change sections of stored entries; first it gets what is not saved of them yet. */
+export function* workSerHrAlterOnMd({ payload: { bulkPayload } }: ReturnType<typeof serHrAlterOnMd>): Generator<unknown, void> {
+  const refKey = buildRefKey('hr-alter');
+  yield* workPushEditorsToModel();
+  const isAltered = (id: string | null | undefined) => bulkPayload.some(({ hrId, onAllHrs }) => onAllHrs || hrId === id);
+  for (const { key, ref } of yield* pendingEntries()) {
+    if (isAltered(findRecord(ref)?.record.id) && !(yield* saveRecord(key))) return;
+  }
+  try {
+    yield* call(mdAlterHr, bulkPayload);
+    yield* handleErrorFromSaga(refKey);
+  } catch (error) {
+    yield* handleErrorFromSaga(refKey, error);
+  }
+}
+
+/**
+ * Takes over entries of the open patient that were changed elsewhere. One that has unsaved changes here stays as it is: its next
+ * save asks the user which version to keep.
+ */
+export function* workRemotePatientHrAltered({
+  payload,
+}: Pick<ReturnType<typeof remotePatientHrAltered>, 'payload'>): Generator<unknown, void> {
+  const current = yield* select(selCurrentPatientId);
+  const altered = ([payload].flat() as readonly HrAltered[]).filter(({ patientId }) => patientId === current);
+  if (altered.length === 0) return;
+  yield* workPushEditorsToModel(); // what is being typed is a change too
+  const pending = new Set((yield* pendingEntries()).map(({ ref }) => recordKey(ref)));
+  for (const { patientId, hr } of altered) {
+    const data = apiToValues(hr);
+    const ref = buildRef('session', patientId, firstIdOf(data.id ?? ''));
+    if (!ref.secId || pending.has(recordKey(ref))) continue;
+    const sessionId = findRecord(ref)?.ref.secId ?? data.id ?? '';
+    yield* put(redSessionPartialUpdate({ patientId, sessionId, data, refreshCurrent: false }));
+  }
+}
+
+/** Reads an entry from the server again. What fails is shown, and the store stays as it is. */
+export function* workRefreshHrFromMd(entryId: string): Generator<unknown, void> {
+  if (isTempSessionId(entryId)) return;
+  const fetched = yield* call(fetchHr, entryId);
+  if (fetched) yield* workRemotePatientHrAltered({ payload: { patientId: fetched.hr.patientId, hr: fetched.hr } });
+}

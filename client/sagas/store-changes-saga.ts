@@ -1,0 +1,193 @@
+import { isTempPatientId } from 'shared/cleverData';
+import { all, call, delay, fork, put, select, take } from 'typed-redux-saga';
+import config from '#configs/saga';
+import { forgiveMinorErrors } from '#libs/errors';
+import { reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { globalStore } from '#libs/store';
+import { serNavigateTo } from '#reducers/app';
+import { redAddUiMessage, selMessagesItems, type UiMessage } from '#reducers/messages';
+import {
+  redCleanPatientData,
+  sagaCreatePatientDone,
+  selAllLoadedPatients,
+  selCurrentPatientId,
+  serCreatePatient,
+  serSwitchCurrentPatient,
+} from '#reducers/patient';
+import type { Action } from '#reducers/slice';
+import {
+  redStoreChangeProcessed,
+  redStoreChangeSave,
+  redStoreDismissChange,
+  sagaStoreForceProcessing,
+  selReduxStoreChanges,
+  type serDisposePatientNow,
+  serStoreProcessChanges,
+} from '#reducers/store-changes';
+import { findLiveModel, freezeAllModels } from '#resources/models/live';
+import UiMsg from '#resources/UiMsg';
+import { findRecord, firstIdOf, forgetUnanswered, idsOf, isUnanswered, postToMd, recordKey, type SavedModel } from '#sagas/apis/md-post';
+import {
+  debounceWorkerLeading,
+  dispatchErrorMessage2Ui,
+  handlePostToMdErrorResponse,
+  type SerialMap,
+  workPushEditorsToModel,
+} from '#sagas/saga-helpers';
+
+const { debounce, modusOperandi } = config;
+
+/**
+ * Saves a record and shows how it went. Its change is done only when the server took what the user sees: one made while the
+ * save was under way stays pending, and so does one that only the live model knows when another model was sent. Answers
+ * whether a workflow may go on.
+ */
+export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = false): Generator<unknown, boolean> {
+  const ref = reduxChangeKeyToRef(refKey);
+  const record = recordKey(ref);
+  const changes = Object.entries(yield* select(selReduxStoreChanges));
+  const pending = changes.filter(([id]) => id === refKey || recordKey(reduxChangeKeyToRef(id)) === record);
+
+  const outcome = yield* postToMd(refKey, model, allowsEmpty);
+  if (outcome !== true) {
+    yield* handlePostToMdErrorResponse(refKey, outcome.err);
+    return forgiveMinorErrors(outcome.err);
+  }
+  const found = findRecord(ref);
+  if (!found) return true; // there was nothing to send
+  for (const id of new Set([refKey, ...pending.map(([each]) => each)])) yield* dispatchErrorMessage2Ui(id);
+  const live = findLiveModel(found.ref, found.record.id);
+  if (model && live && live !== model) return true;
+  for (const [id, { changed }] of pending) yield* put(redStoreChangeProcessed({ id, changed }));
+  return true;
+}
+
+/**
+ * Sends every pending change to the server, one record after another. What fails stays pending: a later change, a failure or
+ * another open patient must not drop what the doctor wrote.
+ */
+export function* workSerStoreProcessChanges(): Generator<unknown, void> {
+  for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
+    // The one before may have been the same record under its earlier id, or the user gave the change up.
+    if (!Object.hasOwn(yield* select(selReduxStoreChanges), id)) continue;
+    try {
+      yield* saveRecord(id);
+    } catch (error) {
+      console.error(`${id} could not be saved`, error);
+    }
+  }
+}
+
+/** Drops the loaded patients who are neither open nor have anything left to be saved. */
+export function* workCleanPatientStore(): Generator<unknown, void> {
+  const state = yield* select();
+  const changed = Object.keys(selReduxStoreChanges(state)).flatMap((key) => idsOf(reduxChangeKeyToRef(key).primId));
+  const kept = new Set([selCurrentPatientId(state), ...changed]);
+  for (const id of Object.keys(selAllLoadedPatients(state))) {
+    if (!kept.has(id) && !isTempPatientId(id)) yield* put(redCleanPatientData(id));
+  }
+}
+
+/** Gives up the pending changes of a deleted entry and of its accounting copy. */
+export function* workStoreDropChanges({ secId }: { readonly secId: string }): Generator<unknown, void> {
+  for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
+    if (firstIdOf(reduxChangeKeyToRef(id).secId ?? '') === firstIdOf(secId)) yield* put(redStoreDismissChange({ id }));
+  }
+}
+
+// --- Leaving the open patient ---------------------------------------------------------------------------------------
+
+/** The workers that leave a patient; they run at once, inside the turn of whoever calls. */
+interface Leaving {
+  /** Answers false when what is open could not be saved. */
+  readonly workSerSwitchCurrentPatient: (action: ReturnType<typeof serSwitchCurrentPatient>) => Generator<unknown, unknown>;
+  readonly workSerNavigateTo: (action: ReturnType<typeof serNavigateTo>) => Generator<unknown, unknown>;
+}
+
+/** A new patient can't be saved without his code. The user may give him up. */
+function offerToCancelPatient(dispatch: (action: Action) => unknown): UiMsg {
+  const cancel = (dialog: unknown) => {
+    freezeAllModels('patientBeingCreatedNow:cancel');
+    dispatch(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange: {} }));
+    dispatch(serNavigateTo({ route: 'home' }));
+    (dialog as { ok(): void }).ok();
+  };
+  const actions = [{ code: 'cancel-patient', title: 'Potvrdiť', focus: true, execute: cancel }];
+  return new UiMsg({ actions })
+    .text('Pacient nebol vytvorený.<br>Kliknutím na tlačitko "Potvrdiť" zrušíte vytváranie pacienta a údaje nebudú uložené.')
+    .key('patientBeingCreatedNow:cancel')
+    .important()
+    .dialog({ only: true, hasCancel: false });
+}
+
+const isCodeMissing = ([key, { errorDetails }]: [string, UiMessage]) =>
+  key.startsWith('patient_p-') && Object.hasOwn(errorDetails ?? {}, 'code');
+
+/** Makes the worker that closes the open patient; the workflow of patients gives the steps. */
+export const disposePatient = ({ workSerSwitchCurrentPatient, workSerNavigateTo }: Leaving) =>
+  function* workSerDisposePatientNow({ payload }: ReturnType<typeof serDisposePatientNow>): Generator<unknown, void> {
+    const { _from = 'disposePatientNow', forceNavigate = false, ignoreError = false, dismissChange } = payload ?? {};
+    if (dismissChange) yield* put(redStoreDismissChange(dismissChange));
+    else {
+      yield* workPushEditorsToModel({ ref: _from });
+      const left = yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId: null, ignoreError, _from }));
+      if (left === false && forceNavigate && !ignoreError) {
+        const isNew = isTempPatientId(yield* select(selCurrentPatientId));
+        const params = { mode: isNew ? 'demographics' : 'history' };
+        yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params }));
+        const messages = Object.entries(yield* select(selMessagesItems));
+        if (isNew && messages.some(isCodeMissing)) yield* put(redAddUiMessage(offerToCancelPatient(globalStore().dispatch).payload));
+        return;
+      }
+    }
+    yield* workCleanPatientStore();
+  };
+
+// --- When changes are saved -----------------------------------------------------------------------------------------
+
+function* requestPass(): Generator<unknown, void> {
+  if (modusOperandi.strictlySerial) yield* put(serStoreProcessChanges());
+  else yield* workSerStoreProcessChanges();
+}
+
+/** What could not be delivered is sent again by itself: nobody may touch the page any more before the server is back. */
+function* watchUnanswered(): Generator<unknown, never> {
+  while (true) {
+    yield* delay(debounce.watchForChangesToSaveToMd.timeout);
+    if (Object.keys(yield* select(selReduxStoreChanges)).some(isUnanswered)) yield* requestPass();
+  }
+}
+
+function* watchDismissed(): Generator<unknown, never> {
+  while (true) {
+    const { payload } = yield* take(redStoreDismissChange);
+    if (payload?.id) forgetUnanswered(payload.id);
+  }
+}
+
+/** While a patient is being created, the store holds what no other state speaks of yet. */
+function* watchCleaning(): Generator<unknown, never> {
+  let isCreating = false;
+  const watchCreation = function* () {
+    while (true) {
+      const { type } = yield* take([serCreatePatient.type, sagaCreatePatientDone.type]);
+      isCreating = type === serCreatePatient.type;
+    }
+  };
+  yield* fork(watchCreation);
+  while (true) {
+    yield* delay(debounce.watchCleanPatientStore);
+    if (!isCreating) yield* workCleanPatientStore();
+  }
+}
+
+export const serialMap: SerialMap = { [serStoreProcessChanges.type]: workSerStoreProcessChanges };
+
+/** Changed records are saved once the user has paused for a moment. */
+const watchChanges = () =>
+  debounceWorkerLeading([sagaStoreForceProcessing, redStoreChangeSave], requestPass, undefined, debounce.watchForChangesToSaveToMd.signal);
+
+export default function* watchStoreChanges(): Generator<unknown, void> {
+  yield* requestPass(); // for what changed before
+  yield* all([call(watchChanges), call(watchUnanswered), call(watchDismissed), call(watchCleaning)]);
+}
