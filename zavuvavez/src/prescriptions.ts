@@ -130,10 +130,10 @@ export const prescriptionIcons: { readonly [prop: string]: IconHandler } = {
   },
 };
 
-/** Whether a cancellation reached the national service. */
-export const cancellationIcons: { readonly [prop: string]: IconHandler } = {
-  sent: (_value, _section, element) => icon(`check ${element.getAttribute('data-sent') ? 'success' : 'not-important'}`, 'check_circle'),
-};
+/** Whether what the section tells a service was sent there. */
+export const sentIcon: IconHandler = (sent) => icon(`check ${sent ? 'success' : 'not-important'}`, 'check_circle');
+
+export const cancellationIcons: { readonly [prop: string]: IconHandler } = { sent: sentIcon };
 
 /**
  * Deletes a prescription. One that was sent stays, since the pharmacy still has it; the doctor is asked whether to put

@@ -1,40 +1,52 @@
-import { Field, FieldBool, FieldHtml, FieldList, FieldN } from '../fields.ts';
+import { Field } from '../field.ts';
+import { FieldBool, FieldHtml, FieldList, FieldN } from '../fields.ts';
 import { Section } from '../sections.ts';
+import { choices } from './definitions.ts';
 
+const birthDetails = 'ROK, spôsob pôrodu (vaginálny alebo cisársky rez), pohlavie dieťaťa , hmotnosť, dĺžka, Apgarovej skóre';
+
+/** Findings, therapy and conclusions in free text. */
 export const narrative = (): Section[] => [
-  new Section('s', 'Subj.', '', [new FieldHtml('', '', '')]),
-  new Section('o', 'Obj.', '', [new FieldHtml('', '', '')]),
-  new Section('th', 'Th. / Liečba', 'Therapy / Liečba', [new FieldHtml('', '', '')]),
-  new Section('to', 'TO', 'Terajšie ochorenie', [new FieldHtml('text', '', '')]),
-  new Section('so', 'SO', 'Sledované ochorenia', [new FieldHtml('text', '', '')]),
-  new Section('cp', 'Celkový popis', '', [new FieldHtml('', '', '')]),
-  new Section('rf', 'Rizikové faktory', 'Rizikové faktory', [new FieldHtml('text', '', '')]),
-  new Section('z', 'Záver', '', [new FieldHtml('', '', '')]),
-  new Section('dz', 'Diagnostický záver', '', [new FieldHtml('', '', '')]),
-  new Section('du', 'Diagnostická úvaha', '', [new FieldHtml('', '', '')]),
-  new Section('dt', 'Diéta', 'Odporúčaná diéta', [new FieldHtml('', '', '')]),
-  new Section('pi', 'Potravinová intolerancia', 'Potravinová intolerancia', [new FieldHtml('', '', '')]),
-  new Section('op', 'Operácie', 'Zoznam operácií ktorým sa pacient absolvoval', [new FieldHtml('', '', '')]),
-  new Section('ov', 'Objednať na vyšetrenia', 'zonam vyšetrení na ktoré je pacient objednaný', [new FieldHtml('', '', '')]),
-  new Section('odp', 'Odporúčanie', 'Odporúčanie / Doporučenie', [new FieldHtml('', '', '')]),
+  new Section('s', 'Subj.', '', [new FieldHtml()]).once(),
+  new Section('o', 'Obj.', '', [new FieldHtml()]).once(),
+  new Section('th', 'Th. / Liečba', 'Therapy / Liečba', [new FieldHtml()]).once(),
+  new Section('to', 'TO', 'Terajšie ochorenie', [new FieldHtml('text')]).once().useLastValue(),
+  new Section('so', 'SO', 'Sledované ochorenia', [new FieldHtml('text')]).once().useLastValue(),
+  new Section('cp', 'Celkový popis', '', [new FieldHtml()]).once(),
+  new Section('rf', 'Rizikové faktory', 'Rizikové faktory', [new FieldHtml('text')]).once().useLastValue(),
+  new Section('z', 'Záver', '', [new FieldHtml()]).once(),
+  new Section('dz', 'Diagnostický záver', '', [new FieldHtml()]).once().useLastValue(),
+  new Section('du', 'Diagnostická úvaha', '', [new FieldHtml()]).once().useLastValue(),
+  new Section('dt', 'Diéta', 'Odporúčaná diéta', [new FieldHtml()]),
+  new Section('pi', 'Potravinová intolerancia', 'Potravinová intolerancia', [new FieldHtml()]),
+  new Section('op', 'Operácie', 'Zoznam operácií ktorým sa pacient absolvoval', [new FieldHtml()]).once().useLastValue(),
+  new Section('ov', 'Objednať na vyšetrenia', 'zonam vyšetrení na ktoré je pacient objednaný', [new FieldHtml()]).once().useLastValue(),
+  new Section('odp', 'Odporúčanie', 'Odporúčanie / Doporučenie', [new FieldHtml()]).once().searchKeywords('Doporučenie'),
 ];
 
+/** The patient's history, each domain in a section of its own. */
 export const anamneses = (): Section[] => [
-  new Section('pa', 'PA', 'rozhovor s pacientom', [new FieldHtml('text', '', '')]),
+  new Section('pa', 'PA', 'rozhovor s pacientom', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Priama anamnéza'),
   new Section('ra', 'RA', 'Rodinná anamnéza', [
-    new FieldHtml('text', '', ''),
+    new FieldHtml('text'),
     new FieldBool(
       'kvo',
       'KV ochorenie v blízkej rodine',
       'zadajte "áno" ak v bolo blízkej rodine diagnostikované predčasné KVO u žien pred dovršením 65r alebo u mužov pred dovršením 55r',
     ),
-  ]),
-  new Section('oa', 'OA', 'Osobná anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('la', 'LA', 'Lieková anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('aa', 'AA', 'Alergologická anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('sa', 'SA', 'Sociálna anamnéza', [new FieldHtml('text', '', '')]),
+  ])
+    .once()
+    .useLastValue()
+    .searchKeywords('Rodinná anamnéza'),
+  new Section('oa', 'OA', 'Osobná anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Osobná anamnéza'),
+  new Section('la', 'LA', 'Lieková anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Lieková anamnéza'),
+  new Section('aa', 'AA', 'Alergologická anamnéza', [new FieldHtml('text')])
+    .once()
+    .useLastValue()
+    .searchKeywords('Alergologická anamnéza alergicka'),
+  new Section('sa', 'SA', 'Sociálna anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Sociálna anamnéza'),
   new Section('ga', 'GA', 'Gynekologická anamnéza', [
-    new FieldHtml('text', '', ''),
+    new FieldHtml('text'),
     new Field('prvamen', 'prvá menštruácia', 'dátum prvej menštruácie'),
     new FieldBool('pravidelnost', 'pravidelná', 'pravidelnosť menštruácie'),
     new FieldBool('bolest', 'bolestivá', 'bolestivosť menštruácie'),
@@ -44,29 +56,36 @@ export const anamneses = (): Section[] => [
     new FieldN('interrupcie', 'interrupcie(počet)', 'zadajte počet umelo prerušených tehotenstiev'),
     new Field('posinterrupcia', 'posledná interupcia', 'dátum poslednej interrupcie'),
     new FieldN('porody', 'pôrody(počet)', 'zadajte počet pôrodov'),
-    new FieldHtml(
-      'porodydetail',
-      'pôrody(detail)',
-      'ROK, spôsob pôrodu (vaginálny alebo cisársky rez), pohlavie dieťaťa , hmotnosť, dĺžka, Apgarovej skóre',
-    ),
-  ]),
-  new Section('ua', 'UA', 'Urologická anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('gna', 'GNA', 'Genetická anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('da', 'DA', 'Doplnková anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('ca', 'CA', 'Cestovateľská anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('ea', 'EA', 'Epidemiologická anamnéza', [new FieldHtml('text', '', '')]),
-  new Section('ps', 'PS', 'Prítomný stav', [new FieldHtml('text', '', '')]),
+    new FieldHtml('porodydetail', 'pôrody(detail)', birthDetails).placeholder(birthDetails),
+  ])
+    .once()
+    .useLastValue()
+    .searchKeywords('Gynekologická anamnéza'),
+  new Section('ua', 'UA', 'Urologická anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Urologická anamnéza'),
+  new Section('gna', 'GNA', 'Genetická anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Genetická anamnéza'),
+  new Section('da', 'DA', 'Doplnková anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Doplnková anamnéza'),
+  new Section('ca', 'CA', 'Cestovateľská anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Cestovateľská anamnéza'),
+  new Section('ea', 'EA', 'Epidemiologická anamnéza', [new FieldHtml('text')])
+    .once()
+    .useLastValue()
+    .searchKeywords('Epidemiologická anamnéza'),
+  new Section('ps', 'PS', 'Prítomný stav', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Prítomný stav'),
   new Section('abol', 'Anamnéza bolesti', 'Anamnéza bolesti', [
-    new Field('p', 'P', 'lokalizácia bolesti, kde Vás bolí?'),
-    new Field('q', 'Q', 'kvalita bolesti, aká je to bolesť?'),
-    new Field('r', 'R', 'vyžarovanie bolesti, šíri sa niekde?'),
+    new Field('p', 'P', 'lokalizácia bolesti, kde Vás bolí?').onNextLine(),
+    new Field('q', 'Q', 'kvalita bolesti, aká je to bolesť?').onNextLine(),
+    new Field('r', 'R', 'vyžarovanie bolesti, šíri sa niekde?').onNextLine(),
     new FieldList(
       's',
       'S',
       'intenzita bolesti, aká silná je bolesť? Globálne skóre bolesti (rozpätie 0-10) je vypočítanou sumou zo zmien vo VAS, verbálnej stupnice a percentuálneho vyjadrenia úľavy bolesti.',
-    ),
-    new Field('t', 'T', 'časové trvanie, je bolesť stála alebo sa mení?'),
-    new FieldHtml('prov', 'Provokujúce faktory', 'Čo zhoršuje bolesť?'),
+      choices('0', '1', '2', '3', '4', '5', '6', '7', '8', '9', '10'),
+    ).onNextLine(),
+    new Field('t', 'T', 'časové trvanie, je bolesť stála alebo sa mení?').onNextLine(),
+    new FieldHtml('prov', 'Provokujúce faktory', 'Čo zhoršuje bolesť?').onNextLine(),
     new FieldHtml('ulava', 'Úľavové faktory', 'Čo zmierňuje bolesť? '),
-  ]),
+  ])
+    .once()
+    .useLastValue()
+    .searchKeywords('Provokujúce / Úľavové faktory'),
+  new Section('indikacia', 'Indikácia', 'Indikácia vyšetrenia/výkonu', [new FieldHtml('text')]),
 ];

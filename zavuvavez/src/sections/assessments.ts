@@ -1,0 +1,112 @@
+import { Field } from '../field.ts';
+import { FieldDate, FieldHtml, FieldLabel, FieldList, FieldSequence } from '../fields.ts';
+import { Section } from '../sections.ts';
+import { choices, isChosen } from './definitions.ts';
+
+const workCategories =
+  '§ 31 ods. 1 až 5 zákona č. 355/2007 Z. z. o ochrane, podpore a rozvoji verejného zdravia a o zmene a doplnení niektorých zákonov v znení neskorších predpisov.';
+
+/** A proposal of nursing care at home. */
+export class SectionOsetrovStarostlivost extends Section {
+  constructor() {
+    super('ados', 'Poskytovanie ošetrovateľskej starostlivosti', 'Návrh na poskytovanie ošetrovateľskej starostlivosti', [
+      new FieldHtml('pzs', 'Zdravotnícke zariadenie').onNextLine(),
+      new FieldHtml('epikriza', 'Epikríza'),
+      new FieldList(
+        'stav',
+        'Funkčný stav pacienta',
+        '',
+        choices(
+          ['H', 'pacient/pacientka s obmedzenou pohyblivosťou (50%)'],
+          ['I', 'imobilný pacient/pacientka (75%)'],
+          ['F', 'pacient/pacientka s psychiatrickou diagnózou, (75%)'],
+          ['R', 'mentálne retardovaný pacient/pacientka'],
+        ),
+      ).onNextLine(),
+      new FieldHtml('plan', 'Plán ošetrovateľskej starostlivosti'),
+      new FieldHtml('vykony', 'Výkony a ich frekvencia realizácie'),
+      new FieldHtml('bydliskoAlt', 'Bydlisko prechodné'),
+      new FieldLabel('sprava', 'Predpokladaná dĺžka ošetrovateľskej starostlivosti').heading(),
+      new FieldDate('datumOd', 'od'),
+      new FieldDate('datumDo', 'do'),
+      new FieldList('obdobie', 'obdobie', '', choices(['>1', 'do 1 mesiaca'], ['>3', 'do 3 mesiacov'], ['>6', 'do 6 mesiacov'])),
+    ]);
+  }
+}
+
+/** Proposals to insurers and assessments of fitness and dependency. */
+export const assessments = (): Section[] => [
+  new SectionOsetrovStarostlivost(),
+  new Section('t-poskytnutie-vykonu', 'Žiadosť o poskytnutie zdravotného výkonu', '', [new Field('vykon', 'Žiadany výkon')]),
+  new Section('z-navrh', 'Návrh na zdravotnú starostlivosť (všeobecný)', '', [
+    new FieldList(
+      'typ',
+      'typ',
+      'typ návrhu',
+      choices(
+        ['LI', 'lieky'],
+        ['ZP', 'zdravotné pomôcky'],
+        ['NN', 'neodkladná ZS pre dlžníka'],
+        ['NZ', 'neodkladná ZS v nezmluvnej amb./odd.'],
+        ['KO', 'liečba v NRC Kováčová'],
+        ['KS', 'kúpele'],
+        ['VF', 'výkony asistovanej reprodukcie'],
+        ['ZM', 'ŠZM/ZM'],
+        ['MF', 'mimoriadne finančne náročná liečba'],
+        ['OS', 'ostatné (transplantácie, psychoterapia, domáca oxygenoterapia, hyperbarická oxygenoterapia)'],
+      ),
+    ),
+    new Field('id', 'evid. číslo ZP', 'dopíšte sem evidenčné číslo návrhu, ktoré Vám zobrazí ZP'),
+    new FieldHtml('c', 'poznámka:'),
+  ]),
+  new Section('t-vykon-cinnosti', 'Posudok o zdravotnej spôsobilosti na výkon konkretnej činnosti', '', [
+    new FieldSequence('EC', 'Evidenčné číslo posudku', '', { name: 'vykon-cinnosti', defaultPattern: '{RRRR}{MM}-{NNN}' }),
+    new FieldList(
+      'zamestnavatel',
+      'Údaje o zamestnávateľovi',
+      '',
+      choices(
+        ['pravnik', 'Zamestnávateľ je právnická osoba'],
+        ['podnikatel', 'Zamestnávateľ je fyzická osoba, podnikateľ'],
+        ['fizycka_osoba', 'Fyzická osoba – podnikateľ, ktorý nezamestnáva iné fyzické osoby'],
+      ),
+    ),
+    new Field('obchodne_meno', 'Obchodné meno a právna forma').showIf(isChosen('zamestnavatel', 'pravnik')),
+    new Field('sidlo', 'Sídlo').showIf(isChosen('zamestnavatel', 'pravnik')),
+    new Field('meno_priezvisko', 'Meno a priezvisko').showIf(isChosen('zamestnavatel', 'podnikatel')),
+    new Field('miesto_podnikania', 'Miesto podnikania').showIf(isChosen('zamestnavatel', 'podnikatel')),
+    new Field('profesia', 'Profesia - pracovné zaradenie - posudzovaná práca'),
+    new Field('faktory_prace', 'Faktory práce a pracovného prostredia'),
+    new Field('osobitne_predpisy', 'Práca podľa osobitných predpisov'),
+    new Field('kategoria', 'Kategória práce pre jednotlivé faktory práce a pracovného prostredia', workCategories).info(workCategories),
+    new FieldList(
+      'zaver',
+      'Záver posudku',
+      '',
+      choices(
+        ['sposobily', 'Spôsobilý na výkon posudzovanej práce'],
+        ['sposobily_docasne_obmedzenie', 'Spôsobilý na výkon posudzovanej práce s dočasným obmedzením'],
+        ['nesposobily', 'Dlhodobo nespôsobilý na výkon posudzovanej práce'],
+      ),
+    ),
+    new Field('sposobily_docasne_obmedzenie_info', 'uviesť pracovné operácie, ktoré nemôže vykonávať a časové obmedzenie').showIf(
+      isChosen('zaver', 'sposobily_docasne_obmedzenie'),
+    ),
+    new Field('nesposobily_info', 'uviesť pracovné operácie, ktoré nemôže vykonávať').showIf(isChosen('zaver', 'nesposobily')),
+  ]),
+  new Section('t-posl', 'Posúdenie odkázanosti na sociálnu službu - skratka t-posl', '', [
+    new FieldHtml('anamneza', 'Osobná anamnéza').onNextLine(),
+    new FieldHtml('subjektivne_tazkosti', 'Subjektívne ťažkosti'),
+    new Field('habitus', 'Habitus'),
+    new Field('poloha', 'Poloha'),
+    new Field('orientacia', 'Orientácia'),
+    new Field('postoj', 'Postoj'),
+    new Field('chodza', 'Chôdza'),
+    new Field('poruchy_kontinencie', 'Poruchy kontinencie'),
+    new FieldHtml('ine_udaje', 'Iné údaje'),
+    new FieldHtml('diagnoza', 'Diagnóza'),
+    new FieldHtml('ostatne_choroby', 'Ostatné choroby'),
+    new FieldHtml('dusevny_stav', 'Duševný stav'),
+    new FieldHtml('diagnosticky_zaver', 'Diagnostický záver'),
+  ]).appendSection('zfp'),
+];

@@ -1,0 +1,83 @@
+import type { SectionValues } from 'shared/entry-json';
+import type { Field } from '../field.ts';
+import type { ListItem } from '../fields/list.ts';
+import { FieldSearch } from '../fields.ts';
+
+/** What the definitions of section types have in common. */
+
+type Choice = string | readonly [id: string | number | null, label: string];
+
+/** The items of a list. One given as a text alone is stored as it reads. */
+export const choices = (...items: readonly Choice[]): ListItem[] =>
+  items.map((item) => (typeof item === 'string' ? { id: item, label: item } : { id: item[0], label: item[1] }));
+
+/** The default of fields that begin with the day, or the moment, at which their section is inserted. */
+export const now = (): Date => new Date();
+
+// --- Conditions under which a field shows, by what another field of its section holds.
+
+type Condition = (values: SectionValues) => boolean;
+
+/** The id of what was chosen, else what was typed. */
+const held = (values: SectionValues, name: string): unknown => values[name]?.props.value ?? values[name]?.value;
+
+/** Ids are compared as texts: a stored "1" reads back from markup as a number. */
+export const isChosen =
+  (name: string, ...ids: readonly (string | number)[]): Condition =>
+  (values) =>
+    ids.map(String).includes(String(held(values, name)));
+
+export const isNotChosen =
+  (name: string, ...ids: readonly (string | number)[]): Condition =>
+  (values) =>
+    !isChosen(name, ...ids)(values);
+
+/** True of a marked switch for 0. */
+export const isAbove =
+  (name: string, limit: number): Condition =>
+  (values) =>
+    Number(held(values, name)) > limit;
+
+export const isFilled =
+  (...names: readonly string[]): Condition =>
+  (values) =>
+    names.some((name) => values[name]?.value);
+
+/** Whether the section itself carries a prop, such as `sent`. */
+export const hasProp =
+  (name: string) =>
+  (field: Field): boolean =>
+    Boolean(field.parent?.getProp(name));
+
+// --- Fields and lists that many sections use.
+
+/** The day in another field, from which a typed distance such as "+14" counts. */
+export const dayIn =
+  (name: string) =>
+  (values: SectionValues): string | undefined =>
+    (values[name]?.props.value as string | undefined) || undefined;
+
+/** A diagnosis. What is picked here is offered first in every other such field. */
+export const searchDiagnosis = (name: string, title = '', help = ''): FieldSearch =>
+  new FieldSearch(name, title, help, ['diagnoza'], '@diagnoza ').expandHistory('vd');
+
+interface Identity {
+  readonly config?: Readonly<Record<string, unknown>>;
+  readonly pzs?: Readonly<Record<string, unknown>>;
+}
+
+/** What is known of the doctor's identity and its practice; nothing outside the editor. */
+export const identityOf = (field: Field): Identity =>
+  (field.getAppData('currentUserIdentity')() as { readonly info?: Identity } | null | undefined)?.info ?? {};
+
+/** The practice's own number series by name. */
+export const seriesOf = (field: Field): Readonly<Record<string, { readonly label: string; readonly accountingDoc?: boolean }>> =>
+  (identityOf(field).pzs?.sequences as ReturnType<typeof seriesOf> | undefined) ?? {};
+
+/** The items of a list that the practice keeps itself, such as its devices. */
+export const practiceList =
+  (name: string) =>
+  (field: Field): ListItem[] =>
+    ((identityOf(field).pzs?.[name] as readonly { readonly id: string | number; readonly meno: string }[] | undefined) ?? []).map(
+      ({ id, meno }) => ({ id, label: meno }),
+    );

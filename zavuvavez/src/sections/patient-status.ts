@@ -1,0 +1,108 @@
+import { lastMeasurement } from '../catalogue-values.ts';
+import { Field } from '../field.ts';
+import { FieldDate, FieldList, FieldN, FieldR } from '../fields.ts';
+import { supportContact } from '../installation.ts';
+import { Section } from '../sections.ts';
+import { choices, dayIn, isAbove, isChosen, isNotChosen } from './definitions.ts';
+
+/** The patient's standing in the practice, infections, measurements and habits. */
+export const patientStatus = (): Section[] => [
+  new Section('k', 'Kontrola', 'odporúčanie ďalšieho termínu sledovania zdravotného stavu', [
+    new FieldList('by', '', '', choices(['me', 'u mňa'], ['O', 'obvodný/detský lekár'])),
+    new FieldDate('after', 'najskôr dňa'),
+  ]).once(),
+  new Section(
+    'vyrad',
+    'Vyraď z evidencie aktívnych pacientov',
+    'sekcia slúži na vyradenie pacienta z  evidencie aktivných pacientov, vo výsledkoch odlíšený sivou farbou',
+    [
+      new FieldList(
+        'dovod',
+        'dôvod vyradenia',
+        '',
+        choices(['1', 'úmrtie'], ['2', 'zmena bydliska'], ['3', 'zmena lekára'], ['4', 'odchod do cudziny']),
+      ),
+      new Field('comment', 'poznámka', 'komentár k vyradenie pacienta'),
+    ],
+  ).once(),
+  new Section('xvyrad', 'Zruš vyradenie z evidencie aktívnych pacientov', '', [
+    new Field('comment', 'poznámka', 'komentár k zrušenie vyradenia z evidencie aktívnych pacientov'),
+  ]).once(),
+  new Section('covid', 'Covid test', 'slúži na záznam stavu pacienta vo vzťahu k ochoreniu Covid 19', [
+    new FieldList('typ', 'typ testu ', '', choices(['pcr', 'PCR'], ['ag', 'AG'], ['ig', 'IG'])).setDefault('ag'),
+    new FieldList('vysledok', 'výsledok', '', choices('nemal', 'pozitivny', 'negativny')).setDefault('nemal'),
+    new FieldDate('date', ' dňa').showIf(isNotChosen('vysledok', 'nemal')),
+  ]),
+  new Section('covidtest', 'Žiadanka na covid test', '', [
+    new Field('vPhone', 'telefón pac.'),
+    new Field('nHealtInsuranceCompany', 'poisťovňa'),
+    new Field('vOrderDiagnose', 'dg'),
+    new Field('vOrderingHealthProfessionalPhone', 'telefón lek.'),
+    new Field('vOrderingHealthProfessionalEmail', 'email lek.'),
+  ]).once(),
+  new Section('kar', 'Karanténa', '', [
+    new FieldDate('date', 'začala dňa'),
+    new FieldDate('date_end', 'predpokladaný koniec dňa').refDate(dayIn('date')),
+  ]).once(),
+  new Section('xkar', 'Karanténa koniec', '', [new FieldDate('date', 'ukončená dňa')]).once(),
+  new Section('zfp', 'Základné fyzikálne parametre', '', [
+    new FieldN('sys', 'tlak sys. (mmHg)'),
+    new FieldN('diast', 'tlak diast. (mmHg)'),
+    new FieldN('pulse', 'pulz'),
+    new FieldN('sf', 'SF (/min)', 'srdcová frekvencia').minor(),
+    new FieldN('df', 'DF (/min)', 'dychová frekvencia').minor(),
+    new FieldR('weight', 'hmotnosť (kg)').decimals(3).onNextLine(),
+    new FieldN('height', 'výška (cm)').setDefault(lastMeasurement('height')),
+    new FieldR('bmi', 'BMI').setLock(),
+    new FieldN('oh', 'Obvod pásu (cm)').minor(),
+    new FieldN('ob', 'Obvod bokov (cm)').minor(),
+    new FieldR('whr', 'Pomer pasu k bokom (WHR)', 'Pomer pasu k bokom').setLock(),
+    new FieldN('op', 'Obvod hlavy (cm)').minor().setDefault(lastMeasurement('op')),
+    new FieldN('o2', 'sat. O2 (%)').minor(),
+    new FieldR('temp', 'teplota (°C)'),
+  ])
+    .once()
+    .useLastValue()
+    .searchKeywords('vitálne, biometria, váha, výška, pulz, tlak, bmi'),
+  new Section('ab', 'Abúzy', '', [
+    new FieldList('fajciar', 'Fajčiar', '', choices(['0', 'Nie'], ['1', 'Áno'], ['2', 'Ex-fajčiar'])).onNextLine(),
+    new FieldN('cigariet', 'denná dávka(počet cigariet)', 'udajte v kusoch').showIf(isAbove('fajciar', 0)),
+    new FieldDate('fajciardlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isAbove('fajciar', 0)),
+    new FieldDate('fajciarexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isAbove('fajciar', 1)),
+    new Field('fajciarpoznamka', 'poznámka').showIf(isAbove('fajciar', 0)),
+    new FieldList(
+      'alkohol',
+      'Alkohol',
+      '',
+      choices(['0', 'Nie'], ['1', 'Áno - závislosť'], ['2', 'Ex-alkoholik'], ['3', 'Príležitostne']),
+    ).onNextLine(),
+    new FieldN('alkdavka', 'denná dávka(v jednotkách alkoholu)', '1 jednotka = 10 g absolutného (100%) etanolu').showIf(
+      isChosen('alkohol', 1, 2),
+    ),
+    new FieldDate('alkdlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isChosen('alkohol', 1, 2)),
+    new FieldDate('alkexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isChosen('alkohol', 2)),
+    new Field('alkpoznamka', 'poznámka').showIf(isAbove('alkohol', 0)),
+    new FieldList('kava', 'Káva', '', choices(['0', 'Nie'], ['1', 'Áno'], ['2', 'Ex-kavičkár'])).onNextLine(),
+    new FieldN('kavadavka', 'denná dávka(počet espress)', 'zadajte equivalent počtu espress').showIf(isAbove('kava', 0)),
+    new FieldDate('kavadlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isAbove('kava', 0)),
+    new FieldDate('kavaexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isAbove('kava', 1)),
+    new Field('kavapoznamka', 'poznámka').showIf(isAbove('kava', 0)),
+    new FieldList('drogy', 'Drogy', '', choices(['0', 'Nie'], ['1', 'Áno'], ['2', 'Ex-užívateľ'])).onNextLine(),
+    new FieldN('drogydavka', 'denná dávka(číselne)').showIf(isAbove('drogy', 0)),
+    new FieldDate('drogydlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isAbove('drogy', 0)),
+    new FieldDate('drogyexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isAbove('drogy', 1)),
+    new Field('drogypoznamka', 'poznámka').showIf(isAbove('drogy', 0)),
+  ])
+    .once()
+    .useLastValue(),
+  new Section('h-score', 'KV SCORE', 'Kardiovaskulárne riziko', [
+    new FieldN('score', 'SCORE', 'hodnota podľa platnej SCORE tabuľky'),
+    new FieldR('x', 'koeficient', 'koeficient zvýšenia rizika (napr. pri diabetikovi)').setDefault(1).decimals(1),
+    new FieldN('risk', 'výsledné riziko', 'SCORE*koeficient').setLock(),
+    new Field('poznamka', 'pozn.', `kontaktujte ${supportContact} pre vylepšenie tejto sekcie ak potrebujete použiť toto pole`),
+  ]).once(),
+  new Section('ks', 'Krvná skupina', '', [
+    new FieldList('typ', 'typ', '', choices('O', 'A', 'B', 'AB')),
+    new FieldList('rh', 'Rh', '', choices('+', '-')),
+  ]).once(),
+];

@@ -1,0 +1,83 @@
+import { FieldHtml, FieldLabel, FieldN, FieldSwitch, FieldSwitchLogical } from '../fields.ts';
+import { Section } from '../sections.ts';
+import { choices, searchDiagnosis } from './definitions.ts';
+
+/** The ids are the points that an answer counts for. */
+const yesOrNo = choices([1, 'áno'], [0, 'nie']);
+const ageGroup = () => new FieldSwitch('vek', 'Vek', '', choices([2, '>= 75r'], [1, '>= 65r'], [0, '<= 64r']));
+const sex = () => new FieldSwitch('pohlavie', 'Pohlavie', '', choices([1, 'Žena'], [0, 'Muž']));
+
+const printedIndications = 'uveďte konkrétnu indikáciu z prehľadu indikácií - viď v tlači';
+
+/** Forms that add up points, and the protocol of hypertension. */
+export const scores = (): Section[] => [
+  new Section('t-stratifikacia-cmp', 'Stratifikácia CMP', '', [
+    ageGroup(),
+    sex(),
+    new FieldSwitchLogical('hypertenzia', 'Hypertenzia  (aj v anamnéze a liečbe)'),
+    new FieldSwitchLogical('diabet', 'Diabetik'),
+    new FieldSwitch('prekonana_cmp', 'Prekonaná cievna mozgová príhoda', '', choices([2, 'áno'], [0, 'nie'])).setDefault(0),
+    new FieldSwitchLogical('srdcove_zlyhavanie', 'Srdcové zlyhávanie (aj v anamnéze a liečbe)'),
+    new FieldSwitchLogical('ateroskleroza', 'Ateroskleróza iných tepien (srdce, končatiny, aorta) '),
+    new FieldN('pocet', 'Spolu počet bodov').setLock().setDefault(0),
+  ]),
+  new Section('entev', 'Enterálna výživa', '', [
+    new FieldLabel('I', 'I. POTVRDENIE RIZIKA A VÝVOJA MALNUTRÍCIE').onNextLine().heading(),
+    new FieldSwitch(
+      'nph',
+      'Nechcený pokles hmotnosti',
+      'a) za mesiac o 5 % (seniori o 3 % ) alebo b) pokles hmotnosti za 6 mesiacov o 10 %',
+      yesOrNo,
+    ).onNextLine(),
+    new FieldSwitch('zp35', 'Znížený príjem o 35 % z plnej dávky', '', yesOrNo).onNextLine(),
+    new FieldLabel('av', 'Antropometrické vyšetrenie').onNextLine(),
+    new FieldSwitch('av1', 'Chodiaci pacienti BMI < 19', '', yesOrNo).onNextLine(),
+    new FieldSwitch('av2', 'Ležiaci pacienti, Obvod dominantného ramena v cm Muži < 26, Ženy < 24', '', yesOrNo).onNextLine(),
+    new FieldSwitch('av3', 'Dialyzovaní pacienti BCM, FTI a/alebo LTI pod pásmom optima', '', yesOrNo).onNextLine(),
+    new FieldN('pocetI', 'Skóre sekcie I.').setLock().setDefault(0).onNextLine(),
+    new FieldHtml('kzns', 'Klinické zhodnotenie nutričného stavu').onNextLine(),
+    searchDiagnosis('dg', 'Klinická diagnóza').onNextLine(),
+    new FieldLabel('II', 'II. INDIKÁCIE AMBULANTNEJ ENTERÁLNEJ VÝŽIVY PRI POTVRDENÍ RIZIKA A VÝVOJA MALNUTRÍCIE').onNextLine().heading(),
+    new FieldSwitch('i1', '1. Znížený príjem potravy', printedIndications, yesOrNo).onNextLine(),
+    new FieldSwitch('i2', '2. Poruchy pasáže (', printedIndications, yesOrNo).onNextLine(),
+    new FieldSwitch('i3', '3. Zvýšené nutričné požiadavky', printedIndications, yesOrNo).onNextLine(),
+    new FieldSwitch('i4', '4. Zvýšené straty proteínov', printedIndications, yesOrNo).onNextLine(),
+    new FieldSwitch('i5', '5. Poruchy trávenia a vstrebávania', printedIndications, yesOrNo).onNextLine(),
+    new FieldSwitch('i6', '6. Poruchy metabolizmu', printedIndications, yesOrNo).onNextLine(),
+    new FieldN('pocetII', 'Skóre sekcií I. a II.').setLock().setDefault(0).onNextLine(),
+    new FieldSwitch('np', 'Nutričná podpora', '', yesOrNo).onNextLine(),
+    new FieldSwitch('pev', 'Plná enterálna výživa', '', yesOrNo).onNextLine(),
+  ]),
+  new Section('cha2ds2vacs', 'CHA₂DS₂-VASc Score pre riziko atrterialného fibrilačného infarktu', '', [
+    new FieldLabel('II', 'CHA₂DS₂-VASc Score pre riziko atrterialného fibrilačného infarktu').onNextLine().heading(),
+    ageGroup(),
+    sex(),
+    new FieldSwitch('i1', 'Kongestívne srdcové zlyhávanie/dysfunkcia ľavej komory', '', yesOrNo).onNextLine(),
+    new FieldSwitch('i2', 'Hypertenzia', '', yesOrNo).onNextLine(),
+    new FieldSwitch('i3', 'Cievna mozgová príhoda/TIA/tromboembolizmus', '', yesOrNo).onNextLine(),
+    new FieldSwitch('i4', 'Cievne ochorenie', '', yesOrNo).onNextLine(),
+    new FieldSwitch('i5', 'Diabetes mellitus', '', yesOrNo).onNextLine(),
+    new FieldSwitch('i6', '6. Poruchy metabolizmu', printedIndications, yesOrNo).onNextLine(),
+    new FieldN('pocetII', 'Skóre sekcií I. a II.').setLock().setDefault(0).onNextLine(),
+  ]),
+  new Section('t-hypertenzia', 'Protokol o Diagnostike a Liečbe Hypertenzie', '', [
+    new FieldHtml(
+      'ra',
+      'Rodinná anamnéza',
+      'výskyt hypertenzie, ochorení srdco-cievneho aparátu, predčasné úmrtia v rodine, výskyt IM, obezity, dyslipoproteinémie,  metabol. sy, DM, iné ...',
+    ).onNextLine(),
+    new FieldHtml('oa', 'Osobná anamnéza'),
+    new FieldHtml('ea', 'Epidemiologická anamnéza'),
+    new FieldHtml('ekg', 'Popis EKG'),
+    new FieldHtml('rizikove_faktory', 'Prítomnosť rizikových faktorov'),
+    new FieldHtml('komplikacie', 'Pridružené komplikácie'),
+    new FieldHtml('vyhodnotenie_lab', 'Vyhodnotenie laboratórnych výsledkov'),
+    new FieldHtml('zaver', 'Záver vyšetrenia'),
+    new FieldHtml('doterajsia_liecba', 'Doterajšia liečba'),
+    new FieldHtml('odporucenie', 'Odporučenie ďalšej liečby'),
+    new FieldHtml('stravovanie', 'Zásady stravovania'),
+    new FieldHtml('pohyb', 'Pohybová aktivita'),
+    new FieldHtml('behaviouralne', 'Behaviorálne odporúčania'),
+    new FieldHtml('ine', 'Iné'),
+  ]).appendSection('zfp'),
+];

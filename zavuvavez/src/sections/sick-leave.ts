@@ -1,0 +1,91 @@
+import { Field } from '../field.ts';
+import { FieldDate, FieldSearchHistory, FieldSequence, FieldSwitchLogical, FieldSwitchX } from '../fields.ts';
+import { Section } from '../sections.ts';
+import { isChosen, now } from './definitions.ts';
+
+const noticeNumber = (name: string) =>
+  new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true });
+
+/** The paper notice of sick leave. */
+export class SectionPraceNeschopnost extends Section {
+  constructor() {
+    super('pn', 'PN', 'Práce neschopnosť', [
+      noticeNumber('pn-cislo'),
+      new FieldDate('date', 'odo dňa').setDefault(now),
+      new FieldDate('date_vystavene', 'vystavené dňa').setDefault(now),
+      new FieldDate('date_zaciatok', 'začiatok choroby dňa').setDefault(now),
+      new Field('znacka', 'značka'),
+      new Field('for', 'pre zamestnávateľa').onNextLine(),
+      new Field('adresa_pocas_PN', 'Adresa počas PN'),
+      new FieldDate('vychadzky_datum', 'Vychádzky od (dátum)', 'vyplnte dátum odkedy sú vychádzky povolené').onNextLine(),
+      new Field('vychadzky_od', 'v čase od', 'vychádzky povolené od tejto hodiny'),
+      new Field('vychadzky_do', 'do', 'vychádzky povolené do tejto hodiny'),
+      new Field('vychadzky_od2', 'v čase od', 'vychádzky povolené od tejto hodiny'),
+      new Field('vychadzky_do2', 'do', 'vychádzky povolené do tejto hodiny'),
+      new Field('comment', 'poznámka'),
+    ]);
+  }
+}
+
+export class SectionPraceNeschopnostEnd extends Section {
+  constructor() {
+    super('xpn', 'Koniec PN', 'Ukončenie práce neschopnosti', [
+      new FieldSearchHistory('id', 'číslo', '', ['pn']).allowUserOverride(true),
+      new FieldDate('date', 'práceschopný od'),
+    ]);
+  }
+}
+
+/** The notice of caring for a member of the family. */
+export class SectionOsetrovanieClenaRodiny extends Section {
+  constructor() {
+    super('ocr', 'OČR', 'Ošetrovanie člena rodiny', [
+      noticeNumber('ocr-cislo'),
+      new FieldDate('date', 'odo dňa').setDefault(now),
+      new FieldDate('date_vystavene', 'Vystavené dňa').setDefault(now),
+      new Field('ocr_osoba', 'meno ošetrovanej osoby', 'napíšte meno a priezvisko ošetrovanej osoby'),
+      new Field('ocr_osoba_rc', 'rodné číslo ošetrovanej osoby', 'napíšte RČ ošetrovanej osoby'),
+      new Field('for', 'pre zamestnávateľa').onNextLine(),
+      new Field('adresa_pocas_PN', 'Adresa počas PN'),
+      new Field('comment', 'poznámka'),
+    ]);
+  }
+}
+
+export class SectionOsetrovanieClenaRodinyEnd extends Section {
+  constructor() {
+    super('xocr', 'Koniec OČR', 'Ukončenie OČR práce neschopnosti', [
+      new FieldSearchHistory('id', 'číslo', '', ['ocr']).allowUserOverride(true),
+      new FieldDate('date', 'práceschopný od'),
+    ]);
+  }
+}
+
+const hasNewDiagnosis = isChosen('zmena_diagnozy', 1);
+
+/** Certifies that a sick leave goes on. */
+export class SectionPreukazTrvaniaDpn extends Section {
+  constructor() {
+    super('t-preukaz-trvania-dpn', 'TDPN - Preukaz o trvaní dočasnej PN', '', [
+      new FieldSearchHistory('id', 'Číslo potvrdenia PN', '', ['pn']).allowUserOverride(true),
+      new FieldDate('praceneschopny_do', 'Poistenec je dočasne práceneschopný ku dňu'),
+      new FieldSwitchLogical('zmena_diagnozy', 'Došlo ku zmene diagnózy?'),
+      new FieldSwitchX('choroba', 'Choroba').showIf(hasNewDiagnosis),
+      new FieldSwitchX('karantenne_opatrenie', 'Karanténne opatrenie').showIf(hasNewDiagnosis),
+      new FieldSwitchX('uraz', 'Úraz').showIf(hasNewDiagnosis),
+      new FieldSwitchX('choroba_povolanie', 'Choroba z povolania').showIf(hasNewDiagnosis),
+      new FieldSwitchX('uraz_pracovny', 'Pracovný úraz').showIf(hasNewDiagnosis),
+      new FieldSwitchX('uraz_ina_osoba', 'Úraz zavinený inou osobou').showIf(hasNewDiagnosis),
+      new FieldDate('zmena_od', 'Zmena diagnózy od').setDefault(now).showIf(hasNewDiagnosis),
+    ]);
+    this.searchKeywords('tdpn, dpn, pn');
+  }
+}
+
+export const sickLeave = (): Section[] => [
+  new SectionPraceNeschopnost(),
+  new SectionPraceNeschopnostEnd(),
+  new SectionOsetrovanieClenaRodiny(),
+  new SectionOsetrovanieClenaRodinyEnd(),
+  new SectionPreukazTrvaniaDpn(),
+];
