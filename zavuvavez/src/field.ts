@@ -4,7 +4,7 @@ import { attempt } from './attempt.ts';
 import { cleanHtml, htmlToText } from './clean-html.ts';
 import { type AppDataProvider, type EntryEditor, type MenuEntry, raise } from './editor.ts';
 import { hideMessage, type MessageContent, toggleMessage } from './message.ts';
-import type { Section } from './sections.ts';
+import type { CalcCallback, Section } from './sections.ts';
 import { Title, WORD_BREAK } from './title.ts';
 import { adjustProps, flattenObject, parseValue, readField, valueToStyled, writeData } from './values.ts';
 import { isAttributeName, writeAttribute, writeInner, writeText } from './write-html.ts';
@@ -176,7 +176,7 @@ export class Field {
     this._openCustomEditor =
       typeof target === 'function'
         ? target
-        : (options) => {
+        : function (this: Field, options) {
             const sibling = this.parent?.byName(target);
             if (!sibling?.node) return;
             this.editor?.focusEditable(sibling.node);
@@ -505,7 +505,10 @@ export class Field {
   /** Registers the value as worked out anew whenever one of the named fields changes. */
   setCalc(basedOn: readonly string[], calcFn: CalcFn): this {
     this._calcFn = calcFn;
-    if (this.parent) this.parent.addCalc(basedOn, (_section, element) => this._calculate(element, false));
+    // An editor works with copies of the types: the value belongs to the copy's field.
+    const calculate: CalcCallback = (section, element) =>
+      (section.fields.find(({ name }) => name === this.name) ?? this)._calculate(element, false);
+    if (this.parent) this.parent.addCalc(basedOn, calculate);
     else this._postParentCalc.push({ basedOn, calcFn });
     return this;
   }
@@ -703,7 +706,7 @@ export class Field {
       { signal },
     );
   }
-  private _refusesTyping(node: HTMLElement): boolean {
+  _refusesTyping(node: HTMLElement): boolean {
     return this._allowUserOverride === false || isGuarded(node) || node.classList.contains('styled');
   }
 

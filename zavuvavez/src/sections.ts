@@ -182,6 +182,7 @@ export class Section {
     copy._props = { ...this._props };
     copy._fieldsIdx = undefined;
     copy.fields = this.fields.map((field) => field.clone(copy));
+    copy._continueWithSection = this._continueWithSection?.clone(copy);
     return copy;
   }
 
@@ -678,6 +679,11 @@ export class ContinueWithSectionBuilder {
 
   constructor(section: Section) {
     this._section = section;
+  }
+
+  /** The same rule for a copy of the type. */
+  clone(section: Section): ContinueWithSectionBuilder {
+    return Object.assign(new ContinueWithSectionBuilder(section), this, { _section: section });
   }
 
   code(code: string | (() => string)): this {
