@@ -165,14 +165,16 @@ export class Program {
     this.page = page;
   }
 
-  /** Logs in on the login page and waits for the UI page. */
-  async logIn(password = 'demo'): Promise<void> {
+  /** Logs in on the login page and waits for the UI page. Answers when the form was confirmed. */
+  async logIn(password = 'demo'): Promise<number> {
     const { page, user } = this;
     await until('the data server', () => fetch(`${user.serverUrl}_status`).catch(() => undefined));
     await page.locator('.tile', { hasText: 'Testovacia ambulancia' }).getByText('Prihlásiť').click();
     await page.getByPlaceholder('Heslo').fill(password);
+    const confirmed = Date.now();
     await page.keyboard.press('Enter');
     await page.waitForURL(`${user.serverUrl}ui/**`);
+    return confirmed;
   }
 
   /** Ends the program from outside, whatever it shows. */
