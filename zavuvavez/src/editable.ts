@@ -61,8 +61,8 @@ export class EditableCtl {
     return range;
   }
   /** The end that further selecting moves is the start of the range. */
-  selectRangeBackwards(range: Range): void {
-    getSelection()?.setBaseAndExtent(range.endContainer, range.endOffset, range.startContainer, range.startOffset);
+  selectRangeBackwards({ startContainer, startOffset, endContainer, endOffset }: Range): void {
+    selectBetween([endContainer, endOffset], [startContainer, startOffset]);
   }
 
   setCaretAtStart(node: Node = this.elEdit): void {
@@ -168,6 +168,12 @@ export function selectRange(range: Range): void {
   selection?.addRange(range);
 }
 
+type Position = readonly [node: Node, offset: number];
+/** Selects from one position to another, which further selecting moves. */
+export function selectBetween([from, fromOffset]: Position, [to, toOffset]: Position): void {
+  getSelection()?.setBaseAndExtent(from, fromOffset, to, toOffset);
+}
+
 /** Where the caret is drawn. In an empty element it has no box of its own. */
 export function caretBox(range: Range): DOMRect {
   const [box] = range.getClientRects();
@@ -201,13 +207,13 @@ function* piecesOf(root: Node): Generator<Text | HTMLBRElement> {
 }
 const lengthOf = (piece: Text | HTMLBRElement): number => (piece instanceof Text ? piece.length : 1);
 
-function placesBefore(root: Node, node: Node, offset: number): number {
+export function placesBefore(root: Node, node: Node, offset: number): number {
   const content = rangeTo(root, node, offset).cloneContents();
   return [...piecesOf(content)].reduce((sum, piece) => sum + lengthOf(piece), 0);
 }
 
 /** The position after so many places; nothing when there are fewer. On the border of two texts it belongs to the earlier one. */
-function placeAt(root: Element, places: number): [node: Node, offset: number] | undefined {
+export function placeAt(root: Element, places: number): Position | undefined {
   let before = 0;
   let last: ChildNode | undefined;
   for (const piece of piecesOf(root)) {

@@ -110,7 +110,8 @@ export interface EntryEditor {
   _statusBarMessage(message: string): void;
   /** Adds a message to the application's message list; one whose text is true is taken out. */
   uiMessage(message: Readonly<Record<string, unknown>>): void;
-  executeFieldAction(request: { field?: Field | number; name?: string; data?: unknown }): Promise<unknown>;
+  /** Runs an action on a field: the field itself, or its name and the id of its section. */
+  executeFieldAction(request: { field?: Field | string; section?: unknown; data?: unknown }): Promise<unknown>;
 }
 
 /** Tells the editor and its host what happened in a section or field. They have reacted when this returns. */

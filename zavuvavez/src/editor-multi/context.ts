@@ -1,0 +1,363 @@
+import { caretBox } from '../editable.ts';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import type { Field } from '../field.ts';
+import { FieldHtml } from '../fields/html.ts';
+import { FieldList } from '../fields/list.ts';
+import { hideMessage } from '../message.ts';
+import { writeInner } from '../write-html.ts';
+import {
+  editablesOf,
+  fieldElements,
+  fieldOf,
+  isField,
+  isShown,
+  nextShown,
+  previousShown,
+  sectionOf,
+  sectionsOf,
+  visibleFields,
+  writtenIn,
+} from './entry-dom.ts';
+import { evaluateGroups, evaluateLabels, sectionChanged, updateMinorFields } from './evaluation.ts';
+
+/** Where the caret stands and how it moves on. The field under the caret is open: keys and commands work on it. */
+
+/** The field element that holds the caret; outside fields the element it stands in, outside the entry nothing. */
+export function getContext(editor: EditorMultiCtl): HTMLElement | false {
+  const node = getSelection()?.anchorNode;
+  if (!node || !editor.elEdit.contains(node)) return false;
+  return fieldOf(node) ?? ((node instanceof HTMLElement ? node : node.parentElement) as HTMLElement);
+}
+
+/** The field that an element belongs to. */
+export function findField(editor: EditorMultiCtl, element: Element): Field | undefined {
+  const name = element.getAttribute('data-name');
+  return editor.getParentSectionObj(element)?.fields.find((field) => field.name === name);
+}
+
+export interface FollowOptions {
+  /** The key after which the caret is looked for: arrows lead out of a text into the field beyond it. */
+  readonly key?: string | undefined;
+  /** The field's own list or dialog stays closed. */
+  readonly quietly?: boolean | undefined;
+  /** Scrolls until the whole section shows, not the caret alone. */
+  readonly wholeSection?: boolean | undefined;
+}
+
+/** Opens the field that the caret has come to and closes the one that it has left. */
+export function followCaret(editor: EditorMultiCtl, { key, quietly, wholeSection }: FollowOptions = {}): void {
+  markEmpty(editor);
+  const context = getContext(editor);
+  if (!context) return;
+  if (key && !isField(context) && getSelection()?.isCollapsed && leadIntoField(editor, context, key)) return;
+  if (context === editor._currentContext) {
+    if (editor._currentField && isField(context)) editor._currentField.node ??= context;
+    return;
+  }
+  const { _currentField: left, _currentSection: leftSection } = editor;
+  editor._currentContext = context;
+  scrollIntoView(editor, context, wholeSection);
+  editor.closeActiveDropdown();
+
+  const section = sectionOf(context);
+  const changed = section !== leftSection && sectionChanged(editor, leftSection) ? leftSection : undefined;
+  editor._currentSection = section;
+  const type = section && editor.typeOf(section);
+  if (type) type.node = section;
+  if (section !== leftSection) {
+    editor._sectionInitialContent = section && writtenIn(section);
+    evaluateGroups(editor);
+    evaluateLabels(editor);
+    if (leftSection) updateMinorFields(leftSection);
+  }
+  editor._currentField = undefined;
+  left?.closeEditor();
+  // What closed may have sent the caret elsewhere.
+  if (editor._currentContext !== context) return;
+
+  clearFocusMarks(editor);
+  if (isField(context)) {
+    context.classList.add('_focus');
+    section?.classList.add('_focus');
+    editor._currentField = findField(editor, context);
+    editor._currentField?.openEditor(context, quietly ? false : undefined);
+  }
+  if (changed && editor.elEdit.contains(changed)) {
+    editor._fireEvent('multi-editor:section-changed', editor.getSectionEventDetail(changed));
+  }
+  editor._fireEvent('multi-editor:context-changed', context);
+}
+
+/** A key has moved the caret out of the fields. Answers whether it is in one again. */
+function leadIntoField(editor: EditorMultiCtl, context: HTMLElement, key: string): boolean {
+  if (context === editor.elEdit) {
+    watchSelection(editor);
+    return true;
+  }
+  const { _currentContext: left, _currentField: field } = editor;
+  const isStyled = left?.classList.contains('styled');
+  const isBack = (field instanceof FieldHtml && key === 'ArrowUp') || (isStyled && key === 'ArrowLeft');
+  const isOn = (field instanceof FieldHtml && key === 'ArrowDown') || (isStyled && key === 'ArrowRight');
+  if (left && isBack) focusPreviousEditable(editor, left);
+  else if (left && isOn) focusNextEditable(editor, left);
+  else if (isStyled) return false;
+  else {
+    cleanContext(editor);
+    focusNextEditable(editor, context);
+  }
+  return true;
+}
+
+/** The placeholder of the empty editor shows by this mark. */
+export function markEmpty(editor: EditorMultiCtl): void {
+  const { elEdit } = editor;
+  const [, second] = [...elEdit.children].filter(isShown);
+  elEdit.classList.toggle('empty', !second && editor.isEmpty());
+}
+
+function clearFocusMarks(editor: EditorMultiCtl): void {
+  for (const marked of editor.elEdit.querySelectorAll('._focus')) marked.classList.remove('_focus');
+}
+
+/** Forgets where the caret was. What was typed becomes the field's value. */
+export function cleanContext(editor: EditorMultiCtl): void {
+  const { _currentField: field, _currentSection: section } = editor;
+  if (section) updateMinorFields(section);
+  editor._lastFocusedSection = section;
+  setTimeout(() => {
+    if (editor._lastFocusedSection === section) editor._lastFocusedSection = undefined;
+  }, 500);
+  editor._currentSection = undefined;
+  editor._currentContext = undefined;
+  editor._currentField = undefined;
+  clearFocusMarks(editor);
+  field?.closeEditor();
+}
+
+/** The same before the content goes: the text of the open field stays as it is and nobody hears of it. */
+export function abandonContext(editor: EditorMultiCtl): void {
+  const { _currentField: field } = editor;
+  if (field?.node) field._initialValue = writeInner(field.node);
+  cleanContext(editor);
+}
+
+// --- Focus
+
+/** Puts the caret at the start of an element. The editor has the focus then. */
+function placeCaret(editor: EditorMultiCtl, element: Element): void {
+  editor.setCaretAtStart(element);
+  // The caret goes first: focus alone would open the first field of the entry.
+  if (document.activeElement !== editor.elEdit) editor.elEdit.focus({ preventScroll: true });
+}
+
+/** Gives the editor the focus, at the field that had it last, else at the first. */
+export function focusEntry(editor: EditorMultiCtl): void {
+  const { _lastContext: last, elEdit } = editor;
+  const target = last && elEdit.contains(last) ? last : elEdit.querySelector('section div[data-name]');
+  placeCaret(editor, target ?? elEdit);
+  followCaret(editor, { quietly: true });
+}
+
+export function handleFocus(editor: EditorMultiCtl): void {
+  const context = getContext(editor);
+  if (context && context.localName === 'section') focusSection(editor, context);
+  if (editor.firstFocus) {
+    editor.firstFocus = false;
+    editor._queueEvent(() => editor.addUndoEvent(), undefined);
+  }
+}
+
+export function handleBlur(editor: EditorMultiCtl, event: FocusEvent): void {
+  const { _dropdownOpened: dropdown } = editor;
+  if (dropdown && !dropdown.searchBoxFocused?.()) dropdown.close();
+  evaluateGroups(editor);
+  evaluateLabels(editor);
+  const { _currentSection: section, _currentContext: context } = editor;
+  const changed = section && sectionChanged(editor, section);
+  editor._lastFocusedField = editor.getCurrentField();
+  editor._lastContext = context;
+  cleanContext(editor);
+  if (changed) editor._fireEvent('multi-editor:section-changed', editor.getSectionEventDetail(section));
+  const { getDomPath } = editor.injected;
+  if (getDomPath && localStorage.getItem('veskDevTrackEditorBlur')) {
+    console.warn('lost focus to:', event.relatedTarget ? getDomPath(event.relatedTarget as Element).join(' > ') : 'nothing');
+  }
+}
+
+export function focusEditable(editor: EditorMultiCtl, element: Element): void {
+  placeCaret(editor, element);
+  followCaret(editor);
+}
+
+/** Puts the caret into the section's first or last field. A section that has none for it leaves the caret alone. */
+export function focusSection(editor: EditorMultiCtl, section: Element, last = false, wholeSection = false): boolean {
+  const target = editablesOf(section).at(last ? -1 : 0);
+  if (!target) return false;
+  placeCaret(editor, target);
+  followCaret(editor, { wholeSection });
+  return true;
+}
+
+// --- From field to field
+
+const follows = (element: Node, other: Node): boolean => Boolean(element.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING);
+
+function editableAfter(from: Element): HTMLElement | undefined {
+  const section = sectionOf(from);
+  const [inSection] = section ? editablesOf(section).filter((field) => follows(from, field)) : [];
+  if (inSection) return inSection;
+  for (let next = nextShown(section); next; next = nextShown(next)) {
+    const [first] = editablesOf(next);
+    if (first) return first;
+  }
+  return undefined;
+}
+function editableBefore(from: Element): HTMLElement | undefined {
+  const section = sectionOf(from);
+  const inSection = section && from !== section ? editablesOf(section).findLast((field) => follows(field, from)) : undefined;
+  if (inSection) return inSection;
+  for (let previous = previousShown(section); previous; previous = previousShown(previous)) {
+    const last = editablesOf(previous).at(-1);
+    if (last) return last;
+  }
+  return undefined;
+}
+
+export function focusNextEditable(editor: EditorMultiCtl, element?: Element): void {
+  moveCaret(editor, element, editableAfter);
+}
+export function focusPreviousEditable(editor: EditorMultiCtl, element?: Element): void {
+  moveCaret(editor, element, editableBefore);
+}
+function moveCaret(editor: EditorMultiCtl, element: Element | undefined, find: (from: Element) => HTMLElement | undefined): void {
+  const from = element ?? getContext(editor);
+  if (!from) return;
+  const target = find(from) ?? (isField(element) ? element : undefined);
+  if (target) placeCaret(editor, target);
+  followCaret(editor);
+}
+
+/** Goes on to the next field. After the last one the entry grows. */
+export function moveToNextEditable(editor: EditorMultiCtl, element?: Element): void {
+  const from = element ?? getContext(editor);
+  if (!from) return;
+  if (isLastOfEntry(editor, from)) editor.goOnAtEnd(from);
+  else focusNextEditable(editor, from);
+}
+function isLastOfEntry(editor: EditorMultiCtl, element: Element): boolean {
+  const last = sectionsOf(editor).findLast((section) => isShown(section) && visibleFields(section).length > 0);
+  if (!last?.contains(element)) return false;
+  return element === visibleFields(last).at(-1) || element === editablesOf(last).at(-1);
+}
+
+export const moveToNextSection = (editor: EditorMultiCtl, element?: Element): boolean => moveToSection(editor, element, nextShown);
+export const moveToPreviousSection = (editor: EditorMultiCtl, element?: Element): boolean => moveToSection(editor, element, previousShown);
+function moveToSection(editor: EditorMultiCtl, element: Element | undefined, beside: typeof nextShown): boolean {
+  let section = beside(sectionOf(element) ?? editor._currentSection);
+  while (section && !focusSection(editor, section)) section = beside(section);
+  return section !== undefined;
+}
+
+// --- Lines of a field
+
+/** The text of a part of a field, with its lines. */
+function linesIn(node: Node): string {
+  let text = '';
+  for (const child of node.childNodes) text += child.nodeName === 'BR' ? '\n' : child.nodeType === 3 ? child.nodeValue : linesIn(child);
+  return text;
+}
+/** The text of a field before and after the caret, with its lines. */
+export function linesAround(editor: EditorMultiCtl, field: Element): { before: string; after: string } {
+  const { startContainer, startOffset } = editor._range();
+  const before = document.createRange();
+  before.selectNodeContents(field);
+  const after = before.cloneRange();
+  before.setEnd(startContainer, startOffset);
+  after.setStart(startContainer, startOffset);
+  // The break that ends a field begins no line.
+  return { before: linesIn(before.cloneContents()), after: linesIn(after.cloneContents()).replace(/\n$/, '') };
+}
+
+export function getCurrentLineText(editor: EditorMultiCtl, field: Element): string {
+  const { before, after } = linesAround(editor, field);
+  return before.slice(before.lastIndexOf('\n') + 1) + (after.split('\n', 1)[0] ?? '');
+}
+export const isLastLine = (editor: EditorMultiCtl, field: Element): boolean => !linesAround(editor, field).after.includes('\n');
+
+/** `replace` tells that it is the only line. */
+export function getLastLineText(field: Element): { text: string; replace: boolean } {
+  const lines = linesIn(field).replace(/\n$/, '').split('\n');
+  return { text: (lines.at(-1) ?? '').trim(), replace: lines.length === 1 };
+}
+
+// --- Scrolling
+
+/** Scrolls until the caret shows, or the whole section if it fits; in a section taller than the view, until the element does. */
+export function scrollIntoView(editor: EditorMultiCtl, element: Element, wholeSection = false, exact = false): void {
+  if (!editor.elEdit.contains(element)) return;
+  const shown = exact ? element : sectionOf(element);
+  const selection = getSelection();
+  if (!shown || !selection?.rangeCount) return;
+  const view = editor.scrollContainer.getBoundingClientRect();
+  const { top, bottom, height } = shown.getBoundingClientRect();
+  if (height >= view.height) {
+    if (!exact) scrollIntoView(editor, element, wholeSection, true);
+    return;
+  }
+  const caret = caretBox(selection.getRangeAt(0)).top;
+  const isOutside = wholeSection ? top < view.top || bottom > view.bottom : caret < view.top || caret + 15 > view.bottom;
+  if (isOutside) shown.scrollIntoView({ block: 'end' });
+}
+
+/** Runs at most once in half a second, at the first call. */
+export function throttle(run: () => void): () => void {
+  let next = 0;
+  return () => {
+    const now = performance.now();
+    if (now < next) return;
+    next = now + 500;
+    run();
+  };
+}
+
+/** Lists and messages don't scroll along: they close. */
+export function handleScroll(editor: EditorMultiCtl): void {
+  editor.closeActiveDropdown();
+  const field = editor.getCurrentField();
+  if (field?.node) hideMessage(field.node);
+  if (field instanceof FieldList && field._dropdown?.isOpen()) field._dropdown.close();
+}
+
+/** Follows the scrolling of the element that holds the editor. A little move alone, as by a line break, closes nothing. */
+export function watchScrolling(editor: EditorMultiCtl, container: Element): () => void {
+  let last = container.scrollTop;
+  let movedBefore = Number.NEGATIVE_INFINITY;
+  return throttle(() => {
+    const { scrollTop } = container;
+    if (scrollTop === last) return;
+    const now = performance.now();
+    const closes = Math.abs(scrollTop - last) > 15 || now - movedBefore < 500;
+    movedBefore = closes ? Number.NEGATIVE_INFINITY : now;
+    last = scrollTop;
+    if (closes) handleScroll(editor);
+  });
+}
+
+/** After a click outside the fields: the caret goes into the field that the click was meant for. */
+export function watchSelection(editor: EditorMultiCtl): void {
+  const selection = getSelection();
+  if (selection && !selection.isCollapsed) return;
+  const context = getContext(editor);
+  if (!context) focusEntry(editor);
+  if (!context || isField(context)) return;
+  const section = sectionOf(context);
+  if (!section) {
+    const sections = sectionsOf(editor).filter(isShown);
+    const below = sections.at(-1);
+    if (below) focusSection(editor, below, true);
+    return;
+  }
+  const next = context === section ? undefined : fieldElements(section).find((field) => follows(context, field) && field.checkVisibility());
+  if (next) focusEditable(editor, next);
+  else focusSection(editor, section);
+}

@@ -1,0 +1,145 @@
+import { attempt } from '../attempt.ts';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import type { Field } from '../field.ts';
+import { parseElement } from '../markup.ts';
+import { END_GROUP_ON_OTHER_GROUP, type Section } from '../sections.ts';
+import { parseValue } from '../values.ts';
+import { codeOf, isCarried, sectionsOf, writtenIn } from './entry-dom.ts';
+
+/** What follows from a change: rules, calculations, checks, groups, and the labels that tell of other sections. */
+
+/** Runs a section's rules. `changed` names the field that changed; true stands for all, false for none. */
+export function evaluateSection(editor: EditorMultiCtl, section: HTMLElement, changed: boolean | Field = true): void {
+  const type = editor.typeOf(section);
+  if (!type) return;
+  type.node = section;
+  type.evaluateTrackId(section);
+  type.evaluateFields(section);
+  if (changed) type.evaluateCalcOnChange(section, changed === true ? type.fields.map(({ name }) => name) : [changed.name]);
+  type.evaluateValidate(section, changed || true);
+  type.evaluateFieldErrors(section);
+  // The caret may stand in another section of the type, and what is picked now belongs there.
+  const { _currentSection: current } = editor;
+  if (current && editor.typeOf(current) === type) type.node = current;
+}
+
+/** Works out the fields that hold an expression. With `drop` they keep what it gives now, and the expression goes. */
+export function evaluateExpressions(editor: EditorMultiCtl, section: Element, drop = false): void {
+  for (const element of section.querySelectorAll<HTMLElement>('div[data-expr]')) {
+    const field = editor.getParentSectionObj(element)?.fields.find(({ name }) => name === element.getAttribute('data-name'));
+    if (!field) continue;
+    field._withNode(element, () => {
+      // One that can't be worked out leaves the value that was stored with it.
+      const value = attempt(() => field._evalExpr(element.getAttribute('data-expr') ?? ''), false);
+      if (value) field.setValue(value, true);
+    });
+    if (drop || element.hasAttribute('data-bound-var')) element.removeAttribute('data-expr');
+    element.removeAttribute('data-bound-var');
+  }
+}
+
+/** Lets the caret into the empty fields of lesser weight, or passes them over again. */
+export function updateMinorFields(section: Element, restore = true): void {
+  const [from, to] = restore ? ['_minor', 'minor'] : ['minor', '_minor'];
+  for (const field of section.querySelectorAll(`.${from}`)) field.classList.replace(from as string, to as string);
+}
+
+/** Whether something was written in the section since the caret came into it. */
+export const sectionChanged = (editor: EditorMultiCtl, section = editor._currentSection): boolean =>
+  section !== undefined && section === editor._currentSection && writtenIn(section) !== editor._sectionInitialContent;
+
+const valuesOf = (section: Element): string => JSON.stringify(parseValue(section));
+
+/** A new section as it is before anyone writes in it. Its default time would be another by the time it is compared. */
+export function rememberUntouched(editor: EditorMultiCtl, section: Element): void {
+  editor.untouched.set(section.getAttribute('data-x-id') ?? '', valuesOf(section));
+}
+
+/** Whether the section holds anything but its type's defaults. */
+export function sectionHasChanges(editor: EditorMultiCtl, section: Element | undefined = editor._currentSection): boolean {
+  const type = section && editor.typeOf(section);
+  if (!type) return true;
+  const untouched = editor.untouched.get(section.getAttribute('data-x-id') ?? '');
+  if (untouched !== undefined) return valuesOf(section) !== untouched;
+  const fresh = type.clone().reset();
+  const element = parseElement(fresh.toHtml());
+  fresh.evaluateFields(element);
+  return valuesOf(section) !== valuesOf(element);
+}
+
+// --- Groups: a head and the sections after it
+
+const isHead = (type: Section | undefined): boolean => type?.groupSection ?? false;
+
+/** The sections after a group's head that belong to it. */
+export function findGroup(editor: EditorMultiCtl, head: Element): HTMLElement[] {
+  const type = editor.typeOf(head);
+  if (!type) return [];
+  const { endGroupWith } = type;
+  const preferred = endGroupWith === END_GROUP_ON_OTHER_GROUP || typeof endGroupWith === 'object' ? false : type.getPreferredSections();
+  const endsBefore = (section: Element): boolean => {
+    const code = codeOf(section);
+    if (preferred) return !preferred.includes(code);
+    return isHead(editor.typeOf(section)) || (typeof endGroupWith === 'object' && endGroupWith.includes(code));
+  };
+  const sections = sectionsOf(editor).filter((section) => !isCarried(editor, section));
+  const after = sections.slice(sections.indexOf(head as HTMLElement) + 1);
+  const end = after.findIndex(endsBefore);
+  return end < 0 ? after : after.slice(0, end);
+}
+
+/** The members as the last evaluation found them. */
+export const getSectionsInGroup = (editor: EditorMultiCtl, head: Element): HTMLElement[] =>
+  sectionsOf(editor).filter((section) => section.getAttribute('data-parent') === head.getAttribute('data-x-id'));
+
+export const isCollapsedGroup = (section: Element): boolean =>
+  section.classList.contains('group-parent') && section.classList.contains('collapsed');
+
+/** Finds every group anew: its members are marked, hidden while it is collapsed, and tell their head of errors and changes. */
+export function evaluateGroups(editor: EditorMultiCtl): void {
+  const sections = sectionsOf(editor);
+  const headOf = new Map<Element, HTMLElement>();
+  for (const head of sections.filter((section) => section.classList.contains('group-parent'))) {
+    const members = findGroup(editor, head);
+    for (const member of members) {
+      headOf.set(member, head);
+      member.classList.toggle('hidden', head.classList.contains('collapsed'));
+    }
+    const type = editor.typeOf(head);
+    if (type) setTimeout(() => attempt(() => evaluateHead(editor, type, head, members), undefined));
+  }
+  for (const section of sections) markMember(section, headOf.get(section));
+  const { _currentSection: current } = editor;
+  const head = current && headOf.get(current);
+  if (!head || !isCollapsedGroup(head)) return;
+  setTimeout(() => {
+    if (editor._currentSection === current && !current.checkVisibility() && head.isConnected) editor.focusSection(head);
+  });
+}
+
+/** Writes only what differs: it runs at every move to another section, and each mark would redraw and count as a change. */
+function markMember(section: HTMLElement, head: HTMLElement | undefined): void {
+  const id = head?.getAttribute('data-x-id') ?? null;
+  // Out of a collapsed group it shows again.
+  if (!head && section.classList.contains('group-child')) section.classList.remove('hidden');
+  section.classList.toggle('group-child', head !== undefined);
+  if (section.getAttribute('data-parent') === id) return;
+  if (id === null) section.removeAttribute('data-parent');
+  else section.setAttribute('data-parent', id);
+}
+
+function evaluateHead(editor: EditorMultiCtl, type: Section, head: HTMLElement, members: readonly HTMLElement[]): void {
+  if (!editor.elEdit.contains(head)) return;
+  const hasError = members.some((member) => member.classList.contains('err'));
+  if (head.classList.contains('err') !== hasError) {
+    head.classList.toggle('err', hasError);
+    type.setErrorIcon(hasError, head);
+  }
+  if (members.length > 0 && !editor.ignoreChildrenChange) type.evaluateChildrenChange(head, members);
+}
+
+/** Renews what the sections show beside their titles, such as the diagnosis they belong to. */
+export function evaluateLabels(editor: EditorMultiCtl): void {
+  const sections = sectionsOf(editor);
+  for (const section of sections) editor.typeOf(section)?.evaluateLabelInfo(section, sections);
+}

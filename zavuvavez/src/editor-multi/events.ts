@@ -1,0 +1,129 @@
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import { Field } from '../field.ts';
+import { hideMessage, type MessageContent, showMessage } from '../message.ts';
+import { writeText } from '../write-html.ts';
+import { findField, followCaret, handleBlur, handleFocus, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
+import { isField, sectionOf } from './entry-dom.ts';
+import { evaluateSection } from './evaluation.ts';
+import { collapseSection, uncollapseSection } from './operations.ts';
+import { guardInput, keepComposed, settleCaret } from './typing.ts';
+import { openUnknownStateMenu } from './unknown-state.ts';
+
+/** What the editor listens to. */
+
+/** Binds the editor to its element until the signal. */
+export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void {
+  const { elEdit } = editor;
+  const on = <K extends keyof HTMLElementEventMap>(type: K, run: (event: HTMLElementEventMap[K]) => void, capture = false) =>
+    elEdit.addEventListener(type, run, { signal, capture });
+  let pointerIsDown = false;
+
+  // First of all listeners: the field that it opens guards this very key.
+  on('keydown', (event) => settleCaret(editor, event), true);
+  on('beforeinput', (event) => guardInput(editor, event as InputEvent));
+  on('compositionstart', () => keepComposed(editor));
+  on('input', () => {
+    markEmpty(editor);
+    editor.undoManager.noticeInput();
+  });
+  on('keyup', ({ key }) =>
+    editor._queueEvent(() => {
+      editor.movedBy = undefined;
+      followCaret(editor, { key });
+    }, undefined),
+  );
+
+  on('focus', () => {
+    handleFocus(editor);
+    // A click has yet to say where the caret goes; a window that comes to the front again has it where it was.
+    if (!pointerIsDown) editor._queueEvent(() => followCaret(editor, { quietly: true }), undefined);
+    if (editor._parentNode) editor._fireEvent('focus');
+  });
+  on('blur', (event) => {
+    handleBlur(editor, event);
+    if (editor._parentNode) editor._fireEvent('blur');
+  });
+
+  for (const type of ['dragstart', 'drop'] as const) on(type, (event) => event.preventDefault());
+  on('pointerdown', () => {
+    pointerIsDown = true;
+  });
+  // The pointer may be let go outside.
+  window.addEventListener(
+    'pointerup',
+    ({ target }) => {
+      if (!pointerIsDown && !elEdit.contains(target as Node)) return;
+      pointerIsDown = false;
+      editor._queueEvent(() => watchSelection(editor), undefined);
+      editor._queueEvent(() => followCaret(editor), undefined);
+    },
+    { signal },
+  );
+  on('click', (event) => clickIcon(editor, event.target as Element));
+  on('mouseover', ({ target }) => hint(editor, target as Element));
+  on('mouseleave', () => hint(editor, undefined));
+
+  elEdit.addEventListener(
+    'multi-editor:set-field-editor-value',
+    (event) => {
+      const { node } = (event as CustomEvent<Field>).detail;
+      const section = sectionOf(node);
+      if (!section || !elEdit.contains(section)) return;
+      evaluateSection(editor, section, (event as CustomEvent<Field>).detail);
+      if (!editor.undoManager.isExecuting) editor._queueEvent(() => editor.addUndoEvent(), undefined);
+    },
+    { signal },
+  );
+
+  const closePopups = throttle(() => handleScroll(editor));
+  window.addEventListener('scroll', closePopups, { signal });
+  on('scroll', closePopups);
+}
+
+function clickIcon(editor: EditorMultiCtl, target: Element): void {
+  const section = sectionOf(target);
+  if (!section || !target.matches('aside i')) return;
+  if (target.matches('.section-collapse')) collapseSection(editor, section);
+  else if (target.matches('.section-uncollapse')) uncollapseSection(editor, section);
+  else if (target.matches('.recept.unknown')) editor._queueEvent(() => openUnknownStateMenu(editor, target, section), undefined);
+}
+
+// --- Hints under the pointer
+
+const HINTED = 'aside i, div[data-name], label.section-label.has-info, label.label-info.has-tooltip';
+
+function hint(editor: EditorMultiCtl, target: Element | undefined): void {
+  const element = target?.closest<HTMLElement>(HINTED) ?? undefined;
+  if (element === editor.hinted) return;
+  if (editor.hinted) hideMessage(editor.hinted);
+  editor.hinted = element;
+  const section = sectionOf(element);
+  if (!element || !section) return;
+  if (isField(element) && element.hasAttribute('data-error')) Field.showError(element);
+  else {
+    const [type, content, at = element] = hintFor(editor, element, section);
+    if (content) showMessage(at, type, content);
+  }
+}
+
+type Hint = readonly [type: string, content: MessageContent, at?: HTMLElement];
+
+function hintFor(editor: EditorMultiCtl, element: HTMLElement, section: HTMLElement): Hint {
+  if (element.localName === 'div') {
+    const field = findField(editor, element);
+    return [field?._infoType ?? 'info', field?._info];
+  }
+  if (element.localName === 'i') return hintForIcon(element, section);
+  const type = editor.typeOf(section);
+  if (element.classList.contains('section-label')) return ['info', type?.sectionInfo, section];
+  const { params = {} } = type?.sectionLabelInfo || {};
+  return ['info', params.tooltip?.(element.textContent ?? '', element) ?? undefined];
+}
+
+function hintForIcon({ classList }: HTMLElement, section: HTMLElement): Hint {
+  if (classList.contains('comment')) return ['info', writeText(section.getAttribute('data-comment') ?? '')];
+  if (classList.contains('error')) return ['error', 'Sekcia obsahuje chyby'];
+  if (!classList.contains('sent')) return ['info', undefined];
+  if (classList.contains('success')) return ['info', 'Úspešne odoslané'];
+  return ['info', classList.contains('unknown') ? 'Stav odoslania je neznámy.' : 'Neodoslané'];
+}

@@ -1,0 +1,253 @@
+import { placeAt, placesBefore, selectBetween } from '../editable.ts';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import { parseElement } from '../markup.ts';
+import { type UndoCommand, UndoManager } from '../undo-manager.ts';
+import { announceChanged, announceRemoved } from './announce.ts';
+import { abandonContext, focusNextEditable, focusSection, followCaret, getContext } from './context.ts';
+import { fieldElements, fieldOf, isField, isShown, sectionsOf } from './entry-dom.ts';
+
+/** A place that holds when the entry is built anew: section, field in it, characters and lines in the field. */
+type Place = readonly [section: number, field: number, offset: number];
+
+interface Caret {
+  readonly anchor: Place;
+  readonly focus: Place;
+  /** What the open field held when it was entered: leaving it later still turns what was typed into its value. */
+  readonly entered: string | undefined;
+}
+
+/** The entry after a change. Sections that didn't change share their text with the snapshot before. */
+interface Snapshot extends UndoCommand {
+  readonly sections: readonly string[];
+  /** Where the caret stood before the change and after it. */
+  readonly before: Caret | undefined;
+  readonly after: Caret | undefined;
+}
+
+/** Letters up to the next blank are one step back, and so is what is deleted in one go. */
+export type InputKind = 'text' | 'blank' | 'deletion';
+const CONTINUES: Readonly<Record<InputKind, readonly (InputKind | undefined)[]>> = {
+  text: ['text', 'blank'],
+  blank: ['blank'],
+  deletion: ['deletion'],
+};
+
+/** The undo history of an entry: a snapshot after each change, the first one before all changes. */
+export class EntryHistory extends UndoManager<Snapshot> {
+  private readonly editor: EditorMultiCtl;
+  /** The markup of the sections that haven't changed since it was read. */
+  private readonly known = new WeakMap<Element, string>();
+  private readonly observer = new MutationObserver((changes) => this.forget(changes));
+  /** What the last step consists of, while it can grow. */
+  private step: InputKind | undefined;
+  private startsStep = false;
+  private before: Caret | undefined;
+  private due: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(editor: EditorMultiCtl) {
+    super();
+    this.editor = editor;
+    this.setLimit(50);
+    this.observer.observe(editor.elEdit, { subtree: true, childList: true, characterData: true, attributes: true });
+  }
+
+  /** Before something is typed or deleted. A step that it doesn't continue is recorded as it stands. */
+  expectInput(kind: InputKind): void {
+    if (this.commands.length === 0) this.record();
+    if (!CONTINUES[kind].includes(this.step)) {
+      this.settle();
+      this.startsStep = true;
+      this.before = this.caret();
+    }
+    this.step = kind;
+  }
+  /** After it. Recording waits until the browser and the rules are done. */
+  noticeInput(): void {
+    this.due ??= setTimeout(() => this.settle());
+  }
+
+  /** Before a command changes the entry. */
+  expectChange(): void {
+    this.settle();
+    if (this.commands.length === 0 || this.differs()) this.record();
+    this.before = this.caret();
+  }
+  /** Records the entry as a step of its own, unless it is as before. */
+  record(): void {
+    this.settle();
+    this.step = undefined;
+    const sections = this.read();
+    if (this.commands.length === 0 || this.differs(sections)) this.addSnapshot(sections, false);
+    this.before = undefined;
+  }
+
+  /** Records what was typed. */
+  private settle(): void {
+    if (this.due === undefined) return;
+    clearTimeout(this.due);
+    this.due = undefined;
+    this.addSnapshot(this.read(), !this.startsStep);
+    this.startsStep = false;
+  }
+
+  private addSnapshot(sections: readonly string[], grows: boolean): void {
+    const last = this.commands[this.index];
+    const snapshot: Snapshot = {
+      sections,
+      before: grows ? last?.before : this.before,
+      after: this.caret(),
+      undo: () => {
+        const previous = this.commands[this.index - 1];
+        if (previous) this.restore(previous.sections, snapshot.before ?? previous.after);
+      },
+      redo: () => this.restore(sections, snapshot.after),
+    };
+    this.add(snapshot, grows && this.index > 0);
+  }
+
+  /** The snapshot of the entry as it was opened stays. */
+  override hasUndo(): boolean {
+    return this.index > 0 || this.due !== undefined;
+  }
+  override undo(): this {
+    // Moves, priorities and comments take no snapshot of their own.
+    if (this.commands.length > 0) this.record();
+    return this.index > 0 ? super.undo() : this;
+  }
+  override redo(): this {
+    this.settle();
+    this.step = undefined;
+    return super.redo();
+  }
+  override clear(): void {
+    clearTimeout(this.due);
+    this.due = this.step = this.before = undefined;
+    this.startsStep = false;
+    super.clear();
+  }
+
+  private differs(sections = this.read()): boolean {
+    const recorded = this.commands[this.index]?.sections ?? [];
+    return sections.length !== recorded.length || sections.some((html, index) => !isSame(html, recorded[index]));
+  }
+
+  private forget(changes: readonly MutationRecord[]): void {
+    const { elEdit } = this.editor;
+    let last: Node | undefined;
+    for (const { target } of changes) {
+      if (target === last) continue;
+      last = target;
+      let node: Node | null = target;
+      while (node && node.parentNode !== elEdit) node = node.parentNode;
+      if (node) this.known.delete(node as Element);
+    }
+  }
+
+  /** The markup of all sections. Only those that changed are read anew: this runs after every letter. */
+  private read(): string[] {
+    this.forget(this.observer.takeRecords());
+    return [...this.editor.elEdit.children].map((section) => {
+      const html = this.known.get(section) ?? withoutMarks(section);
+      this.known.set(section, html);
+      return html;
+    });
+  }
+
+  private caret(): Caret | undefined {
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {};
+    const anchor = this.placeOf(anchorNode, anchorOffset);
+    const focus = this.placeOf(focusNode, focusOffset);
+    return anchor && focus && { anchor, focus, entered: this.editor._currentField?._initialValue };
+  }
+  private placeOf(node: Node | null = null, offset = 0): Place | undefined {
+    const { elEdit } = this.editor;
+    const section = [...elEdit.children].findIndex((each) => each.contains(node));
+    const element = elEdit.children[section];
+    if (!node || !element) return undefined;
+    const field = fieldOf(node);
+    return [section, field ? fieldElements(element).indexOf(field) : -1, placesBefore(field ?? element, node, offset)];
+  }
+  private positionOf([section, field, offset]: Place): readonly [Node, number] | undefined {
+    const element = this.editor.elEdit.children[section];
+    const root = (element && fieldElements(element)[field]) ?? element;
+    return root && (placeAt(root, offset) ?? [root, 0]);
+  }
+
+  /** Builds the sections that differ anew, and tells whoever learned of the change that it is undone. */
+  private restore(wanted: readonly string[], caret: Caret | undefined): void {
+    const { editor } = this;
+    const present = this.read();
+    const shorter = Math.min(present.length, wanted.length);
+    let start = 0;
+    while (start < shorter && isSame(present[start], wanted[start])) start++;
+    let end = 0;
+    while (end < shorter - start && isSame(present.at(-1 - end), wanted.at(-1 - end))) end++;
+
+    const outdated = [...editor.elEdit.children].slice(start, present.length - end) as HTMLElement[];
+    const texts = wanted.slice(start, wanted.length - end);
+    const restored = texts.map((html) => document.importNode(parseElement(html), true));
+    const idOf = (section: Element) => section.getAttribute('data-x-id');
+    const ids = new Set(restored.map(idOf));
+    const removed = outdated.filter((section) => !ids.has(idOf(section))).map((section) => editor.getSectionEventDetail(section));
+
+    abandonContext(editor);
+    const following = editor.elEdit.children[present.length - end] ?? null;
+    for (const section of outdated) section.remove();
+    for (const section of restored) {
+      // The label that tells of another section listens for clicks: it is made anew.
+      section.querySelector('label.label-info')?.remove();
+      editor.elEdit.insertBefore(section, following);
+    }
+    this.putCaret(caret);
+
+    announceRemoved(editor, removed);
+    const before = new Map(outdated.map((section, index) => [idOf(section), present[start + index]]));
+    const changed = restored.filter((section, index) => !isSame(before.get(idOf(section)), texts[index]));
+    announceChanged(editor, changed, { isNew: (section) => !before.has(idOf(section)), restored: true });
+    if (removed.length === 0 && changed.length === 0 && restored.length > 0) editor._fireEvent('multi-editor:section-moved');
+  }
+
+  private putCaret(caret: Caret | undefined): void {
+    const { editor } = this;
+    const anchor = caret && this.positionOf(caret.anchor);
+    const focus = caret && this.positionOf(caret.focus);
+    if (anchor && focus) selectBetween(anchor, focus);
+    const context = getContext(editor);
+    if (isField(context)) followCaret(editor, { quietly: true });
+    else if (context && context !== editor.elEdit) focusNextEditable(editor, context);
+    else {
+      const first = sectionsOf(editor).find(isShown);
+      if (first) focusSection(editor, first);
+    }
+    const { _currentField: field } = editor;
+    if (field && caret?.entered !== undefined) field._initialValue = caret.entered;
+  }
+}
+
+/** The section as if nobody were in it. */
+function withoutMarks(section: Element): string {
+  const copy = section.cloneNode(true) as Element;
+  for (const marked of [copy, ...copy.querySelectorAll('._focus, ._minor, .show-message')]) {
+    marked.classList.replace('_minor', 'minor');
+    for (const name of [...marked.classList]) if (/^(?:_focus|show-message|message-.*)$/.test(name)) marked.classList.remove(name);
+  }
+  return copy.outerHTML;
+}
+
+/** Whether two states of a section say the same. Labels, icons and marks follow from other sections or from where the caret was. */
+function isSame(one: string | undefined, other: string | undefined): boolean {
+  return one === other || (one !== undefined && other !== undefined && essenceOf(one) === essenceOf(other));
+}
+function essenceOf(html: string): string {
+  const section = parseElement(html);
+  for (const derived of section.querySelectorAll('aside, label')) derived.remove();
+  section.classList.remove('group-child', 'collapsed', 'hidden', 'err');
+  section.removeAttribute('data-parent');
+  section.removeAttribute('data-error');
+  for (const field of fieldElements(section)) {
+    field.removeAttribute('data-ignore-visited');
+    // A text over several lines is lent a break while the caret is in it.
+    if (field.lastChild?.nodeName === 'BR') field.lastChild.remove();
+  }
+  return section.outerHTML;
+}

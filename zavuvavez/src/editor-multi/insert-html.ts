@@ -1,0 +1,114 @@
+import { cleanEntry } from '../clean-entry.ts';
+import type { InsertPosition } from '../editor.ts';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import { ADD_TEMPLATE_CHAR, FieldHtml } from '../fields/html.ts';
+import type { Section } from '../sections.ts';
+import { propNameToDataName } from '../values.ts';
+import { writeInner } from '../write-html.ts';
+import { announceChanged } from './announce.ts';
+import { abandonContext, focusEntry, focusSection } from './context.ts';
+import { codeOf, fieldElements, sectionsOf } from './entry-dom.ts';
+import { evaluateExpressions, evaluateGroups, evaluateSection } from './evaluation.ts';
+
+/** Sections that come as markup: from a template, the history, the clipboard. */
+
+export interface InsertOptions {
+  /** Keeps what a copy drops, such as the barcode of a prescription: the sections take their own place again. */
+  readonly ignoreDontCopy?: boolean | undefined;
+  readonly dontFocus?: boolean | undefined;
+}
+
+/** Free text that holds nothing, or only the mark by which a template was asked for, gives up its place. */
+const givesWay = (section: Element): boolean => ['', ...ADD_TEMPLATE_CHAR].includes((section.textContent ?? '').trim());
+
+/**
+ * Puts sections beside a section or in its place, as one step back, and says whether it did. A target that has left the entry
+ * since it was chosen gets nothing: by now another patient's entry may be open.
+ */
+export function insertHtml(
+  editor: EditorMultiCtl,
+  html: string,
+  position?: InsertPosition,
+  section?: Element,
+  { ignoreDontCopy = false, dontFocus = false }: InsertOptions = {},
+): boolean {
+  if (editor.options.disableInsertSection || (section && !editor.elEdit.contains(section))) return false;
+  if (!section && !editor._currentSection) focusEntry(editor);
+  const target = (section as HTMLElement | undefined) ?? editor._currentSection;
+  if (!target) return false;
+  if (!html) {
+    if (!dontFocus) focusSection(editor, target);
+    return false;
+  }
+
+  editor.undoManager.expectChange();
+  const place = position ?? (givesWay(target) ? 'replace' : 'after');
+  const given = prepareSections(editor, html, ignoreDontCopy);
+  const added = place === 'replace' ? given : given.filter((each) => !mergeOnce(editor, each));
+  if (place === 'last') editor.elEdit.append(...added);
+  else if (place === 'before') target.before(...added);
+  else target.after(...added);
+  if (place === 'replace' && added.length > 0) {
+    if (target.contains(editor._currentSection ?? null)) abandonContext(editor);
+    target.remove();
+  }
+  for (const each of added) evaluateNew(editor, each);
+  evaluateGroups(editor);
+  announceChanged(editor, added);
+  const details = added.map((each) => editor.getSectionEventDetail(each));
+  editor._fireEvent('multi-editor:html-inserted', details);
+  if (!dontFocus) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? target);
+  editor.undoManager.record();
+  return given.length > 0;
+}
+
+function evaluateNew(editor: EditorMultiCtl, section: HTMLElement): void {
+  evaluateExpressions(editor, section, true);
+  evaluateSection(editor, section);
+}
+
+/** Takes from sections what belongs to the entry that they come from. Types that this editor lacks are left out. */
+export function prepareSections(editor: EditorMultiCtl, html: string, ignoreDontCopy = false): HTMLElement[] {
+  return cleanEntry(html).flatMap((section) => {
+    const type = editor.typeOf(section);
+    if (!type) return [];
+    for (const element of [section, ...section.querySelectorAll('*')]) dropOrigin(element);
+    if (!ignoreDontCopy) dropUncopied(type, section);
+    for (const name of Object.keys(type._refs)) section.setAttribute(`data-${propNameToDataName(name)}`, String(type.generateRef(name)));
+    section.removeAttribute('data-tid');
+    section.setAttribute('data-x-id', String(editor._getNextSectionId()));
+    return document.importNode(section, true);
+  });
+}
+
+function dropOrigin(element: Element): void {
+  for (const name of element.getAttributeNames()) if (name.startsWith('data-x')) element.removeAttribute(name);
+  for (const name of [...element.classList]) if (name.startsWith('_')) element.classList.remove(name);
+}
+
+function dropUncopied(type: Section, section: Element): void {
+  for (const name of type._dontCopyProps) section.removeAttribute(`data-${propNameToDataName(name)}`);
+  for (const field of fieldElements(section).filter((each) => each.classList.contains('dontCopy'))) {
+    field.replaceChildren();
+    for (const name of field.getAttributeNames()) if (/^data-(?:id|prop)/.test(name)) field.removeAttribute(name);
+  }
+}
+
+/** Of some types an entry holds one section only: another one's text goes into it, or it takes the other's place. */
+function mergeOnce(editor: EditorMultiCtl, section: HTMLElement): boolean {
+  const type = editor.typeOf(section);
+  const present = type?.constraintOnce && sectionsOf(editor).find((each) => codeOf(each) === type.code);
+  if (!type || !present) return false;
+  const [field, second] = type.fields;
+  const [from] = fieldElements(section);
+  const [into] = fieldElements(present);
+  if (field instanceof FieldHtml && !second && from && into) {
+    if (from.textContent?.trim()) field._withNode(into, () => field.appendHtml(writeInner(from)));
+    return true;
+  }
+  if (present.contains(editor._currentSection ?? null)) abandonContext(editor);
+  present.replaceWith(section);
+  evaluateNew(editor, section);
+  announceChanged(editor, [section]);
+  return true;
+}

@@ -1,0 +1,252 @@
+import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
+import { matchesKey } from 'shared/keys';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import * as context from './context.ts';
+import { editablesOf, fieldOf, isField, sectionsOf } from './entry-dom.ts';
+import { updateMinorFields } from './evaluation.ts';
+import * as operations from './operations.ts';
+
+/** Does one thing to the entry and says whether it applied. The key that ran it then does nothing else. */
+export type Command = (editor: EditorMultiCtl, event: KeyboardEvent) => boolean;
+
+const always =
+  (run: (editor: EditorMultiCtl, event: KeyboardEvent) => unknown): Command =>
+  (editor, event) => {
+    run(editor, event);
+    return true;
+  };
+
+// --- Named bindings: the browser's own use of their keys is suppressed
+
+function deleteSection(editor: EditorMultiCtl): boolean {
+  const dropdown = editor.getOpenDropdown();
+  // A list deletes its own entry.
+  if (dropdown !== false && dropdown.isRemovableItem?.()) return false;
+  editor.closeActiveDropdown();
+  const { anchorNode, focusNode } = getSelection() ?? {};
+  if (fieldOf(anchorNode) === fieldOf(focusNode)) return operations.removeSection(editor);
+  return operations.removeSections(editor, operations.getSelectedSections(editor));
+}
+
+/** The commands by name; fields are asked about them by the same names. */
+const commands = {
+  addSectionAfter: always((editor) => editor.insertSection(editor.getEmptySection(), 'after')),
+  addSectionBefore: always((editor) => editor.insertSection(editor.getEmptySection(), 'before')),
+  addSectionToEnd: always(operations.insertEmptySectionAtEnd),
+  duplicateSection: always((editor) => operations.duplicateSection(editor)),
+  deleteSection,
+  moveSectionUp: always(operations.moveSectionUp),
+  moveSectionDown: always(operations.moveSectionDown),
+  moveToNextEditable: always((editor) => editor.moveToNextEditable()),
+  moveToPreviousEditable: always((editor) => editor.focusPreviousEditable()),
+  moveToNextSection: always((editor) => context.moveToNextSection(editor)),
+  moveToPreviousSection: always((editor) => context.moveToPreviousSection(editor)),
+  undoChange: always(({ undoManager }) => undoManager.undo()),
+  redoChange: always(({ undoManager }) => undoManager.redo()),
+  collapseSection: always((editor) => operations.collapseSection(editor)),
+  uncollapseSection: always((editor) => operations.uncollapseSection(editor)),
+  selectNextSection: always((editor) => operations.selectNextSection(editor)),
+  selectPreviousSection: always((editor) => operations.selectPreviousSection(editor)),
+  selectGroupSections: always((editor) => operations.selectGroupSections(editor)),
+  searchSectionHistory: always((editor) => editor.searchSectionHistory()),
+  // The page has other listeners for these two keys.
+  increaseSectionPriority: always((editor, event) => {
+    event.stopPropagation();
+    operations.increaseSectionPriority(editor);
+  }),
+  decreaseSectionPriority: always((editor, event) => {
+    event.stopPropagation();
+    operations.decreaseSectionPriority(editor);
+  }),
+  editSectionComment: always((editor) => operations.editSectionComment(editor)),
+  setSectionToMaskPanel: always((editor) => operations.setSectionToMaskPanel(editor)),
+  disableMinorFieldHandling: always(({ _currentSection: section }) => section && updateMinorFields(section, false)),
+  toggleCollapseSectionsMode: always(operations.toggleCollapseSectionsMode),
+  recalcField: always((editor) => editor.recalcField()),
+  selectAllSections: always(operations.selectAllSections),
+} satisfies Readonly<Record<string, Command>>;
+
+/**
+ * The editor's bindings and their commands. Where two have the same keys, the later one gets them. Without a command only
+ * the field under the caret acts.
+ */
+export const editorBindings: readonly (readonly [binding: BindingName, command?: keyof typeof commands | 'duplicateLine'])[] = [
+  ['sectionDropdown'],
+  ['openCurrentValue'],
+  ['addNewSection', 'addSectionAfter'],
+  ['addNewSectionBefore', 'addSectionBefore'],
+  ['addNewSectionToEnd', 'addSectionToEnd'],
+  ['duplicateSection', 'duplicateSection'],
+  ['duplicateLine', 'duplicateLine'],
+  ['delete', 'deleteSection'],
+  ['moveSectionUp', 'moveSectionUp'],
+  ['moveSectionDown', 'moveSectionDown'],
+  ['next', 'moveToNextEditable'],
+  ['previous', 'moveToPreviousEditable'],
+  ['nextSection', 'moveToNextSection'],
+  ['previousSection', 'moveToPreviousSection'],
+  ['snippetDropdown'],
+  ['textsDropdown'],
+  ['textSelectionDropdown'],
+  ['saveTextToRepo'],
+  ['undo', 'undoChange'],
+  ['redo', 'redoChange'],
+  ['backToEditor'],
+  ['collapseSection', 'collapseSection'],
+  ['uncollapseSection', 'uncollapseSection'],
+  ['selectNextSection', 'selectNextSection'],
+  ['selectPreviousSection', 'selectPreviousSection'],
+  ['selectGroupSections', 'selectGroupSections'],
+  ['lockField'],
+  ['toggleFieldError'],
+  ['toggleFieldInfo'],
+  ['toggleSectionInfo'],
+  ['searchSectionHistory', 'searchSectionHistory'],
+  ['editFieldExpr'],
+  ['templateDropdown'],
+  ['increaseSectionPriority', 'increaseSectionPriority'],
+  ['decreaseSectionPriority', 'decreaseSectionPriority'],
+  ['editSectionComment', 'editSectionComment'],
+  ['setSectionToMaskPanel', 'setSectionToMaskPanel'],
+  ['disableMinorFieldHandling', 'disableMinorFieldHandling'],
+  ['toggleCollapseSectionsMode', 'toggleCollapseSectionsMode'],
+  ['recalcField', 'recalcField'],
+  ['textBold'],
+  ['textUnderline'],
+];
+
+// --- Keys of a text: they act as in any text, unless that would leave the field
+
+/** At the end of a field the caret goes on to the next. An open list has the arrows for itself. */
+const focusNext: Command = (editor) => {
+  if (editor.getOpenDropdown()) return false;
+  editor.focusNextEditable();
+  return true;
+};
+const focusPrevious: Command = (editor) => {
+  if (editor.getOpenDropdown()) return false;
+  editor.focusPreviousEditable();
+  return true;
+};
+
+const hasCaretOnly = (): boolean => getSelection()?.isCollapsed ?? false;
+const around = (editor: EditorMultiCtl): { before: string; after: string } => {
+  const field = editor.getContext();
+  return field ? context.linesAround(editor, field) : { before: '', after: '' };
+};
+
+/** Whole words are passed within the field only. */
+const wordBack: Command = (editor) => !around(editor).before.trim();
+const wordOn: Command = (editor) => {
+  const rest = around(editor).after.trim();
+  const field = editor.getContext();
+  if (/\s/.test(rest)) return false;
+  if (rest && field) editor.setCaretAtEnd(field);
+  return true;
+};
+
+/** Selecting words ends at the bounds of the field. */
+const selectWords =
+  (direction: 'before' | 'after'): Command =>
+  (editor) => {
+    const field = editor.getContext();
+    const selection = getSelection();
+    if (!isField(field) || !selection) return false;
+    if (!editor.getTextAroundSelection(field)[direction]) return true;
+    const { anchorNode, anchorOffset } = selection;
+    setTimeout(() => {
+      if (!anchorNode || fieldOf(selection.focusNode) === field) return;
+      selection.setBaseAndExtent(anchorNode, anchorOffset, field, direction === 'before' ? 0 : field.childNodes.length);
+    });
+    return false;
+  };
+
+/** A page on, to the first field more than a screen below, or back to the one above what shows. */
+const pageDown: Command = (editor) => {
+  const from = editor.getContext();
+  const fields = sectionsOf(editor).flatMap(editablesOf);
+  const top = from ? from.getBoundingClientRect().top : 0;
+  const below = fields.slice(from ? fields.indexOf(from) + 1 : 0);
+  const target = below.find((field) => field.getBoundingClientRect().top - top > editor.scrollContainer.clientHeight) ?? fields.at(-1);
+  if (target) editor.focusEditable(target);
+  return true;
+};
+const pageUp: Command = (editor) => {
+  const from = editor.getContext();
+  const fields = sectionsOf(editor).flatMap(editablesOf);
+  const { top } = editor.scrollContainer.getBoundingClientRect();
+  const above = fields.slice(0, from ? Math.max(fields.indexOf(from), 0) : undefined);
+  const target = above.findLast((field) => field.getBoundingClientRect().top < top) ?? fields[0];
+  if (target) editor.focusEditable(target);
+  return true;
+};
+
+const textKeys: readonly (readonly [keys: string, command?: Command, name?: string])[] = [
+  ['space'],
+  ['backspace'],
+  ['ctrl+backspace'],
+  ['del'],
+  ['ctrl+del'],
+  ['↓', focusNext, '_handleFocusNext'],
+  ['↑', focusPrevious, '_handleFocusPrev'],
+  ['←', (editor, event) => hasCaretOnly() && !around(editor).before && focusPrevious(editor, event)],
+  ['→', (editor, event) => hasCaretOnly() && !around(editor).after && focusNext(editor, event)],
+  ['ctrl+←', wordBack],
+  ['ctrl+→', wordOn],
+  ['ctrl+shift+←/ctrl+shift+↑', selectWords('before')],
+  ['ctrl+shift+→/ctrl+shift+↓', selectWords('after')],
+  ['ctrl+a', commands.selectAllSections],
+  ['pgdown', pageDown],
+  ['pgup', pageUp],
+];
+
+/** Turns keys into commands. The field under the caret is asked first. */
+export class EditorKeyHandler {
+  private readonly editor: EditorMultiCtl;
+  /** Key combination → the command's name, for the field, and the command. */
+  private readonly keys = new Map<string, readonly [name: string | undefined, command: Command | undefined]>();
+  private readonly listening = new AbortController();
+
+  constructor(editor: EditorMultiCtl) {
+    this.editor = editor;
+    for (const [keys, command, name] of textKeys) this.keys.set(keys, [name, command]);
+    for (const [binding, name] of editorBindings) {
+      const command = name && name !== 'duplicateLine' ? always(commands[name]) : undefined;
+      this.keys.set(hotkeyMap[binding] as string, [name, command]);
+    }
+    for (const keys of editor.injected.hotkeysIgnore ?? []) this.keys.set(keys, [undefined, () => true]);
+    const { signal } = this.listening;
+    editor.elEdit.addEventListener('keydown', (event) => this.handleKeyDown(event), { signal });
+    // An open list takes Enter while it goes down, and there is no press then.
+    editor.elEdit.addEventListener('keypress', (event) => this.handleEnter(event), { signal });
+  }
+
+  unbind(): void {
+    this.listening.abort();
+  }
+
+  private handleKeyDown(event: KeyboardEvent): void {
+    const { key, ctrlKey, altKey, metaKey, isComposing } = event;
+    // Letters alone are typed, never commands.
+    if (isComposing || (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey)) return;
+    for (const [keys, [name, command]] of this.keys) {
+      if (matchesKey(keys, event) && this.handle(keys, name, command, event)) return;
+    }
+  }
+
+  private handleEnter(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.ctrlKey || event.shiftKey) return;
+    this.handle(hotkeyMap.newLine, '_handleEnter', commands.moveToNextEditable, event);
+    const element = this.editor.getContext();
+    if (element) context.scrollIntoView(this.editor, element);
+  }
+
+  /** Whether the key has been used. */
+  private handle(keys: string, name: string | undefined, command: Command | undefined, event: KeyboardEvent): boolean {
+    const { editor } = this;
+    if (editor.getCurrentField()?.handleHotkey(keys, name, event)) return true;
+    const applied = command?.(editor, event) ?? false;
+    if (applied) event.preventDefault();
+    return applied;
+  }
+}
