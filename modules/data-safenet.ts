@@ -27,7 +27,7 @@ type JournalClass = new (folder: string, log: Log, services: typeof SERVICES) =>
  * Keeps every record that the pages report, so that it can be found by hand after a failure: a line in `actions.log` for
  * each report, and the record itself once, in a file named after its digest.
  */
-export class SafeNet implements Journal {
+class SafeNet implements Journal {
   readonly #folder: string;
   readonly #services: typeof SERVICES;
   /** Digest of the last record whose file is there. */

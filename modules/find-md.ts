@@ -4,7 +4,7 @@ import type { Host } from '#host';
 import type { Log } from '#log';
 
 /** A data server that came up or went away. */
-export interface Discovery {
+interface Discovery {
   readonly online: boolean;
   /** The server's base address, without a slash at the end. */
   readonly id: string;
@@ -15,7 +15,7 @@ export interface Discovery {
 const NAME = /^vesk-md@/;
 
 /** Looks for data servers until the function that it answers is called. */
-export function findServers(log: Log, report: (discovery: Discovery) => void): () => void {
+function findServers(log: Log, report: (discovery: Discovery) => void): () => void {
   log('info', 'start server discovery process');
   const mdns = multicastDns();
   const ready = new Promise<void>((resolve) => {

@@ -7,7 +7,7 @@ import type { Desktop, MenuItem, Tray } from '#shell/types';
  * Shows the icon as long as its input lasts. Each line of it is a new menu; each line that it says is a click on the
  * icon, or the number of the chosen item with the keys that were held.
  */
-export const TRAY_CLASS = `using System; using System.Collections.Generic; using System.Drawing; using System.Threading; using System.Web.Script.Serialization; using System.Windows.Forms;
+const TRAY_CLASS = `using System; using System.Collections.Generic; using System.Drawing; using System.Threading; using System.Web.Script.Serialization; using System.Windows.Forms;
 public static class Tray {
   static void Say(string line) { Console.Out.WriteLine(line); Console.Out.Flush(); }
   static T Get<T>(Dictionary<string, object> item, string key, T otherwise) { return item.ContainsKey(key) ? (T)item[key] : otherwise; }
