@@ -1,3 +1,4 @@
+import { specializaciaUmoznujePo } from 'shared/cs/care';
 import { dateDifference, endOf, formatDate, moveDate, startOf } from 'shared/dates';
 import type { SectionValues } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
@@ -27,10 +28,16 @@ function setError(section: Section, name: string, error: string | false): void {
   section.byName(name)?.setError(error);
 }
 
-/** Codes of specialisations whose drugs the doctor may prescribe without a specialist's recommendation. */
-function ownSpecializations(editor: EntryEditor | undefined): string[] {
-  const identity = editor?.getAppData('currentUserIdentity')() as { info?: { config?: { prescrObmedzenia?: unknown } } } | null | undefined;
-  return listOf(identity?.info?.config?.prescrObmedzenia);
+interface Identity {
+  readonly info?: { readonly code?: string; readonly config?: { readonly prescrObmedzenia?: unknown } };
+}
+
+/** Whether the doctor needs no recommendation for a drug limited to these fields: it is his own, or the practice is exempt. */
+function mayPrescribe(editor: EntryEditor | undefined, fields: readonly string[]): boolean {
+  const { info } = (editor?.getAppData('currentUserIdentity')() as Identity | null | undefined) ?? {};
+  const exempt = listOf(info?.config?.prescrObmedzenia);
+  const specialization = info?.code?.slice(-3) ?? '';
+  return fields.some((field) => exempt.includes(field) || specializaciaUmoznujePo(specialization, field));
 }
 
 /** With this diagnosis in the entry, the recommendation of a medical aid may be of any age. */
@@ -46,8 +53,7 @@ export const recommendationCheck: Validator = (values, section) => {
     setError(section, 'recommendedBy', 'Sekcia odkazuje na neplatný záznam v číselníku');
   }
   const limits = listOf(values.id?.props.po);
-  const own = ownSpecializations(section.editor);
-  const isLimited = limits.length > 0 && !limits.some((code) => own.includes(code));
+  const isLimited = limits.length > 0 && !mayPrescribe(section.editor, limits);
   warnOfExpiry(section, isLimited ? checkRecommendation(values, section) : undefined);
 };
 
@@ -55,7 +61,7 @@ export const recommendationCheck: Validator = (values, section) => {
 function checkRecommendation(values: SectionValues, section: Section): string | undefined {
   const recommended = dateOf(values, 'recommendedDate');
   const until = dateOf(values, 'untilDate');
-  const isForced = values.force?.props.value === true || values.reasonPayoff?.props.value === 'JASAM';
+  const isForced = Boolean(values.force?.props.value) || values.reasonPayoff?.props.value === 'JASAM';
   if (!isForced && !textOf(values, 'recommendedBy')) {
     setError(section, 'recommendedBy', 'Predpis má preskripčné obmedzenia, nezadali ste odporúčajúcého lekára');
   }

@@ -113,8 +113,7 @@ function healthRecordTypes(): Section[] {
     new SectionEDPN(),
     ...families.flatMap((make) => make()),
   ];
-  const byCode = new Map(types.map((type) => [type.code, type]));
-  return healthRecordOrder.flatMap((code) => byCode.get(code) ?? []);
+  return types.sort((one, other) => healthRecordOrder.indexOf(one.code) - healthRecordOrder.indexOf(other.code));
 }
 
 /** Section types that are offered together. */

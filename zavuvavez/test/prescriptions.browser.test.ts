@@ -1,65 +1,28 @@
 import type { StoredFieldValue } from 'shared/entry-json';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { EntryEditor } from 'zavuvavez/editor';
-import { Field } from 'zavuvavez/field';
-import {
-  cancellationIcons,
-  diagnosisLabelInfo,
-  prescriptionDeleteHandler,
-  prescriptionIcons,
-  recommendationCheck,
-  repeatCheck,
-} from 'zavuvavez/prescriptions';
-import { Section } from 'zavuvavez/sections';
-import { ThinEditor } from './thin-editor.ts';
-
-const names = [
-  'id',
-  'recommendedBy',
-  'recommendedDate',
-  'untilDate',
-  'force',
-  'reasonPayoff',
-  'repeatCount',
-  'repeatAfter',
-  'repeatLast',
-  'barcode',
-  'status',
-];
-const prescription = (code: string) =>
-  new Section(
-    code,
-    code,
-    '',
-    names.map((name) => new Field(name)),
-  )
-    .validate([recommendationCheck, repeatCheck])
-    .iconHandlers(prescriptionIcons)
-    .labelInfo('diagnoza', diagnosisLabelInfo)
-    .handleDelete(prescriptionDeleteHandler);
-const cancellation = (code: string) => new Section(code, code, '', [new Field('barcode')]).iconHandlers(cancellationIcons);
+import { prescriptionDeleteHandler } from 'zavuvavez/prescriptions';
+import type { Section } from 'zavuvavez/sections';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
+import { TestEditor } from './entry-editor.ts';
 
 const messages = vi.fn();
 const removed = vi.fn();
 const inserted = vi.fn();
 const prompt = vi.fn();
-let editor: ThinEditor;
+let editor: TestEditor;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 2, 5, 10), toFake: ['Date'] });
-  editor = new ThinEditor([
-    new Section('vd', 'Dg.', '', [new Field('id')]),
-    ...['r', 'pp'].map(prescription),
-    ...['xr', 'xro'].map(cancellation),
-  ]);
-  Object.assign(editor, { uiMessage: messages, removeSection: removed, insertHtml: inserted, injected: { prompt } });
+  editor = new TestEditor(getVeskSections(undefined, true));
+  Object.assign(editor, { uiMessage: messages, removeSection: removed, insertHtml: inserted, injected: { ...editor.injected, prompt } });
   Object.assign(editor.appData, {
-    currentUserIdentity: () => ({ info: { config: { prescrObmedzenia: ['020'] } } }),
+    currentUserIdentity: () => ({ info: { code: 'A12345015', config: { prescrObmedzenia: ['GER'] } } }),
     sessionModel: () => ({ time: new Date(2025, 2, 1, 9).toISOString() }),
   });
 });
 afterEach(() => {
-  editor.destroy();
+  editor.remove();
   vi.useRealTimers();
   vi.clearAllMocks();
 });
@@ -81,15 +44,16 @@ function errors(value: Fields, type = 'r', diagnosis?: string): { [name: string]
 }
 
 const lastMessage = () => messages.mock.lastCall?.[0] as { text: unknown; id: string };
-const limited = { id: { props: { propPo: '154, 049' } } };
+const limited = { id: { props: { propPo: 'GIT, KAR' } } };
 const recommendedBy = { value: 'MUDr. A', props: { id: 'A1' } };
 
 describe('the recommendation of a specialist', () => {
   test('is demanded for a drug limited to other specialists', () => {
     expect(Object.keys(errors(limited))).toEqual(['recommendedBy', 'recommendedDate']);
-    expect(errors({ id: { props: { propPo: '154,020' } } })).toEqual({});
-    expect(errors({ id: { props: { propPo: 154 } } })).toHaveProperty('recommendedBy'); // a single code reads as a number
-    expect(errors({ ...limited, force: { props: { propValue: true } } })).toEqual({});
+    expect(errors({ id: { props: { propPo_0: 'GIT' } } })).toHaveProperty('recommendedBy');
+    expect(errors({ id: { props: { propPo: 'GIT,OPH' } } })).toEqual({}); // the doctor's own field
+    expect(errors({ id: { props: { propPo: 'GIT,GER' } } })).toEqual({}); // the practice is exempt
+    expect(errors({ ...limited, force: { props: { propValue: 1 } } })).toEqual({});
     expect(errors({ ...limited, reasonPayoff: { props: { propValue: 'JASAM' } } })).toEqual({});
   });
 
@@ -136,7 +100,7 @@ test('a repeated prescription needs its interval and its last day', () => {
 describe('a deleted prescription', () => {
   const remove = async (value: Fields) => {
     errors(value);
-    const element = editor.elEdit.querySelector('section') as HTMLElement;
+    const element = editor.shown()[0] as HTMLElement;
     await prescriptionDeleteHandler((editor._sectionMap as { r: Section }).r, element);
     return element;
   };

@@ -64,7 +64,9 @@ export function storedEntry(seed: number, sections: readonly Section[], count: n
   for (let order = 0; order < count; order++) {
     const type = next(8) > 0 ? pick(sections) : undefined;
     const code = type?.code ?? pick(['h-score2', 'zrušená']);
-    const fields = (type?.fields ?? []).map((field) => [field.name, value(field._our)] as const);
+    const fields = (type?.fields ?? [])
+      .filter(({ _our }) => _our !== 'FieldLabel')
+      .map((field) => [field.name, value(field._our)] as const);
     if (next(5) === 0 || !type) fields.push(['akohol_pravidelne', value('Field')], ['CLR', value('FieldHtml')]);
     id += 1 + next(3);
     json[code] ??= [];

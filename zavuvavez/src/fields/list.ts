@@ -43,12 +43,11 @@ export class FieldList extends Field {
     this.allowUserOverride(false).openEditorOnDblClick(true);
   }
 
+  /** Asked for at every use: the doctor may change practice, or the practice its lists, while the page is open. */
   get values(): ListItems {
     const { _values: given } = this;
-    if (typeof given === 'object') return given;
-    const values = (typeof given === 'string' ? (this.getAppData(given)() as ListItems | null | undefined) : given(this)) ?? [];
-    if (values.length > 0) this._values = values;
-    return values;
+    if (typeof given === 'string') return (this.getAppData(given)() as ListItems | null | undefined) ?? [];
+    return typeof given === 'function' ? given(this) : given;
   }
 
   private get _items(): readonly ListItem[] {
@@ -310,11 +309,6 @@ export class MonthList extends FieldList {
       return [none, ...(sortAsc === false ? items.reverse() : items)];
     };
     super(name, title, help, months);
-  }
-
-  // Made anew each time: a month may have begun since the page was opened.
-  override get values(): ListItems {
-    return typeof this._values === 'function' ? this._values(this) : super.values;
   }
 }
 MonthList.prototype._our = 'MonthList';
