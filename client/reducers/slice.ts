@@ -15,11 +15,14 @@ export interface ActionCreator<P> {
   match(action: { readonly type: string }): action is Action<P>;
 }
 
-/** Makes the creator of one type of action: `action<{ id: string }>('RED_…')`. */
+/**
+ * Makes the creator of one type of action: `action<{ id: string }>('RED_…')`. Workflows take it in place of the type, which is
+ * its text form.
+ */
 export function action<P = undefined>(type: string): ActionCreator<P> {
   const create = (payload?: P) => ({ type, payload });
   const match = (candidate: { readonly type: string }) => candidate.type === type;
-  return Object.assign(create, { type, match }) as unknown as ActionCreator<P>;
+  return Object.assign(create, { type, match, toString: () => type }) as unknown as ActionCreator<P>;
 }
 
 export type SliceReducer<S> = (state: S | undefined, action: Action, root: StoreState) => S;

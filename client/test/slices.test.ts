@@ -1,3 +1,5 @@
+import { runSaga, stdChannel } from 'redux-saga';
+import { take } from 'redux-saga/effects';
 import { describe, expect, test, vi } from 'vitest';
 import storeConfig from '../configs/storeConfig.ts';
 import {
@@ -15,6 +17,7 @@ import { selAllowedFinancialOwnerIds, selResolveIdentityCodeToParent, selTreeLek
 import { completeMessage, redAddUiMessage, redCleanMessages, remoteEnd, remoteStart, type UiMessage } from '../reducers/messages.ts';
 import { redSetUzavierkaTree, selIsMonthAllFinalized, selIsMonthNoneFinalized, selLastMonths, selMonthTree } from '../reducers/month.ts';
 import { redSearchEmit, redSearchEnrichResults, redSearchProcessed, redSearchResponse, redSearchSaveUi } from '../reducers/search.ts';
+import type { Action } from '../reducers/slice.ts';
 import {
   redStackSetData,
   redStackUpdateAttributes,
@@ -34,6 +37,15 @@ test('the page begins with all branches, and an action that nobody takes changes
   );
   expect(reduce(initState, { type: 'UNKNOWN', payload: {} })).toBe(initState);
   expect(selListOfTestHr(initState)).toHaveLength(22);
+});
+
+test('a workflow that waits for a creator takes its actions only', async () => {
+  const channel = stdChannel<Action>();
+  const task = runSaga({ channel }, function* () {
+    return yield take(redAppReady as never);
+  });
+  for (const dispatched of [redAppBusy(), redAppReady({ force: true })]) channel.put(dispatched);
+  expect(await task.toPromise()).toEqual(redAppReady({ force: true }));
 });
 
 test('busy counts, and is never less than nothing', () => {
