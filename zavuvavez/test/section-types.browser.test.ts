@@ -1,0 +1,91 @@
+import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { JSONToDekurz } from 'zavuvavez/data';
+import type { FieldList } from 'zavuvavez/fields';
+import { getVeskSections, getVeskSectionsForAccountingDocument } from 'zavuvavez/vesk-setup';
+import { TestEditor } from './entry-editor.ts';
+
+let editor: TestEditor;
+beforeEach(() => {
+  editor = new TestEditor(getVeskSections(undefined, true));
+});
+afterEach(() => editor.remove());
+
+const record = (type: string, value: { [name: string]: Partial<StoredFieldValue> }): DekurzSectionRecord => ({
+  id: 1,
+  order: 0,
+  props: { type },
+  value: Object.fromEntries(Object.entries(value).map(([name, field]) => [name, { value: 'x', props: {}, ...field }])),
+});
+const load = (type: string, value: { [name: string]: Partial<StoredFieldValue> }) => editor.load({ [type]: [record(type, value)] });
+const stored = (type: string) => editor.toJSON()[type]?.[0]?.value ?? {};
+const chosen = (id: unknown) => ({ props: { propValue: id } });
+const pick = (type: string, name: string, item: object) => {
+  editor.focusField(name);
+  editor._sectionMap[type]?.byName(name)?.searchSelect?.(item as never);
+};
+
+const dispensary = ['idch', 'ok', 'frekvencia', 'dlzka', 'zp'];
+test.each([
+  ['td', { dispenzarizacia: chosen(0) }, ['lekar'], dispensary],
+  ['td', { dispenzarizacia: chosen(1) }, dispensary, ['lekar']],
+  ['td', {}, [], ['lekar', ...dispensary]],
+  ['ab', { alkohol: chosen('3') }, ['alkpoznamka'], ['alkdavka', 'alkdlzka', 'alkexdate']],
+  ['ab', { alkohol: chosen('2') }, ['alkpoznamka', 'alkdavka', 'alkdlzka', 'alkexdate'], []],
+  ['od', { reason: chosen('V') }, ['datum', 'dg', 'id'], ['datumVyziadania', 'posudkovyLekar']],
+  ['covid', { vysledok: { value: 'pozitivny', ...chosen('pozitivny') } }, ['date'], []],
+  ['vl', { extended: chosen(1) }, ['urgency', 'modalita'], []],
+  ['r', { id: { props: { idClassid: 'liek', propGp: true } }, repeatCount: { value: '3' } }, ['noReplacement', 'repeatLast'], ['atc']],
+  ['link', { label: chosen('veskExchange'), attachment: chosen('p1') }, ['to', 'attachment1'], ['state', 'attachment2']],
+])('%s with %j shows what belongs to it', (type, value, shown, hidden) => {
+  load(type, value);
+  const isHidden = (name: string) => editor.field(name).classList.contains('hidden');
+  expect([...shown, ...hidden].filter(isHidden)).toEqual(hidden);
+});
+
+test('ending a permanent diagnosis takes its note over', () => {
+  const ended = record('td', { id: { value: '[J45] Astma', props: { id: 'J45' } }, text: { value: 'na peľ' } });
+  load('xtd', {});
+  pick('xtd', 'id', { classId: 'zz_section', displayName: 'včera', payloadSlim: { props: { section: ended } } });
+  expect(stored('xtd')).toMatchObject({ id: { value: '[J45] Astma', props: { id: 'J45' } }, text: { value: 'na peľ' } });
+  pick('xtd', 'id', { classId: 'diagnoza', displayName: 'Hypertenzia', displayCode1: 'I10', payloadSlim: { ids: { id: 'I10' } } });
+  expect(stored('xtd')).toMatchObject({ id: { value: '[I10] Hypertenzia' }, text: { value: '' } });
+});
+
+describe('a health problem that threatens life', () => {
+  const diagnosis = (code: string, danger?: true) => ({
+    classId: 'diagnoza',
+    displayName: code,
+    displayCode1: code,
+    payloadSlim: { ids: { id: code }, props: { danger } },
+  });
+  const mark = () => [stored('sum-dg').danger?.value, editor.field('danger').classList.contains('readonly')];
+
+  test('is marked by its diagnosis as long as that stands', () => {
+    load('sum-dg', {});
+    pick('sum-dg', 'dg', diagnosis('I21', true));
+    expect(mark()).toEqual(['x', true]);
+    expect(editor.toJSON()['sum-dg']?.[0]?.props.danger).toBe(1);
+    pick('sum-dg', 'dg', diagnosis('I10'));
+    expect(mark()).toEqual(['', false]);
+    expect(editor.toJSON()['sum-dg']?.[0]?.props).not.toHaveProperty('danger');
+  });
+
+  test('keeps the mark of the doctor when its section is pasted', () => {
+    load('s', {});
+    editor.focusField('s');
+    const marked = record('sum-dg', { dg: { value: '[I10] Tlak', props: { id: 'I10' } }, danger: { value: 'x', ...chosen(1) } });
+    editor.insertHtml(JSONToDekurz({ 'sum-dg': [marked] }), 'before');
+    expect(mark()).toEqual(['x', false]);
+  });
+});
+
+test('lists of the practice follow the identity', () => {
+  let receiptDocument: object[] | undefined = [{ id: { price: 5 }, label: 'Výpis' }];
+  const receipt = getVeskSectionsForAccountingDocument(undefined, true).find(({ code }) => code === 'b-pd');
+  receipt?.setContext({ appData: { currentUserIdentity: () => ({ info: { config: { receiptDocument } } }) } });
+  const purposes = receipt?.byName('ucel') as FieldList;
+  expect(purposes.values).toMatchObject([{ label: 'Úhrada' }, { label: 'Výpis' }]);
+  receiptDocument = undefined;
+  expect(purposes.values).toMatchObject([{ label: 'Úhrada' }]);
+});
