@@ -1,0 +1,62 @@
+import { type CareType, findTypStarostBySpec, specializationCodes, specsKapitujuce, starostlivost } from '../cs/care.ts';
+import type { KapLogItem } from '../records.ts';
+
+type Code = string | null | undefined;
+
+/** The specialisation in an identity's code: what ends the part before "@". */
+export const getSpecLekara = (identity: Code): string | undefined => (identity ? identity.split('@', 1)[0]?.slice(-3) : undefined);
+
+export function getTypStarostlivostiLekara(identity: Code): (CareType & { readonly string: string }) | undefined {
+  const specialization = getSpecLekara(identity);
+  return specialization ? findTypStarostBySpec(specialization) : undefined;
+}
+
+export const jeSpecialista = (identity: Code): boolean => getTypStarostlivostiLekara(identity)?.code === starostlivost.specialista.code;
+
+/** Whether the doctor keeps a capitation list. */
+export const jeLekarKapitujuci = (identity: Code): boolean => specsKapitujuce.includes(getSpecLekara(identity) ?? '');
+
+/** Whether the specialisation is of the same type of care as the doctor's own. */
+export const maSpec = (identity: Code, specialization: string): boolean =>
+  getTypStarostlivostiLekara(identity)?.specs?.includes(specialization) ?? false;
+
+export const jeStomatolog = (identity: Code): boolean => maSpec(identity, specializationCodes.stomatologia);
+
+export const specializationCode2String = (code: string | number): string | undefined =>
+  Object.entries(specializationCodes).find(([, value]) => value === String(code))?.[0];
+
+// --- Capitation -----------------------------------------------------------------------------------------------------
+
+type KapLog = readonly KapLogItem[];
+interface WithKapLog {
+  readonly kapLog?: KapLog;
+}
+/** A patient's capitation log by specialisation, the latest agreement last. */
+export type KapLogBySpec = Readonly<Record<string, KapLog>>;
+
+const compare = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
+const byTime = (one: KapLogItem, other: KapLogItem) => compare(one.d, other.d) || compare(one.dHr, other.dHr);
+
+/** The first log among the records, by the specialisation of the doctors in it. */
+export function specKapLog(records: Readonly<Record<string, WithKapLog>>): KapLogBySpec {
+  const log = Object.values(records).find(({ kapLog }) => kapLog)?.kapLog ?? [];
+  const specializations = new Set(log.map(({ ownerId }) => getSpecLekara(ownerId) ?? ''));
+  return specKapLog2(Object.fromEntries([...specializations].map((specialization) => [specialization, { kapLog: log }])));
+}
+
+/** Of each specialisation's record the part of its log that speaks of that specialisation. */
+export const specKapLog2 = (records: Readonly<Record<string, WithKapLog>>): KapLogBySpec =>
+  Object.fromEntries(
+    Object.entries(records).flatMap(([specialization, { kapLog }]) =>
+      kapLog ? [[specialization, kapLog.filter(({ ownerId }) => getSpecLekara(ownerId) === specialization).sort(byTime)]] : [],
+    ),
+  );
+
+/** The patient's present agreement with this doctor, if he has one. */
+export function jeKapitovanyFor(
+  patient: { readonly _kapSpec?: KapLogBySpec } | null | undefined,
+  identity: string,
+): Pick<KapLogItem, 'd' | 'zp' | 'ownerId'> | undefined {
+  const last = patient?._kapSpec?.[getSpecLekara(identity) ?? '']?.at(-1);
+  return last?.s === 'kp' && last.ownerId === identity ? { d: last.d, zp: last.zp, ownerId: last.ownerId } : undefined;
+}
