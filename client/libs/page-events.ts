@@ -1,4 +1,5 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import type { MessageAction, UiMessage } from '#reducers/messages';
 
 /** What views and workflows tell each other beside the store: event name → what comes with it. */
 export interface PageEvents {
@@ -6,6 +7,10 @@ export interface PageEvents {
   readonly EVENT_EDITOR_PING: unknown;
   /** The search bar gave the focus up; editor or history take it back unless a dialog is open. */
   readonly EVENT_SEARCH_BLUR: undefined;
+  /** The messages panel opens the message as a double click would. */
+  readonly message_open: UiMessage;
+  /** The messages panel runs the action. */
+  readonly message_execute_action: MessageAction;
   readonly EVENT_MONTH_REFRESHED: undefined;
   readonly EVENT_IDENTITY_CHANGED: undefined;
   /** The history draws all its entries again. */

@@ -1,0 +1,81 @@
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { matchesKey } from 'shared/keys';
+import hotkeyMap from '#configs/hotkeyMap';
+import { type DialogController, openDialogs } from '#services/dialogs';
+
+interface DialogFrame {
+  readonly dialog: DialogController<never>;
+  readonly header?: ReactNode;
+  readonly className?: string | undefined;
+  readonly children?: ReactNode;
+  /** The buttons. The one with `data-focus`, else the first field or button, has the focus when the dialog opens. */
+  readonly footer?: ReactNode;
+  readonly onSubmit?: (event: KeyboardEvent) => void;
+  readonly onSubmitSpecial?: (event: KeyboardEvent) => void;
+  /** In place of simply closing. */
+  readonly onCancel?: (event: KeyboardEvent) => void;
+}
+
+const FOCUSABLE =
+  ':is(a[href], button, input, select, textarea, iframe, [contenteditable="true"], [tabindex="0"]):not(:disabled, [inert] *)';
+
+/** An open pick list, menu or calendar takes the keys before the dialog below it. */
+const listIsOpen = () => document.querySelector('.editor-dropdown, [data-floating-ui-portal] [role="listbox"]') !== null;
+
+/** What all dialogs share: the box, and its keys. The focus stays inside; Escape cancels; the arrows go from button to button. */
+export function Dialog({ dialog, header, className, children, footer, onSubmit, onSubmitSpecial, onCancel }: DialogFrame) {
+  const titleId = useId();
+  const box = useRef<HTMLDivElement>(null);
+  const keys = useRef({ onSubmit, onSubmitSpecial, onCancel });
+  keys.current = { onSubmit, onSubmitSpecial, onCancel };
+
+  useEffect(() => {
+    const element = box.current as HTMLElement;
+    const focusable = () => [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((each) => each.getClientRects().length > 0);
+    if (!element.contains(document.activeElement)) {
+      (element.querySelector<HTMLElement>('[data-focus]') ?? focusable()[0] ?? element).focus();
+    }
+
+    const step = (list: readonly HTMLElement[], by: 1 | -1) =>
+      list.at((list.indexOf(document.activeElement as HTMLElement) + by) % list.length)?.focus();
+
+    const actionOf = (event: KeyboardEvent): (() => void) | undefined => {
+      const { onSubmit, onSubmitSpecial, onCancel } = keys.current;
+      if (matchesKey(hotkeyMap.dialogClose, event)) return () => (onCancel ? onCancel(event) : dialog.cancel());
+      if (onSubmit && matchesKey(hotkeyMap.dialogSubmit, event)) return () => onSubmit(event);
+      if (onSubmitSpecial && matchesKey(hotkeyMap.dialogSubmitSpecial, event)) return () => onSubmitSpecial(event);
+      const { activeElement } = document;
+      const buttons = [...element.querySelectorAll<HTMLElement>('footer button')];
+      if (buttons.includes(activeElement as HTMLElement)) {
+        if (matchesKey(hotkeyMap.arrowLeft, event)) return () => step(buttons, -1);
+        if (matchesKey(hotkeyMap.arrowRight, event)) return () => step(buttons, 1);
+      }
+      const all = focusable();
+      const isInside = element.contains(activeElement) && activeElement !== element;
+      if (matchesKey(hotkeyMap.next, event) && (!isInside || activeElement === all.at(-1))) return () => (all[0] ?? element).focus();
+      if (matchesKey(hotkeyMap.previous, event) && (!isInside || activeElement === all[0])) return () => (all.at(-1) ?? element).focus();
+    };
+
+    // On the document, not the box: a click on plain text takes the focus out of the box, and the keys must work on.
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || openDialogs().at(-1)?.dialog !== dialog || listIsOpen()) return;
+      const action = actionOf(event);
+      if (!action) return;
+      event.preventDefault();
+      event.stopPropagation();
+      action();
+    };
+    document.addEventListener('keydown', onKey);
+    return () => document.removeEventListener('keydown', onKey);
+  }, [dialog]);
+
+  return (
+    <div ref={box} className={`dialog ${className ?? ''}`} role="dialog" aria-modal="true" aria-labelledby={titleId} tabIndex={-1}>
+      {header && <h2 id={titleId}>{header}</h2>}
+      <div className="dialog-body" id={header ? undefined : titleId}>
+        {children}
+      </div>
+      {footer && <footer>{footer}</footer>}
+    </div>
+  );
+}

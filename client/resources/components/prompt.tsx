@@ -1,0 +1,92 @@
+import { Button } from '@mantine/core';
+import { type ComponentType, type KeyboardEvent, type MouseEvent, type ReactNode, useState } from 'react';
+import { openContentInNewWin } from '#libs/open-url';
+import { Dialog } from '#resources/components/dialog.tsx';
+import { Html } from '#resources/components/html.tsx';
+import type { DialogController, DialogProps } from '#services/dialogs';
+
+/** A field of a prompt's form. What is typed is written into `value`. */
+export interface PromptField {
+  readonly label?: string;
+  value?: unknown;
+  readonly textarea?: boolean;
+}
+export type PromptFields = Readonly<Record<string, PromptField>>;
+
+/** Shows the fields of a form and writes what is typed into their `value`. */
+export type PromptForm = ComponentType<{ readonly fields: PromptFields }>;
+
+export interface PromptOutput {
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+type PromptController = DialogController<PromptOutput>;
+
+export interface PromptModel {
+  readonly header?: string;
+  /** A text is HTML. */
+  readonly body?: ReactNode;
+  readonly hasOk?: boolean;
+  readonly okText?: string;
+  readonly hasCancel?: boolean;
+  readonly cancelText?: string;
+  readonly focusCancel?: boolean;
+  readonly cancelFloatRight?: boolean;
+  /** Offers the text in a window of its own, in place of the dialog, or does what the function says. */
+  readonly hasOpenInNewWin?: boolean | ((event: MouseEvent, dialog: PromptController, body: ReactNode) => void);
+  readonly openInNewWinText?: string;
+  readonly cssClass?: string;
+  readonly form?: { readonly view: PromptForm; readonly fields: PromptFields };
+  /** Runs in place of closing. */
+  readonly callbackOk?: (event: MouseEvent | KeyboardEvent, dialog: PromptController) => void;
+}
+
+/** The general dialog: a text, an own form if there is one, and up to three buttons. */
+export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>) {
+  const { header, body, hasOk = true, okText = 'Potvrdiť', hasCancel = true, cancelText = 'Zrušiť', form } = model;
+  const { focusCancel, hasOpenInNewWin, openInNewWinText = 'Vlastné okno' } = model;
+  const [fields] = useState(form?.fields ?? {});
+
+  const onOk = (event: MouseEvent | KeyboardEvent) => {
+    if (model.callbackOk) model.callbackOk(event, dialog);
+    else dialog.ok(form && { data: Object.fromEntries(Object.entries(fields).map(([name, { value }]) => [name, value])) });
+  };
+  const onOpenInNewWin = (event: MouseEvent) => {
+    if (typeof hasOpenInNewWin === 'function') return hasOpenInNewWin(event, dialog, body);
+    dialog.cancel();
+    openContentInNewWin(String(body));
+  };
+  // In a form, Enter confirms from every field of one line.
+  const onFormKey = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) onOk(event);
+  };
+  const focusesCancel = hasCancel && (focusCancel || !hasOk);
+  const buttons = [
+    hasOpenInNewWin && (
+      <Button key="window" variant="default" className="apart" onClick={onOpenInNewWin}>
+        {openInNewWinText}
+      </Button>
+    ),
+    hasCancel && (
+      <Button key="cancel" variant="default" data-focus={(!form && focusesCancel) || undefined} onClick={() => dialog.cancel()}>
+        {cancelText}
+      </Button>
+    ),
+    hasOk && (
+      <Button key="ok" data-focus={(!form && !focusesCancel) || undefined} onClick={onOk}>
+        {okText}
+      </Button>
+    ),
+  ].filter(Boolean);
+  if (model.cancelFloatRight) buttons.reverse();
+  return (
+    <Dialog dialog={dialog} header={header} className={model.cssClass} footer={buttons.length > 0 && buttons}>
+      {typeof body === 'string' ? <Html text={body} /> : body}
+      {form && (
+        <div className="form" onKeyDown={onFormKey}>
+          <form.view fields={fields} />
+        </div>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,56 @@
+import { Button } from '@mantine/core';
+import { eventAggregator } from '#libs/page-events';
+import { globalStore } from '#libs/store';
+import { type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
+import { Dialog } from '#resources/components/dialog.tsx';
+import { Html } from '#resources/components/html.tsx';
+import type { DialogProps } from '#services/dialogs';
+
+export type MessageDialogModel = Pick<UiMessage, 'id' | 'hasCancel' | 'actions' | 'download' | 'grid'> & { readonly body?: string };
+
+interface DialogButton {
+  readonly title: string;
+  readonly focus?: boolean | undefined;
+  readonly run: () => void;
+}
+
+/** One message with everything that can be done about it. The chosen action is the dialog's output; it runs elsewhere. */
+export function MessageDialog({ model, dialog }: DialogProps<MessageDialogModel, MessageAction>) {
+  const { id, body = '', hasCancel = true, actions = [], download, grid } = model;
+  const buttons: DialogButton[] = actions.map((action) => ({
+    title: action.title,
+    focus: action.focus,
+    run: () => (action.execute ? action.execute(dialog) : dialog.ok(action)),
+  }));
+  const offer = (title: string, run: () => void) => buttons.unshift({ title, focus: true, run });
+  if (download) {
+    offer('Stiahnuť', () => {
+      globalStore().dispatch(sagaHandleDownload(model));
+      dialog.ok();
+    });
+  }
+  if (grid) {
+    offer('Prezerať', () => {
+      eventAggregator.publish('message_open', { ...(id !== undefined && { id }), grid });
+      dialog.ok();
+    });
+  }
+  if (hasCancel) offer('Zrušiť', () => dialog.cancel());
+  const focused = buttons.findLast(({ focus }) => focus);
+
+  const footer = buttons.map((button) => (
+    <Button
+      key={button.title}
+      variant={button === focused && button.title !== 'Zrušiť' ? 'filled' : 'default'}
+      data-focus={button === focused || undefined}
+      onClick={button.run}
+    >
+      {button.title}
+    </Button>
+  ));
+  return (
+    <Dialog dialog={dialog} footer={footer.length > 0 && footer}>
+      <Html text={body} />
+    </Dialog>
+  );
+}

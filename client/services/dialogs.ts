@@ -1,0 +1,86 @@
+import type { ComponentType } from 'react';
+import { blurActiveElement } from '#libs/view-models';
+
+/** What came of a dialog. */
+export interface DialogResult<T = unknown> {
+  readonly wasCancelled: boolean;
+  readonly output?: T | undefined;
+}
+
+/** An open dialog as its view and the callbacks of its buttons see it. Once it is closed, both functions do nothing. */
+export interface DialogController<T = unknown> {
+  ok(output?: T): void;
+  cancel(): void;
+}
+
+export interface DialogProps<M, T> {
+  readonly model: M;
+  readonly dialog: DialogController<T>;
+}
+
+export interface OpenDialog {
+  readonly id: number;
+  readonly View: ComponentType<DialogProps<never, never>>;
+  readonly model: unknown;
+  readonly dialog: DialogController<never>;
+  /** Gives the focus back once the dialog is gone. */
+  returnFocus(): void;
+}
+
+/** Remembers the focused element, in an editor with its caret. Answers how to return there, if nobody else has the focus by then. */
+function rememberFocus(): () => void {
+  const element = document.activeElement as HTMLElement | null;
+  const selection = getSelection();
+  const range = element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  return () => {
+    if (!element?.isConnected || document.activeElement !== document.body) return;
+    element.focus({ preventScroll: true });
+    if (!range) return;
+    selection?.removeAllRanges();
+    selection?.addRange(range);
+  };
+}
+
+let open: readonly OpenDialog[] = [];
+let lastId = 0;
+const listeners = new Set<() => void>();
+
+function set(dialogs: readonly OpenDialog[]): void {
+  open = dialogs;
+  for (const listener of listeners) listener();
+}
+
+/** The open dialogs, the topmost last. */
+export const openDialogs = (): readonly OpenDialog[] => open;
+
+export function subscribeDialogs(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+/** Opens a dialog over all others and answers what came of it. Whoever had the focus gets it back. */
+export function openDialog<M, T = unknown>(View: ComponentType<DialogProps<M, T>>, model: M): Promise<DialogResult<T>> {
+  const returnFocus = rememberFocus();
+  blurActiveElement();
+  return new Promise((resolve) => {
+    lastId += 1;
+    const id = lastId;
+    const close = (result: DialogResult<T>) => {
+      if (!open.some((each) => each.id === id)) return;
+      set(open.filter((each) => each.id !== id));
+      resolve(result);
+    };
+    const dialog: DialogController<T> = {
+      ok: (output) => close({ wasCancelled: false, output }),
+      cancel: () => close({ wasCancelled: true }),
+    };
+    set([...open, { id, View: View as unknown as OpenDialog['View'], model, dialog, returnFocus }]);
+  });
+}
+
+export const dialogActive = (): boolean => open.length > 0;
+
+/** Cancels every open dialog, the topmost first. */
+export function abortAllDialogs(): void {
+  for (const { dialog } of open.toReversed()) dialog.cancel();
+}
