@@ -68,9 +68,9 @@ export const selCurrentIdentityCodeParent = (state: StoreState): string | false 
 
 export const selCurrentUserIco = (state: StoreState): string | undefined => selInfo(state)?.pzs.ico;
 export const selCurrentUserSpecialization = (state: StoreState): string | undefined => selInfo(state)?.specialization;
-export const selCurrentPzsSequences = (state: StoreState): readonly unknown[] | undefined => {
+export const selCurrentPzsSequences = (state: StoreState): IdentityInfo['pzs']['sequences'] => {
   const info = selInfo(state);
-  return info && (info.pzs.sequences ?? noItems);
+  return info && (info.pzs.sequences ?? noMembers);
 };
 /** All validator settings of the identity, or those of one validator. */
 export function selCurrentIdentityValidators(state: StoreState, key?: string): unknown {

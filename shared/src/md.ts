@@ -12,17 +12,39 @@ export interface LoginAnswer {
   readonly replicationToken: string;
 }
 
+/** A number series of a provider. */
+export interface NumberSeries {
+  readonly label: string;
+  /** Its definition, as `shared/clever-sequence` reads it. */
+  readonly pattern: string;
+  /** Accounting documents may take their numbers from it. */
+  readonly accountingDoc?: boolean;
+}
+
 export interface IdentityInfo {
   /** Doctor's code; its last three characters are the specialisation. */
   readonly code: string;
   readonly name: string;
   readonly specialization: string;
+  readonly type?: string;
+  /** How the identity is marked where the user chooses it; by default it is made of names and codes. */
+  readonly identityLabelLine1?: string;
+  readonly identityLabelLine2?: string;
+  readonly identityLabelBgcolor?: string;
   readonly parentLekar?: { readonly code: string; readonly pzs: { readonly code: string } };
   readonly pzs: {
     readonly code: string;
     readonly ico: string;
     readonly name: string;
-    readonly sequences?: readonly unknown[];
+    readonly street?: string;
+    readonly zip?: string;
+    readonly city?: string;
+    /** The address of the company, where it differs. */
+    readonly reg_address?: string;
+    readonly tel?: string;
+    readonly email?: string;
+    /** By name: "fa0" numbers the invoices. */
+    readonly sequences?: Readonly<Record<string, NumberSeries>>;
     readonly sectionShortcutMap?: Readonly<Record<string, string>>;
   };
   /** Payers that this identity bills; missing means all. */

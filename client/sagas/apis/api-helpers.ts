@@ -1,10 +1,47 @@
 import type { MdSagaState } from 'shared/md';
+import type { Failure } from '#libs/errors';
+import { handleErrorFromApi } from '#libs/report-error';
 import type { uiStateToMd } from '#libs/view-models';
 import type { Action } from '#reducers/slice';
+import type UiMsg from '#resources/UiMsg';
 import { apiS, path } from '#services/endpoints';
 
 /** The codes that the page itself gives to fields of a record that it doesn't send. */
 export const mdFieldErrors = { presence: 'presence', emptyHr: 'emptyHr' } as const;
+
+// How a call ends that fails. They take the call as a function: also what goes wrong before it is sent counts as its failure.
+
+/** The user is told under the key, and there is no answer. */
+export async function reported<T>(key: string, send: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await send();
+  } catch (error) {
+    await handleErrorFromApi(key, error);
+    return undefined;
+  }
+}
+
+/** The user is told under the key, and the answer is the failure. */
+export async function reportedAnswer<T>(key: string, send: () => Promise<T>): Promise<T | Failure | UiMsg | undefined> {
+  try {
+    return await send();
+  } catch (error) {
+    return handleErrorFromApi(key, error);
+  }
+}
+
+export interface ErrorRecord {
+  readonly err: unknown;
+}
+
+/** Nobody is told: the caller finds the failure in the answer. */
+export async function orError<T>(send: () => Promise<T>): Promise<T | ErrorRecord> {
+  try {
+    return await send();
+  } catch (err) {
+    return { err };
+  }
+}
 
 /** A document of the server as the page keeps it: without database marks, and with dates in members named "…Date". */
 export function apiToValues<T extends object>(document: T): T {

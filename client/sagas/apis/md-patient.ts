@@ -1,19 +1,255 @@
-import type { HrDocument } from 'shared/records';
-import { handleErrorFromApi } from '#libs/report-error';
+import { isTempSessionId, prepareDummyPatient } from 'shared/cleverData';
+import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
+import { createError } from '#libs/errors';
 import type { HrAlteration } from '#reducers/patient';
-import { apiToValues } from '#sagas/apis/api-helpers';
-import { apiS, path } from '#services/endpoints';
+import { apiToValues, orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
+import { apiS, type Criteria, path } from '#services/endpoints';
 
-/** An entry as the server has it; nothing when it can't be read, which the user is told. */
-export async function fetchHr(id: string): Promise<{ readonly hr: HrDocument } | undefined> {
+type Body = Readonly<Record<string, unknown>>;
+type WithContent = { readonly content?: unknown };
+
+/** Old servers send an entry's HTML beside its data. */
+function withoutContent<T extends object>(document: T): T {
+  const { content: _content, ...others } = document as T & WithContent;
+  return others as unknown as T;
+}
+
+const valuesOf = <T extends object>(documents: readonly T[]): T[] => documents.map(apiToValues);
+
+// --- Patients -------------------------------------------------------------------------------------------------------
+
+const findPatient = async (id: string): Promise<PatientRecord> => apiToValues(await apiS.find<PatientRecord>(path`patients/${id}`));
+
+export const fetchPatient = (id: string) => reported('fetchPatient', async () => ({ patient: await findPatient(id) }));
+export const fetchPatientDoc = (id: string) => reported('fetchPatientDoc', async () => ({ doc: await findPatient(id) }));
+export const mdFetchDoc = (id: string) => orError(() => findPatient(id));
+
+export interface LoadedPatient {
+  readonly patient: PatientRecord;
+  readonly sessions: readonly HrDocument[];
+  readonly reportings: readonly HrReportingDocument[];
+  /** Is filled later. */
+  readonly summary: Readonly<Record<string, never>>;
+}
+
+const whole = { filter: { fields: [], limit: null } };
+
+/**
+ * A patient with all entries and accounting copies. An answer of another form is a failure: a history that comes up empty would
+ * say that there is none. What is logged of it holds nothing of the patient.
+ */
+export const mdFetchPatient = (id: string) =>
+  orError(async (): Promise<LoadedPatient> => {
+    const [patient, entries, copies] = await Promise.all([
+      apiS.find<PatientRecord>(path`patients/${id}`),
+      apiS.find<HrDocument[]>(path`patients/${id}/hrs`, whole),
+      apiS.find<HrReportingDocument[]>(path`patients/${id}/hrReportings`, whole),
+    ]);
+    const kindOf = (value: unknown) => (value === null ? 'null' : Array.isArray(value) ? 'list' : typeof value);
+    const kinds = [patient, entries, copies].map(kindOf).join();
+    if (kinds !== 'object,list,list') {
+      console.error(`mdFetchPatient: patient, entries and accounting copies came as ${kinds}`);
+      throw createError('Údaje pacienta sa nepodarilo načítať.');
+    }
+    return {
+      patient: apiToValues(patient),
+      sessions: valuesOf(entries).map(withoutContent),
+      reportings: valuesOf(copies),
+      summary: {},
+    };
+  });
+
+/** The patient of a code, or nothing when nobody has it. */
+export const mdFetchPatientByCode = (code: string) =>
+  orError(async () => {
+    const [patient] = Object.values(await apiS.find<Readonly<Record<string, PatientRecord>>>(path`patients/byCode`, { code }));
+    return patient && apiToValues(patient);
+  });
+
+export const mdPostPatient = (patient: PatientRecord) =>
+  reported('mdPostPatient', async () => apiToValues(await apiS.post<PatientRecord>(path`patients`, patient)));
+
+/** What was deleted before a deletion failed. */
+const stoppedAt = (error: unknown, deleted: readonly string[]) => ({ err: error, deleted });
+
+/**
+ * Deletes a patient with everything about him. He himself goes last: as long as something of him is left, he is there to delete it
+ * again. A failure names the entries that were deleted before it.
+ */
+export async function mdDeletePatient(patientId: string, patientCode: string) {
+  const deleted: string[] = [];
   try {
-    return { hr: apiToValues(await apiS.find<HrDocument>(path`hrs/${id}`)) };
-  } catch (error) {
-    await handleErrorFromApi('fetchHr', error);
+    await apiS.destroy(path`patients/${patientId}/hrReportings`);
+    const entries = await apiS.destroy<{ readonly deleted?: readonly string[] }>(path`patients/${patientId}/hrs`);
+    deleted.push(...(entries?.deleted ?? []));
+    await apiS.destroy(path`patientInfos/byCode`, { patientCode });
+    await apiS.destroy(path`appointments/byPatientId`, { patientId });
+    await apiS.destroy(path`patients/${patientId}`);
     return undefined;
+  } catch (error) {
+    return stoppedAt(error, deleted);
   }
 }
+
+export const mdMergePatient = (targetId: string, sourceIds: readonly string[]): Promise<unknown> =>
+  apiS.patch(path`patients/merge`, { targetId, sourceIds });
+
+/** The codes and ids of patients, the identities (none: all) and what is asked of each pair. */
+export const inspectPatients = (
+  codes: readonly (readonly [code: string | null | undefined, id: string | null | undefined])[],
+  identities: readonly string[] | undefined,
+  keys: readonly string[],
+): Promise<Readonly<Record<string, Readonly<Record<string, Body>>>>> =>
+  apiS.find(path`patients/inspect`, { codes: codes.map(([code, id]) => [code || null, id || null]), identities, keys });
+
+export const fetchPatientInfo = (id: string | undefined, code: string | undefined, kind: 'calendar' | 'comment', format: string) =>
+  reported('fetchPatientInfo', () => apiS.find<string>(path`patients/info`, { id, code, kind, format }));
+export const signalRecalcPatientInfo = (id: string) => reported('recalcPatientInfo', () => apiS.find(path`patients/signal-info`, { id }));
+export const fetchPatientLog = (patientId: string, type: string) =>
+  reported('fetchPatientLog', () => apiS.find<readonly Body[]>(path`audits/patient-log`, { patientId, type }));
+export const changeZpOrCode = (patientId: string): Promise<unknown> => apiS.post(path`patients/change-zp-or-code`, { patientId });
+
+export const exportKapitaciePorovnanie = (criteria?: Criteria): Promise<unknown> =>
+  apiS.find(path`patients/kapitacie-porovnanie`, criteria);
+export const postRekap = (record: Body): Promise<unknown> => apiS.post(path`patients/rekap`, record);
+export const postFixKap = (record: Body) => reported('postFixkap', () => apiS.post(path`customs/fix-kap`, record));
+export const postReown = (record: Body) => reported('postReown', () => apiS.post(path`patients/reown`, record));
+
+// --- What is known about a patient beside his record ----------------------------------------------------------------
+
+export const mdFetchPatientInfo = (patientCode: string) =>
+  orError(async () => apiToValues(await apiS.find<PatientInfo>(path`patientInfos/byCode`, { patientCode })));
+export const mdCreatePatientInfo = (patientCode: string) =>
+  orError(async () => void (await apiS.post(path`patientInfos/byCode`, { patientCode })));
+export const mdUpdatePatientInfo = (patientCode: string, targetIdentities: readonly string[], data: Body) =>
+  orError(async () => void (await apiS.updateBy(path`patientInfos/byCode`, { patientCode, targetIdentities, data })));
+
+/** Names the one memo that an identity keeps about a patient. */
+export interface MemoDescriptor {
+  readonly identity: string;
+  readonly patientId: string;
+}
+
+export const memoGet = (descriptor: MemoDescriptor): Promise<HrDocument | null> => apiS.find(path`hrs/memo-get`, { descriptor });
+export const memoCreate = (descriptor: MemoDescriptor, doc: HrDocument): Promise<HrDocument> =>
+  apiS.post(path`hrs/memo-create`, { descriptor, doc });
+export const memoUpdate = (descriptor: MemoDescriptor, doc: HrDocument): Promise<HrDocument> =>
+  apiS.post(path`hrs/memo-update`, { descriptor, doc });
+export const memoDelete = (descriptor: MemoDescriptor): Promise<unknown> => apiS.destroy(path`hrs/memo-delete`, { descriptor });
+
+// --- Entries and their accounting copies ----------------------------------------------------------------------------
+
+/** An entry as the server has it; nothing when it can't be read, which the user is told. */
+export const fetchHr = (id: string) => reported('fetchHr', async () => ({ hr: apiToValues(await apiS.find<HrDocument>(path`hrs/${id}`)) }));
+
+/** One entry of a patient, or all of them. */
+export function mdFetchPatientSession(patientId: string): ReturnType<typeof orError<HrDocument[]>>;
+export function mdFetchPatientSession(patientId: string, entryId: string): ReturnType<typeof orError<HrDocument>>;
+export function mdFetchPatientSession(patientId: string, entryId?: string) {
+  return orError<HrDocument | HrDocument[]>(async () =>
+    entryId === undefined
+      ? valuesOf(await apiS.find<HrDocument[]>(path`patients/${patientId}/hrs`))
+      : apiToValues(await apiS.find<HrDocument>(path`patients/${patientId}/hrs/${entryId}`)),
+  );
+}
+
+export const mdFetchSessionReportings = (originHrId: string) =>
+  orError(async () => {
+    const copies = await apiS.find<HrReportingDocument[]>(path`hrReportings`, { filter: { where: { originHrId } } });
+    return valuesOf(copies).map(withoutContent);
+  });
+
+/** Tells the server that the entry's accounting copy of the mode may have to follow it. */
+export const mdTouchReporting = (hrId: string, mode: string) =>
+  reportedAnswer('touchReporting', async () => void (await apiS.patch(path`hrReportings/${hrId}/touch`, { mode })));
+
+export const mdDeleteHrReporting = (ids: string | readonly string[]) =>
+  orError(async () => {
+    await Promise.all([ids].flat().map((id) => apiS.destroy(path`hrReportings/${id as string}`)));
+  });
+
+/**
+ * Deletes entries with their accounting copies, one after another. Answers those of them that only this page has. A failure
+ * stops it and names what was deleted before.
+ */
+export async function mdDeleteHrs(ids: readonly string[]) {
+  const deleted: string[] = [];
+  try {
+    for (const id of new Set(ids.filter((each) => each && !isTempSessionId(each)))) {
+      await apiS.destroy(path`hrs/${id}/reporting`);
+      await apiS.destroy(path`hrs/${id}`);
+      deleted.push(id);
+    }
+    return ids.filter(isTempSessionId);
+  } catch (error) {
+    return stoppedAt(error, deleted);
+  }
+}
+
+export const mdMultiplyHrs = (dates: readonly (Date | string)[], hrTemplate: HrDocument) =>
+  orError(async () => apiToValues(await apiS.post<object>(path`hrs/multiply`, { dates, hrTemplate })));
 
 /** Changes sections of stored entries. The server tells all pages of the entries that it changed. */
 export const mdAlterHr = (bulkPayload: readonly HrAlteration[]): Promise<unknown> =>
   apiS.post(path`hrs/alter`, { bulkPayload, speakToUi: true });
+
+export const mdRefactorHrs = (config: Body) => orError(() => apiS.post(path`hrs/refactor`, { config, speakToUi: true }));
+export const mdFixHrs = () => orError(() => apiS.post(path`hrs/fix`));
+
+// --- Outside services -----------------------------------------------------------------------------------------------
+
+export const getSocPoistInfo = ({ rc, jruzId }: { readonly rc: string; readonly jruzId: string }) =>
+  reported('getSocPoistInfo', () => apiS.find<Body>(path`customs/soc-poist-info`, { rc, jruzId }));
+
+/** Electronic sick leaves that go on between two days, written YYYY-MM-DD. */
+export const fetchActiveEdpn = (criteria: { readonly dateFrom: string; readonly dateTo: string; readonly patientData: boolean }) =>
+  reported('fetchActiveEdpn', () => apiS.find<readonly Body[]>(path`hrs/edpn-get-active`, criteria));
+
+// --- Taking patients from one installation to another ---------------------------------------------------------------
+
+/** With entry ids only those entries, without the patient. */
+export const mdExportPatient = (patientId: string, hrIds?: readonly string[]) =>
+  orError(() => apiS.find<Body>(path`patients/export`, { patientId, ...(hrIds && { hrIds, excludePatient: true }) }));
+
+/**
+ * Takes over what another installation has exported. With a placeholder only its entries count: they go to a new patient of
+ * that surname, whose data will follow.
+ */
+export const mdImportPatient = (data: Body, handlePatient: number, handleHr: number, placeholder?: boolean | string) =>
+  orError(() => {
+    const surname = typeof placeholder === 'string' ? placeholder : undefined;
+    const taken = placeholder ? { __: data.__, ...prepareDummyPatient(surname) } : data;
+    return apiS.post<unknown>(path`patients/import`, { data: taken, handlePatient: placeholder ? 1 : handlePatient, handleHr });
+  });
+
+interface ExchangeBundle {
+  readonly type: 'pacient' | 'vzor';
+  /** A word from the sender. */
+  readonly msg: string;
+  readonly data: unknown;
+}
+
+const loadOpenpgp = () => import('openpgp');
+
+/** What is exported, as a text to send: encrypted when there is a password, else only written in letters that every way takes. */
+export async function packExchangeBundle(type: ExchangeBundle['type'], msg: string, data: unknown, password?: string): Promise<string> {
+  const text = JSON.stringify({ type, msg, data } satisfies ExchangeBundle);
+  if (password) {
+    const { createMessage, encrypt } = await loadOpenpgp();
+    return encrypt({ message: await createMessage({ text }), passwords: password, format: 'armored' });
+  }
+  let bytes = '';
+  for (const byte of new TextEncoder().encode(text)) bytes += String.fromCharCode(byte);
+  return btoa(bytes);
+}
+
+/** Fails when the password is wrong or the text is none of ours. */
+export async function unpackExchangeBundle(text: string, password?: string): Promise<ExchangeBundle> {
+  if (password) {
+    const { decrypt, readMessage } = await loadOpenpgp();
+    const { data } = await decrypt({ message: await readMessage({ armoredMessage: text }), passwords: password });
+    return JSON.parse(data as string);
+  }
+  const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+  return JSON.parse(new TextDecoder().decode(bytes));
+}

@@ -1,0 +1,81 @@
+import { getVeskHostname } from '#libs/hostname';
+import { reportedAnswer } from '#sagas/apis/api-helpers';
+import { apiS, path } from '#services/endpoints';
+
+type Body = Readonly<Record<string, unknown>>;
+
+export const mdRebuildViews = (remoteLog?: boolean, opts: Body = {}): Promise<unknown> =>
+  apiS.find(path`customs/rebuild-views`, { remoteLog, opts });
+export const mdFixModels = (): Promise<unknown> => apiS.post(path`customs/fix-models`);
+export const mdRebuildInfo = (onlyMissing = true, cleanup = false, remoteLog = false): Promise<unknown> =>
+  apiS.post(path`patientInfos/build-all`, { wait: !onlyMissing, onlyMissing, speakToUi: true, cleanup, remoteLog });
+export const mdRebuildIndexPatient = (remoteLog = false): Promise<unknown> =>
+  apiS.post(path`terminologyadmin/index/build`, { sourceId: 'pacient', remoteLog });
+
+export const mdDbgStateGet = (state?: string): Promise<{ readonly dbgState: 'true' | 'false' }> =>
+  apiS.find(path`customs/dbgState`, { state });
+export const mdDbgStateSet = (state: string): Promise<unknown> => apiS.post(path`customs/dbgState`, { state });
+export const mdAnalyzeVeskIssues = ({ ticketId }: { readonly ticketId: string }): Promise<unknown> =>
+  apiS.find(path`system/analyze-issues`, { ticketId });
+
+/** The printer profiles of this workstation, which its name tells from others. */
+export const mdExportPrinterSettings = async (settings?: { readonly settings: unknown; readonly printId?: string }): Promise<unknown> =>
+  settings && apiS.post(path`customs/print-settings`, { data: { ...settings, hostname: getVeskHostname() } });
+
+/** Takes the next number of a counter of the replicated databases. With `op` the counter goes on after that number. */
+export const mdIncrementalCounter = (counter: {
+  readonly dbName: string;
+  readonly id: string;
+  readonly op?: number | string;
+}): Promise<number> => apiS.find(path`customs/incremental-counter`, counter);
+
+export const mdCustomCSActualize = (forceAll?: boolean) =>
+  reportedAnswer('mdCustomCSActualize', async () => void (await apiS.find(path`customs/cs-actualize`, { forceAll })));
+export const mdCustomOverrideCSOverride = () =>
+  reportedAnswer('mdCustomOverrideCodesystem', async () => {
+    await apiS.post(path`customs/override-codesystem`);
+    await apiS.find(path`customs/update-configs`);
+  });
+
+// --- Uploads: they answer the response as it came, also a refusal ---------------------------------------------------
+
+interface Import<File> {
+  readonly file: File;
+  readonly type: string;
+  readonly params?: Body;
+}
+
+const importParts = ({ type, params }: Omit<Import<unknown>, 'file'>) => ({ type, ...(params && { params: JSON.stringify(params) }) });
+
+/** A form writes an absent file so, and the server reads it so. */
+const NO_FILE = 'null';
+
+type InsurerFile = Blob | null | undefined;
+
+/** The insurers' lists of capitated patients. */
+export const mdImportZpKapBilance = ({
+  file: { zp25, zp27, zp24 },
+  ...others
+}: Import<{ readonly zp25?: InsurerFile; readonly zp27?: InsurerFile; readonly zp24?: InsurerFile }>): Promise<Response> =>
+  apiS.upload(path`customs/kap-bilance`, {
+    file25: zp25 ?? NO_FILE,
+    file27: zp27 ?? NO_FILE,
+    file24: zp24 ?? NO_FILE,
+    ...importParts(others),
+  });
+
+export const mdImportData = ({ file, ...others }: Import<Blob>): Promise<Response> =>
+  apiS.upload(path`customs/import-data`, { file, ...importParts(others) });
+
+type Log = string | Blob;
+export const mdUploadLogs = (logs: { readonly ui: Log; readonly renderer: Log; readonly ezdravie: Log; readonly ezdravieStats: Log }) => {
+  const { ui, renderer, ezdravie, ezdravieStats } = logs;
+  return apiS.upload(path`system/upload-logs`, { ui, renderer, ezdravie, ezdravieStats });
+};
+
+/** Sends a message to patients; `data` says to whom. Members without a value stay out. */
+export const mdMailmergeSend = (message: Readonly<Record<string, unknown>>): Promise<Response> => {
+  const parts = Object.entries(message).filter(([, value]) => value !== undefined && value !== null && value !== '');
+  const write = (name: string, value: unknown) => (name === 'data' ? JSON.stringify(value) : value instanceof Blob ? value : String(value));
+  return apiS.upload(path`notify`, Object.fromEntries(parts.map(([name, value]) => [name, write(name, value)])));
+};

@@ -1,0 +1,54 @@
+import { createError } from '#libs/errors';
+import { ofMonth } from '#sagas/apis/md-month';
+import { apiS, type Criteria, path } from '#services/endpoints';
+
+/** What an accounting document belongs to. */
+interface DokladRef {
+  /** The insurer. */
+  readonly zp?: string | number;
+  /** The kind of its batch. */
+  readonly charakterDavky?: string;
+  readonly [member: string]: unknown;
+}
+
+export interface Doklad {
+  readonly ref: DokladRef;
+  readonly [member: string]: unknown;
+}
+
+export const fetchDoklad = (wanted: Criteria | string): Promise<unknown> =>
+  typeof wanted === 'string' ? apiS.find(path`doklads/${wanted}`) : apiS.find(path`doklads`, wanted);
+
+/** The documents of a closing, by insurer and kind of batch. */
+export async function fetchDoklady(ref: DokladRef): Promise<Doklad[]> {
+  const found = await apiS.find<readonly Doklad[]>(path`doklads`, { filter: { where: { ref } } });
+  const wanted = found.filter((document) => !ref.zp || String(document.ref.zp) === String(ref.zp));
+  if (wanted.length === 0) throw createError('Žiadne doklady nespĺňajú vami zadané požiadavky. Uzavreli ste mesiac?');
+  const keyOf = (document: Doklad) => [document.ref.zp, document.ref.charakterDavky].filter((part) => part !== undefined).join('/');
+  return wanted.sort((one, other) => (keyOf(one) < keyOf(other) ? -1 : keyOf(one) > keyOf(other) ? 1 : 0));
+}
+
+export const destroyDoklady = async (month: string): Promise<unknown> => apiS.destroy(path`doklads`, ofMonth(month));
+
+// --- Number series --------------------------------------------------------------------------------------------------
+
+export const fetchSequencesListForPzs = (pzsId: string): Promise<Readonly<Record<string, unknown>>> =>
+  apiS.find(path`sequences`, { pzsId });
+
+/** The series goes on behind `start`. */
+export const setN = (pzsId: string, sequenceName: string, sequencePattern: string, start: number): Promise<unknown> =>
+  apiS.patch(path`sequences/setN`, { pzsId, sequenceName, sequencePattern, start });
+
+/** The next number of a series. With `simulate` it is only looked at, and somebody else may get it. */
+export const fetchSequence = (
+  sequenceName: string,
+  sequencePattern: string,
+  date: string | undefined,
+  start: number,
+  perIco = false,
+  simulate?: boolean,
+): Promise<string> => apiS.find(path`sequences/sequence`, { sequenceName, sequencePattern, date, start, perIco, simulate });
+
+/** Takes numbers of a series, which nobody else gets. */
+export const postSequence = (sequencePattern: string, date: string, start = 0, count = 1, perIco = false): Promise<readonly string[]> =>
+  apiS.post(path`sequences/sequence`, { sequencePattern, date, start, count, perIco });

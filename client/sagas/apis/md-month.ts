@@ -1,0 +1,100 @@
+import { createError } from '#libs/errors';
+import type { MonthTree } from '#reducers/month';
+import { orError, reportedAnswer } from '#sagas/apis/api-helpers';
+import { apiS, path } from '#services/endpoints';
+
+// The monthly closing. What its modes, views and options mean is the server's matter.
+
+type Options = Readonly<Record<string, unknown>>;
+
+/** The month of a closing as its caller writes it. */
+type RefDate = string | Date;
+
+/** All closing steps share a key: the latest report is the one that counts. */
+const step = <T>(send: () => Promise<T>) => reportedAnswer('uzavierka', send);
+
+const empty = async (sent: Promise<unknown>): Promise<void> => void (await sent);
+
+export const fetchUzavierkaTree = (contextId = 'auto', mode?: string, slim = true): Promise<MonthTree> =>
+  apiS.find(path`months/list`, { contextId, mode, slim });
+
+export const fetchUzavierkaCalculate = (
+  contextId: string,
+  refDate: RefDate,
+  mode: string,
+  useNext?: boolean,
+  faOpts?: Options,
+  drop = false,
+  debugSessionIds?: readonly string[],
+) =>
+  step(() => apiS.post<Options>(path`months/calculate`, { contextId, refDate, config: { mode, useNext, faOpts, drop, debugSessionIds } }));
+
+export const patchUzavierkaMerge = (
+  contextId: string,
+  refDate: RefDate,
+  mode: string,
+  faOpts?: Options,
+  debugSessionIds?: readonly string[],
+) => step(() => empty(apiS.patch(path`months/merge`, { contextId, refDate, config: { mode, faOpts, debugSessionIds } })));
+
+export const fetchUzavierkaGraph = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options) =>
+  step(async () => ({ davka: await apiS.post<Options>(path`months/scanGraph`, { contextId, refDate, config: { mode, faOpts } }) }));
+
+export const fetchUzavierkaShow = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options, view?: string) =>
+  step(async () => ({ davka: await apiS.find<Options>(path`months/show`, { contextId, refDate, config: { mode, view, faOpts } }) }));
+
+export const fetchUzavierkaShowFacts = (refDate: RefDate, mode: string, filterOwnerId?: readonly string[]) =>
+  reportedAnswer('fetchUzavierkaShowFacts', async () => {
+    const answer = await apiS.find<Options>(path`months/showFacts`, { refDate, mode, filterOwnerId });
+    return { davka: answer.result, 'config-pzs': answer['config-pzs'] };
+  });
+
+export const fetchUzavierkaFinalize = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options) =>
+  step(() => empty(apiS.patch(path`months/finalize`, { contextId, refDate, config: { mode, faOpts } })));
+
+export const fetchUzavierkaExportAll = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options): Promise<unknown> =>
+  apiS.find(path`months/export`, { contextId, refDate, config: { mode, faOpts } });
+export const fetchUzavierkaExportKapStav = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options): Promise<unknown> =>
+  apiS.find(path`months/export-kap`, { contextId, refDate, config: { mode, faOpts } });
+export const fetchUzavierkaKill = (contextId: string, refDate: RefDate, config: Options): Promise<unknown> =>
+  apiS.destroy(path`months/kill`, { contextId, refDate, config });
+
+/** What names the month of a deletion. Without a month it would take all of them. */
+export function ofMonth(month: string) {
+  if (!month) throw createError('Chýba mesiac, ktorého údaje sa majú zmazať.');
+  return { where: { ref: { month } } };
+}
+
+/** Deletes the closings of a month. */
+export const destroyMonth = async (month: string): Promise<unknown> => apiS.destroy(path`months`, ofMonth(month));
+
+export const mdRecalcTlls = (refDate: RefDate, mode: string) =>
+  reportedAnswer('mdRecalcTlls', () => apiS.post(path`months/recalcTlls`, { refDate, mode }));
+
+/** Lets an insurer check or take a batch. */
+export const postRemoteDavka = (zp: string, refDate: RefDate, action: string, config: Options) =>
+  reportedAnswer('postRemoteDavka', () => apiS.post(path`months/remoteDavka`, { zp, refDate, action, config, speakToUi: true }));
+
+export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
+  reportedAnswer('sessionUzavierka', () => apiS.find<Options>(path`months/sessionUzavierka`, { hrIds, refDate }));
+
+export const mdBuildPatientInfo = () => orError(() => apiS.post(path`patientInfos/build-all`, { speakToUi: true }));
+
+/** Lets a number series go on behind a number that the user has typed. */
+export const mdPatchSequenceChangeVars = (sequenceName: string, pattern: string, result?: string | number | null) =>
+  orError(() =>
+    apiS.patch<{ readonly result: string; readonly next: string }>(path`sequences`, {
+      sequenceName,
+      ...(result && { sequenceResult: String(result).toUpperCase() }),
+      pattern,
+      date: new Date().toISOString(),
+    }),
+  );
+
+// --- Invoices -------------------------------------------------------------------------------------------------------
+
+export const dokladDuplicate = (hrId: string): Promise<Options> => apiS.post(path`hrs/doklad-duplicate`, { hrId });
+export const dokladReplace = (hrId: string): Promise<Options> => apiS.post(path`hrs/doklad-replace`, { hrId });
+export const dokladDelete = (hrId: string): Promise<unknown> => apiS.destroy(path`hrs/doklad-delete`, { hrId });
+export const dokladUhradeny = (hrId: string, dUhrada: Date | string): Promise<unknown> =>
+  apiS.post(path`hrs/doklad-uhradeny`, { hrId, dUhrada });
