@@ -78,6 +78,10 @@ export class TestUser {
     writeFileSync(join(this.userData, `${name}.json`), typeof settings === 'string' ? settings : JSON.stringify(settings));
   }
 
+  readSettings(name: 'config' | 'print-config') {
+    return JSON.parse(readFileSync(join(this.userData, `${name}.json`), 'utf8'));
+  }
+
   readLog(name: 'main' | 'renderer' = 'main'): string {
     const file = join(this.userData, 'logs', `${name}.log`);
     return existsSync(file) ? readFileSync(file, 'utf8') : '';
@@ -166,13 +170,14 @@ export class Program {
   }
 
   /** Logs in on the login page and waits for the UI page. Answers when the form was confirmed. */
-  async logIn(password = 'demo'): Promise<number> {
+  async logIn(button: 'Prihlásiť' | 'Prihlásiť trvalo' = 'Prihlásiť', password = 'demo'): Promise<number> {
     const { page, user } = this;
     await until('the data server', () => fetch(`${user.serverUrl}_status`).catch(() => undefined));
-    await page.locator('.tile', { hasText: 'Testovacia ambulancia' }).getByText('Prihlásiť').click();
-    await page.getByPlaceholder('Heslo').fill(password);
+    const tile = page.locator('.tile', { hasText: 'Testovacia ambulancia' }); // servers of others may be listed too
+    await tile.getByText('Prihlásiť').click();
+    await tile.getByPlaceholder('Heslo').fill(password);
     const confirmed = Date.now();
-    await page.keyboard.press('Enter');
+    await tile.getByRole('button', { name: button, exact: true }).click();
     await page.waitForURL(`${user.serverUrl}ui/**`);
     return confirmed;
   }

@@ -50,6 +50,21 @@ test('a logout leads back to the login page, which closes without a question', a
   expect(await launch.exited).toBe(0);
 });
 
+test('with a default server and a lasting login, the next start leads straight to the UI page', async () => {
+  const user = await newUser();
+  const first = await user.start();
+  await first.logIn('Prihlásiť trvalo');
+  await first.page.getByText('Odhlásiť').waitFor();
+  await first.stop();
+  const settings = JSON.parse(user.readSettings('print-config')['login-dashboard']);
+  user.writeSettings('print-config', { 'login-dashboard': JSON.stringify({ ...settings, defaultServer: 1 }) });
+
+  const second = await user.start();
+  await until('the UI page', () => second.page.url().startsWith(user.serverUrl));
+  await second.page.getByText('Odhlásiť').waitFor();
+  await second.stop();
+});
+
 test('a page that crashes comes back, still logged in', async () => {
   const user = await newUser();
   const program = await user.start();

@@ -54,9 +54,9 @@ export interface LoginRecord {
 
 /**
  * Registers the messages that pages send to the host itself. Other modules register their own.
- * `mainWindow` gives the main window; messages can only come once it is open.
+ * The first messages may come while the main window is still opening.
  */
-export function registerChannels(host: Host, mainWindow: () => MainWindow): void {
+export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): void {
   const { shell, desktop, config, log, pageLog, helloInfo, versionInfo } = host;
   const { dialogs } = desktop;
 
@@ -107,7 +107,7 @@ export function registerChannels(host: Host, mainWindow: () => MainWindow): void
     const file = request.enforcePathSuffix ? withFolderSuffix(chosen, request.enforcePathSuffix) : chosen;
     mkdirSync(dirname(file), { recursive: true });
     if (data) writeFileSync(file, data);
-    else if (request.fnUrl) await download(host, mainWindow().window, request.fnUrl, dirname(file), basename(file));
+    else if (request.fnUrl) await download(host, (await mainWindow).window, request.fnUrl, dirname(file), basename(file));
     if (request.pathStoreId)
       window.send('e2ui', {
         type: 'save-path-ui-process-bundle',
@@ -125,7 +125,7 @@ export function registerChannels(host: Host, mainWindow: () => MainWindow): void
       pendingLogin = login;
       host.certificates.settle(login.uiUrl);
       log('verbose', `after login, loading UI from ${login.uiUrl}`);
-      await mainWindow().showUi(login.uiUrl);
+      await (await mainWindow).showUi(login.uiUrl);
     },
     MAIN,
   );
@@ -139,7 +139,7 @@ export function registerChannels(host: Host, mainWindow: () => MainWindow): void
     MAIN,
   );
 
-  shell.handleSync<QuitAnswer | undefined>('ui-quit', (answer) => mainWindow().pageAnswersQuit(answer ?? {}), MAIN);
+  shell.handleSync<QuitAnswer | undefined>('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
   if (host.server) shell.handle('ui-backup-dlg', host.server.backup);
 
   shell.handle<{ level: Level; text: string }>('page-log', ({ level, text }, { window }) => {

@@ -161,7 +161,7 @@ async function start({ logs, config, options, userData, program, launch }: Start
     folder: userData,
     pages: applicationFolder,
     disableGpu: options['disable-gpu'],
-    browserArguments: process.env.VESK_BROWSER_ARGUMENTS?.split(' ') ?? [],
+    browserArguments: (process.env.VESK_BROWSER_ARGUMENTS ?? '').split(' ').filter(Boolean),
     headless: process.env.VESK_HEADLESS === '1',
     log,
     acceptCertificate: certificates.accept,
@@ -185,12 +185,14 @@ async function start({ logs, config, options, userData, program, launch }: Start
     shell.shared.set('sharedObject', { conf: options });
     if (options['clear.onstart']) await shell.clearStorage();
 
-    registerChannels(host, () => mainWindow as MainWindow);
+    log('info', 'otváram okno aplikácie');
+    const opening = openMainWindow(host, end);
+    registerChannels(host, opening);
     registerLocalSettings(shell, userData, warn);
     registerDiscovery(host);
+    initDocuments(host);
+    mainWindow = await opening;
 
-    log('info', 'otváram okno aplikácie');
-    mainWindow = await openMainWindow(host, end);
     const { window } = mainWindow;
     shell.onGone(() => {
       log('error', 'the browser ended and could not be started again');
@@ -200,7 +202,6 @@ async function start({ logs, config, options, userData, program, launch }: Start
       setTimeout(() => window.closed || window.send('vesk-remote-log', { kind: 'eui', payload: record }), 2500);
     });
 
-    initDocuments(host);
     // The work in the window goes on without one of these that fails.
     const begin = (name: string, started: Promise<void>) => started.catch((error: unknown) => log('error', `without ${name}:`, error));
     void begin('journal', initDataSafeNet(host));

@@ -66,7 +66,7 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
   let uiOrigin: string | undefined;
   const allowUi = (url: string | undefined) => {
     if (uiOrigin) shell.disallowOrigin(uiOrigin);
-    uiOrigin = url && new URL(url).origin;
+    uiOrigin = url && /^https?:/i.test(url) ? new URL(url).origin : undefined; // files have no origin of their own
     if (uiOrigin) shell.allowOrigin(uiOrigin);
   };
   if (start === options['ui.url']) allowUi(start);
@@ -164,6 +164,10 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
     return !opensOutside(url);
   });
   window.on('open', opensOutside);
+  shell.onDownload(({ url }) => {
+    log('info', `will-download: ${url.replace(/\?.*/s, '')}`); // what follows may hold a token
+    return undefined;
+  });
 
   return {
     window,

@@ -27,7 +27,7 @@ function start(dialogs: Partial<Dialogs> = {}) {
     desktop: { dialogs },
   } as unknown as Host;
   const mainWindow = { showUi: async (url: string) => loaded.push(url) } as unknown as MainWindow;
-  registerChannels(host, () => mainWindow);
+  registerChannels(host, Promise.resolve(mainWindow));
   return { host, sent, call, logged, loaded };
 }
 
