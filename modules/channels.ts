@@ -1,10 +1,10 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, parse, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { atPath, isRecord, SECRET_SETTINGS, type Settings } from '#config';
-import { download } from '#download';
+import { download, orTellUser } from '#download';
 import type { HelloInfo, Host } from '#host';
-import { LEVELS, type Level } from '#log';
+import { LEVELS, type Level, withoutQuery } from '#log';
 import type { MainWindow } from '#main-window';
 import type { QuitAnswer } from '#quit';
 import type { FileFilter } from '#shell/types';
@@ -23,6 +23,9 @@ export function localSettings(settings: Settings, { user }: HelloInfo, telephone
     ...(telephone && { pbx: { type: 'viptel', kl: telephone } }),
   };
 }
+
+/** Where the user keeps documents: the folder has its name in the user's language. */
+const documentsFolder = () => ['Documents', 'Dokumenty'].map((name) => join(homedir(), name)).find(existsSync) ?? homedir();
 
 interface SaveRequest {
   readonly fn?: string;
@@ -96,18 +99,20 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
   });
 
   shell.handle<SaveRequest>('ui-dialog-save-file', async ({ data, ...request }, { window }) => {
-    const folder = request.defaultPath ?? homedir();
+    const folder = request.defaultPath ?? documentsFolder();
     const chosen = await dialogs.save({
       title: request.title ?? 'Vyberte cieľový adresár',
       startAt: request.fn ? resolve(folder, request.fn) : folder,
       ...(request.filters && { filters: request.filters }),
     });
     if (!chosen || !isAbsolute(chosen)) return;
-    log('verbose', 'ui-dialog-save-file', request);
+    log('verbose', 'ui-dialog-save-file', { ...request, ...(request.fnUrl && { fnUrl: withoutQuery(request.fnUrl) }) });
     const file = request.enforcePathSuffix ? withFolderSuffix(chosen, request.enforcePathSuffix) : chosen;
-    mkdirSync(dirname(file), { recursive: true });
-    if (data) writeFileSync(file, data);
-    else if (request.fnUrl) await download(host, (await mainWindow).window, request.fnUrl, dirname(file), basename(file));
+    await orTellUser(host, 'Súbor sa nepodarilo uložiť', () => {
+      mkdirSync(dirname(file), { recursive: true });
+      if (data) writeFileSync(file, data);
+    });
+    if (!data && request.fnUrl) await download(host, (await mainWindow).window, request.fnUrl, dirname(file), basename(file));
     if (request.pathStoreId)
       window.send('e2ui', {
         type: 'save-path-ui-process-bundle',
@@ -151,7 +156,7 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
     if (errorShown) return; // one box at a time, however many errors come
     errorShown = true;
     await dialogs
-      .message({ title: versionInfo, text: `Nastala neočakávaná chyba: ${text}`, buttons: ['Ok'], kind: 'error' })
+      .message({ title: versionInfo, text: `Nastala neočakávaná chyba: ${text.split('\n', 1)}`, buttons: ['Ok'], kind: 'error' })
       .finally(() => {
         errorShown = false;
       });

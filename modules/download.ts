@@ -1,23 +1,23 @@
 import type { Host } from '#host';
 import type { ShellWindow } from '#shell/types';
 
-/**
- * Saves what an address answers, asked for in the session of a window, and gives the file's path.
- * The user is told of a failure, then the caller gets it.
- */
-export async function download(
-  { shell, desktop }: Host,
+/** Does what brings a file to its place. The user is told of a failure, then the caller gets it. */
+export async function orTellUser<T>({ desktop }: Host, title: string, bring: () => T | Promise<T>): Promise<T> {
+  try {
+    return await bring();
+  } catch (error) {
+    const text = error instanceof Error ? error.message : String(error);
+    void desktop.dialogs.message({ title, text, buttons: ['Ok'], kind: 'error' });
+    throw error;
+  }
+}
+
+/** Saves what an address answers, asked for in the session of a window, and gives the file's path. */
+export const download = (
+  host: Host,
   window: ShellWindow,
   url: string,
   folder: string,
   fileName: string,
-  title = 'Problém sťahovania súboru',
-): Promise<string> {
-  try {
-    return await shell.download(window, url, folder, fileName);
-  } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    void desktop.dialogs.message({ title, text: `Súbor ${fileName} sa nepodarilo stiahnuť: ${reason}`, buttons: ['Ok'], kind: 'error' });
-    throw error;
-  }
-}
+  title = 'Súbor sa nepodarilo stiahnuť',
+): Promise<string> => orTellUser(host, title, () => host.shell.download(window, url, folder, fileName));

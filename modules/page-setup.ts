@@ -1,5 +1,6 @@
 import type {} from 'shared/host';
 import type { Host } from '#host';
+import { withoutQuery } from '#log';
 import type { ShellWindow } from '#shell/types';
 
 /**
@@ -35,10 +36,10 @@ export function watchLoads(window: ShellWindow, { shell, config, log }: Host): v
   window.on('load-failed', ({ url, code, text }) => {
     const ABORTED = -3;
     if (code === ABORTED || url.startsWith(failurePage)) {
-      log('debug', `onLoadFailure ignored: ${window.title} | ${window.url} | ${url}`);
+      log('debug', `onLoadFailure ignored: ${[window.title, window.url, url].map(withoutQuery).join(' | ')}`);
       return;
     }
-    log('warn', `onLoadFailure: ${window.title} ${url} (${text})`);
+    log('warn', `onLoadFailure: ${window.title} ${withoutQuery(url)} (${text})`);
     const page = contact ? `${failurePage}?contact=${encodeURIComponent(contact)}` : failurePage;
     window.load(page).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
   });
