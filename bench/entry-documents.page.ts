@@ -3,6 +3,7 @@ import { cleanHtml } from 'zavuvavez/clean-html';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { parseMarkup } from 'zavuvavez/markup';
 import { makeSections } from '../zavuvavez/test/thin-catalogue.ts';
+import { undisturbed } from './timing.ts';
 
 export type Times = Readonly<Record<'toHtml' | 'toJson' | 'cleanOwn' | 'cleanForeign' | 'join' | 'parse' | 'scan', number>>;
 
@@ -26,17 +27,7 @@ const prescription = (order: number): DekurzSectionRecord => ({
   },
 });
 const places = Array.from({ length: 30 }, (_, index) => 2 * index);
-const entry: DekurzJSON = { s: places.map(text), r: places.map((place) => prescription(place + 1)) };
-
-/** What the work costs when nothing else on the machine is in its way. */
-function undisturbed(run: () => unknown): number {
-  const times = Array.from({ length: 40 }, () => {
-    const start = performance.now();
-    run();
-    return performance.now() - start;
-  });
-  return times.sort((a, b) => a - b)[4] ?? 0;
-}
+export const entry: DekurzJSON = { s: places.map(text), r: places.map((place) => prescription(place + 1)) };
 
 export function measure(): Times {
   const sections = makeSections();
