@@ -162,7 +162,7 @@ const LocalServerStatusLine = ({ state, onShowLog }: { state: LocalServerState; 
     <Icon name={LOCAL_SERVER[state].icon} />
     <span>
       Lokálny server {LOCAL_SERVER[state].label}
-      {state === 'error' && (
+      {(state === 'error' || state === 'stopped') && (
         <>
           ,{' '}
           <button type="button" className="link" title="Pozrieť log" onClick={onShowLog}>
