@@ -2,18 +2,13 @@ import '@mantine/core/styles/default-css-variables.layer.css';
 import '@mantine/core/styles/baseline.layer.css';
 import '@mantine/core/styles/UnstyledButton.layer.css';
 import '@mantine/core/styles/Button.layer.css';
+import '@mantine/core/styles/Input.layer.css';
 import 'shared/look.css';
 import './styles/style.css';
 import { MantineProvider } from '@mantine/core';
+import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { Provider } from 'react-redux';
 import { logToHost } from '#libs/page-log';
-import { createPageStore } from '#libs/page-store';
-import { Home } from '#pages/home.tsx';
-import { Login } from '#pages/login.tsx';
-import { redCuUpdate } from '#reducers/current-user';
-import { installQuit } from '#sagas/current-user-sagas';
-import rootSaga from '#sagas/index';
 import { logout } from '#services/authentication';
 import { start } from './start.ts';
 
@@ -24,25 +19,24 @@ declare global {
   }
 }
 
+function render(page: ReactNode): void {
+  createRoot(document.getElementById('root') as HTMLElement).render(
+    <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
+      {page}
+    </MantineProvider>,
+  );
+}
+
 logToHost();
 try {
   const shown = await start();
-  if (shown.root === 'logout') {
-    await logout();
+  if (shown.root === 'logout') await logout();
+  else if (shown.root === 'app') {
+    const { showApplication } = await import('./application.tsx');
+    await showApplication(render, shown.currentUser);
   } else {
-    const { store, run } = createPageStore();
-    if (shown.root === 'app') store.dispatch(redCuUpdate({ currentUser: shown.currentUser }));
-    createRoot(document.getElementById('root') as HTMLElement).render(
-      <Provider store={store}>
-        <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
-          {shown.root === 'app' ? <Home /> : <Login />}
-        </MantineProvider>
-      </Provider>,
-    );
-    if (shown.root === 'app') {
-      run(rootSaga);
-      installQuit();
-    }
+    const { Login } = await import('#pages/login.tsx');
+    render(<Login />);
   }
 } catch (error) {
   console.error('the application did not start', error);

@@ -5,17 +5,19 @@ import { type PageStore, provideStore } from '#libs/store';
 import rootReducer, { type StoreState } from '#reducers/index';
 import { completeMessage } from '#reducers/messages';
 import type { Action } from '#reducers/slice';
-import { completeLiveData } from '#resources/models/push';
 
 /** Completes an action before reducers and workflows see it. */
 type Completion = (action: Action, state: StoreState) => Action;
-const completions: readonly Completion[] = [completeMessage, completeLiveData];
+const completions = new Set<Completion>([completeMessage]);
+
+/** For what needs more than the store itself; the workflows bring it along. */
+export const addCompletion = (complete: Completion): void => void completions.add(complete);
 
 const completing: Middleware<object, StoreState> =
   ({ getState }) =>
   (next) =>
   (dispatched) =>
-    next(completions.reduce((action, complete) => complete(action, getState()), dispatched as Action));
+    next([...completions].reduce((action, complete) => complete(action, getState()), dispatched as Action));
 
 /** Makes the store of this page. Its workflows start with `run`, once the application is shown. */
 export function createPageStore() {

@@ -1,26 +1,35 @@
-import { Button } from '@mantine/core';
 import { useSelector } from 'react-redux';
-import logo from 'shared/logo.svg';
-import { environment } from '#configs/environment';
-import { selCurrentIdentityName, selCurrentUser } from '#reducers/current-user';
-import { logout } from '#services/authentication';
+import { describeIdentity } from '#libs/identity-info';
+import { versionText } from '#libs/version';
+import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
 
-/** Who is logged in, and where. */
-export function Home() {
-  const { userName, serverName } = useSelector(selCurrentUser);
-  const identityName = useSelector(selCurrentIdentityName);
+/** Who works here, for whom, and on which server. */
+export default function Home() {
+  const { userName, serverName, serverVersion } = useSelector(selCurrentUser);
+  const identity = useSelector(selCurrentUserIdentity);
+  const shown = identity && describeIdentity(identity);
+  const rows = [
+    ['Lekár', shown?.printLabel],
+    ['Odbornosť', shown?.specialization],
+    ['PZS', identity && `${identity.info.pzs.name} [${identity.info.pzs.code}]`],
+    ['Užívateľ', userName],
+    ['Server', `${serverName}, verzia ${serverVersion}`],
+    ['Program', `Vesk UI ${versionText()}`],
+  ];
   return (
-    <main className="panel">
-      <img src={logo} alt="" width="45" height="40" />
-      <div className="grow">
-        <h1>{identityName ?? userName}</h1>
-        <p className="soft">
-          {userName} · {serverName} · Vesk UI {environment.__uiver__}
-        </p>
-      </div>
-      <Button variant="default" onClick={() => void logout()}>
-        Odhlásiť
-      </Button>
-    </main>
+    <section className="panel home">
+      <h2>{shown?.name ?? userName}</h2>
+      <dl>
+        {rows.map(
+          ([label, value]) =>
+            value && (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>{value}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+    </section>
   );
 }

@@ -1,4 +1,3 @@
-import qs from 'qs';
 import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION, normalizeError } from '#libs/errors';
 import { getAccessToken } from '#services/stored-login';
@@ -24,6 +23,20 @@ export const path = (texts: TemplateStringsArray, ...parts: readonly Part[]): Pa
 /** Criteria of a request, written so that the server reads nested records and lists as they were. */
 export type Criteria = Readonly<Record<string, unknown>>;
 
+/** Each value under its full name, "filter[ids][0]". What is undefined isn't asked for; nothing is an empty text. */
+const namedValues = (name: string, value: unknown): readonly (readonly [name: string, value: string])[] => {
+  if (value === undefined) return [];
+  if (value instanceof Date) return [[name, value.toISOString()]];
+  if (typeof value !== 'object' || value === null) return [[name, String(value ?? '')]];
+  return Object.entries(value).flatMap(([member, its]) => namedValues(`${name}[${member}]`, its));
+};
+
+const toQuery = (criteria: Criteria): string =>
+  Object.entries(criteria)
+    .flatMap(([name, value]) => namedValues(name, value))
+    .map((pair) => pair.map(encodeURIComponent).join('='))
+    .join('&');
+
 /** The identity that the user works under; the server is told with each call. */
 let identity: string | undefined;
 export function setIdentityHeader(code: string): void {
@@ -45,7 +58,7 @@ const noAnswer = (url: string) => createError(LOST_CONNECTION, { url, context: '
 /** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
 function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>) {
   async function send({ method, resource, criteria = {}, body, within }: Call): Promise<Response> {
-    const query = qs.stringify(criteria);
+    const query = toQuery(criteria);
     const url = serverInfo.endpointUrl + base + resource + (query && `?${query}`);
     const isForm = body instanceof FormData;
     const headers = new Headers(isForm || body === undefined ? {} : { 'content-type': 'application/json' });

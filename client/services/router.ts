@@ -133,10 +133,11 @@ export function subscribeRouter(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-/** Shows the page of the window's address, and follows it from now on. Answers the function that ends this. */
-export function startRouter(given: RouterOptions): () => void {
+/** Shows the page of the window's address and follows it from now on. Ends when that first page is on the screen. */
+export function startRouter(given: RouterOptions, signal?: AbortSignal): Promise<void> {
   options = given;
-  const follow = async () => {
+  shown = undefined;
+  const followAddress = async () => {
     const earlier = shown;
     try {
       await show(find(location.hash), () => {});
@@ -146,12 +147,6 @@ export function startRouter(given: RouterOptions): () => void {
       else await show({ route: given.notFound, pattern: '', params: { failed: 'true' } }, () => {});
     }
   };
-  const followAddress = () => void follow();
-  followAddress();
-  window.addEventListener('hashchange', followAddress);
-  return () => {
-    window.removeEventListener('hashchange', followAddress);
-    options = undefined;
-    shown = undefined;
-  };
+  window.addEventListener('hashchange', () => void followAddress(), signal && { signal });
+  return followAddress();
 }

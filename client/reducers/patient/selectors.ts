@@ -4,7 +4,6 @@ import { cMy, historyModes, hrStates, hrSuffix, patientModes, testHrState } from
 import { formatDate } from 'shared/dates';
 import type { MdSagaState } from 'shared/md';
 import type { PatientInfo, PatientRecord } from 'shared/records';
-import { htmlToText } from 'zavuvavez/clean-html';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
@@ -116,13 +115,6 @@ export const selCurrentPatientSummaryStatus = (state: StoreState) => state.patie
 const noBilance: PatientBilance = {};
 export const selCurrentPatientBilance = ({ patient: { currBilance, currentPatient } }: StoreState): PatientBilance =>
   currBilance.patientId === currentPatient ? currBilance.items : noBilance;
-
-/** The open patient's employer, as the latest entry with his work says. */
-export function getZamestnavatel(state: StoreState): string | undefined {
-  const entry = [...selCurrentPatientSessionsItemsNotDeleted(state).values()].find(({ data }) => data?.['b-rd']?.length);
-  const employment = htmlToText(entry?.data?.['b-rd']?.[0]?.value.zamestnanie?.value ?? '');
-  return employment.split(';', 1)[0] || undefined;
-}
 
 const specializationOf = (identityCode: string) => identityCode.split('@', 1)[0]?.slice(-3);
 const today = () => formatDate(new Date(), 'YYYY-MM-DD');

@@ -1,0 +1,37 @@
+import { useSelector } from 'react-redux';
+import { selBusy, selLayout } from '#reducers/app';
+import { selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { WithDialogs } from '#resources/components/dialogs.tsx';
+import { RoutedPage } from '#resources/components/routed-page.tsx';
+import { TopBar } from '#resources/navigation/top-bar.tsx';
+
+const selFontSize = (state: StoreState) => String(selUserPrefs(state, 'editor_prefs').fontSize ?? '');
+
+/** The frame around every page. */
+export function App() {
+  const { showTopBar, showRightPanel } = useSelector(selLayout);
+  const isBusy = useSelector(selBusy).active > 0;
+  const fontSize = useSelector(selFontSize);
+  const classes = [!showRightPanel && 'no-right-panel', !showTopBar && 'no-top-bar', fontSize];
+  return (
+    <>
+      {isBusy && (
+        <>
+          <div className="spinner-blocker" />
+          <div className="spinner" role="progressbar" aria-label="Prosím čakajte" />
+        </>
+      )}
+      <WithDialogs>
+        {showTopBar && <TopBar />}
+        <main className={classes.filter(Boolean).join(' ')}>
+          <div className="qv-content-wrapper">
+            <div className="qv-content">
+              <RoutedPage />
+            </div>
+          </div>
+        </main>
+      </WithDialogs>
+    </>
+  );
+}

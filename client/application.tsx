@@ -1,0 +1,24 @@
+import type { ReactNode } from 'react';
+import { Provider } from 'react-redux';
+import routerConfig from '#configs/routerConfig';
+import { createPageStore } from '#libs/page-store';
+import { type CurrentUser, redCuUpdate } from '#reducers/current-user';
+import { installQuit } from '#sagas/current-user-sagas';
+import { startRouter } from '#services/router';
+import { App } from './app.tsx';
+
+/** Shows the application to a logged-in user, and starts its workflows once the first page is there. */
+export async function showApplication(render: (page: ReactNode) => void, currentUser: CurrentUser): Promise<void> {
+  const { store, run } = createPageStore();
+  store.dispatch(redCuUpdate({ currentUser }));
+  render(
+    <Provider store={store}>
+      <App />
+    </Provider>,
+  );
+  await startRouter(routerConfig);
+  // The entry library comes with them.
+  const { default: rootSaga } = await import('#sagas/index');
+  run(rootSaga);
+  installQuit();
+}

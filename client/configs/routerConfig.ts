@@ -1,0 +1,43 @@
+import { globalState, globalStore } from '#libs/store';
+import { versionText } from '#libs/version';
+import { appNavigationSuccess, changeLayout, sagaSetSpeedDialItems, statusBarMessage } from '#reducers/app';
+import { selCurrentUser } from '#reducers/current-user';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import { contextMenu } from '#resources/components/context-menu';
+import type { RouteRecord, RouterOptions } from '#services/router';
+
+/** The pages of the application. */
+const routes: readonly RouteRecord[] = [
+  { name: 'home', route: ['', 'index', 'home'], title: 'Nástenka', page: () => import('#pages/home.tsx') },
+];
+
+const notFound: RouteRecord = { name: 'not-found', route: [], title: 'Vesk UI', page: () => import('#pages/not-found.tsx') };
+
+/** Who works where, and with which versions: in the title of the window. It holds for the page's life. */
+function buildTitle(): string {
+  const { userName, serverVersion = '?', serverName } = selCurrentUser(globalState());
+  return `${userName} | UI ${versionText('VeskUI')} | MD ${serverVersion}${serverName ? ` @${serverName}` : ''}`;
+}
+let titleBase: string | undefined;
+
+/** A page starts with the whole frame and without what the one before put there; a move within a page leaves both as they are. */
+function beforeEach(next: RouteRecord, earlier: RouteRecord | undefined): void {
+  titleBase ??= buildTitle();
+  document.title = `${next.title} | ${titleBase}`;
+  if (next.name === earlier?.name) return;
+  const { dispatch } = globalStore();
+  dispatch(changeLayout({ showTopBar: true, showRightPanel: true, showSummary: true }));
+  dispatch(statusBarMessage());
+  dispatch(sagaSetSpeedDialItems({ items: [] }));
+  actionDropdown.closeDropdown();
+  contextMenu.closeDropdown();
+}
+
+const routerConfig: RouterOptions = {
+  routes,
+  notFound,
+  beforeEach,
+  onSuccess: ({ name, title }, route) => globalStore().dispatch(appNavigationSuccess({ name, title, route })),
+};
+
+export default routerConfig;

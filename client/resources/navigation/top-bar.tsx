@@ -1,0 +1,29 @@
+import { Button } from '@mantine/core';
+import { useSelector } from 'react-redux';
+import { LOST_CONNECTION } from '#libs/errors';
+import { selIsPrimusConnected, selRouteTitle } from '#reducers/app';
+import { selCurrentIdentityName, selCurrentUserName, selUiFlag } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { logout } from '#services/authentication';
+
+const selIsCritical = (state: StoreState) => selIsPrimusConnected(state) === false && !selUiFlag(state, 'disableDisconnectAnimation');
+
+/** The bar across the top. It turns red while the server's pushes don't come through. */
+export function TopBar() {
+  const title = useSelector(selRouteTitle);
+  const isCritical = useSelector(selIsCritical);
+  const userName = useSelector(selCurrentUserName);
+  const identityName = useSelector(selCurrentIdentityName) ?? userName;
+  return (
+    <header className={`top-bar ${isCritical ? 'topBarCritical' : 'topBarNormal'}`}>
+      <h1>{title}</h1>
+      <p className="state" role="status">
+        {isCritical && LOST_CONNECTION}
+      </p>
+      <span className="user">{identityName}</span>
+      <Button variant="white" onClick={() => void logout()}>
+        Odhlásiť
+      </Button>
+    </header>
+  );
+}
