@@ -1,5 +1,5 @@
 import type { HostBridge, HostPort } from 'shared/host';
-import { payloadCodec } from '#shell/payload';
+import { type PartCarrier, payloadCodec } from '#shell/payload';
 
 /** Path that a page's synchronous calls go to, on its own origin; the host answers them before they reach the network. */
 export const SYNC_PATH = '/~vesk-host';
@@ -17,12 +17,16 @@ export interface BridgeSettings {
   readonly hasPreload: boolean;
   readonly minWidth: number;
   readonly minHeight: number;
+  /** Where own pages leave and fetch the large parts of messages; a new part goes to the address with the token. */
+  readonly parts: string;
+  readonly partsToken: string;
   /** What a new window shows until it gets its first page. */
   readonly blankPage: string;
 }
 
 /** What a page tells the host: the kind of the message, its payload, and words that depend on the kind. */
 export type BridgeMessage =
+  | readonly ['here', payload: string, page: number]
   | readonly ['send', payload: string, channel: string]
   | readonly ['bus', payload: string, event: string, windowName: string | null]
   | readonly ['port', payload: string, id: number]
@@ -35,6 +39,10 @@ export type BridgeMessage =
 
 /** What the host tells a page. */
 export type HostMessage =
+  /** The host leads the window elsewhere. */
+  | readonly ['let-go', payload: string]
+  /** A frame inside the page wants to reach another server. */
+  | readonly ['reach', payload: string, origin: string]
   | readonly ['send', payload: string, channel: string]
   | readonly ['bus', payload: string, event: string, from: string]
   | readonly ['shared', payload: string, key: string]
@@ -43,8 +51,15 @@ export type HostMessage =
   | readonly ['close-port', payload: string, id: number]
   | readonly ['wait', payload: string, forOther: boolean];
 
-/** A synchronous call: the secret, how many messages went before it, its kind, its payload and what it is about. */
-export type SyncCall = readonly [secret: string, before: number, kind: 'call' | 'shared' | 'reach', payload: string, about: string];
+/** A synchronous call; `before` is how many messages the page has sent before it. */
+export interface SyncCall {
+  readonly secret: string;
+  readonly page: number;
+  readonly before: number;
+  readonly kind: 'call' | 'shared' | 'reach';
+  readonly payload: string;
+  readonly about: string;
+}
 export type SyncAnswer = { readonly value: string } | { readonly error: string };
 
 /**
@@ -134,7 +149,7 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
   if (self !== top) {
     try {
       const above = (top as unknown as typeof page | null)?.[receiver];
-      if (above) letReach((origin) => above(secret, 'reach', origin));
+      if (above) letReach((origin) => above(secret, 'reach', '[]', origin));
     } catch {
       // the frame of an outside page, or in one
     }
@@ -143,6 +158,12 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
 
   // The window stays while the host asks whether it may close. A page that is left for another isn't closed.
   let leaving = false;
+  const leave = (time?: number) => {
+    leaving = true;
+    setTimeout(() => {
+      leaving = false;
+    }, time);
+  };
   navigation.addEventListener('navigate', (event) => {
     const { sameDocument, url } = event.destination;
     if (sameDocument) return;
@@ -151,14 +172,20 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
       tell('leave', '[]', url);
       return;
     }
-    leaving = true;
-    setTimeout(() => {
-      leaving = false;
-    });
+    leave();
   });
   addEventListener('beforeunload', (event) => {
     if (!leaving) event.preventDefault();
   });
+
+  let take: ((kind: Exclude<HostMessage[0], 'let-go'>, text: string, name: never, ...more: [string, string]) => void) | undefined;
+  // Only who knows the secret is heard.
+  const hear = (word: unknown, kind: HostMessage[0], text: string, name: never, ...more: [string, string]) => {
+    if (word !== secret) return;
+    if (kind === 'let-go') leave(2000);
+    else take?.(kind, text, name, ...more);
+  };
+  Object.defineProperty(window, receiver, { value: hear });
 
   // --- messages
 
@@ -169,17 +196,44 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
     raw?.(stringify(message));
   }
 
+  // The host may get a call before it has heard of the page.
+  const pageId = Math.random();
+  tell('here', '[]', pageId);
+
   const { open: openRequest, send: sendRequest } = XMLHttpRequest.prototype;
   const Call = XMLHttpRequest;
-  const ask = (kind: SyncCall[2], about: string, payload?: unknown): unknown => {
-    const request = new Call();
-    const call: SyncCall = [secret, told, kind, codec.encode(payload), about];
-    openRequest.call(request, 'POST', self.origin + settings.syncPath, false);
-    sendRequest.call(request, stringify(call));
-    const answer = parse(request.responseText) as SyncAnswer;
-    if ('error' in answer) throw new Error(answer.error);
-    return codec.decode(answer.value);
+  const request = (method: string, url: string, body: string | Uint8Array<ArrayBuffer> | null, type?: string): string => {
+    const call = new Call();
+    openRequest.call(call, method, url, false);
+    if (type) call.overrideMimeType(type);
+    sendRequest.call(call, body);
+    return call.responseText;
   };
+  const ask = (kind: SyncCall['kind'], about: string, value?: unknown): unknown => {
+    const call: SyncCall = { secret, page: pageId, before: told, kind, payload: codec.encode(value, carrier), about };
+    const answer = parse(request('POST', self.origin + settings.syncPath, stringify(call))) as SyncAnswer;
+    if ('error' in answer) throw new Error(answer.error);
+    return codec.decode(answer.value, carrier);
+  };
+  const partCarrier: PartCarrier = {
+    put(part) {
+      try {
+        return request('POST', settings.parts + settings.partsToken, part);
+      } catch {
+        return undefined; // the page's own rules forbid it, or it is being left
+      }
+    },
+    get(name, isText) {
+      if (isText) return request('GET', settings.parts + name, null, 'text/plain; charset=utf-8');
+      // A synchronous request can't answer bytes, but letters that stand for them.
+      const letters = request('GET', settings.parts + name, null, 'text/plain; charset=x-user-defined');
+      const bytes = new Uint8Array(letters.length);
+      for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
+      return bytes;
+    },
+  };
+  // Outside pages could watch the addresses.
+  const carrier = isOwn ? partCarrier : undefined;
 
   /** Listeners by the name that they wait for. */
   const listening = () => {
@@ -252,6 +306,7 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
   // A window whose modal child is open shows its page greyed out and takes no key or click.
   let shade: HTMLDialogElement | undefined;
   const wait = (forOther: boolean) => {
+    shade?.close(); // gives the keyboard back to where it was
     shade?.remove();
     shade = undefined;
     if (!forOther) return;
@@ -285,7 +340,7 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
 
   const host: HostBridge = {
     windowName,
-    send: (channel, payload) => tell('send', codec.encode(payload), channel),
+    send: (channel, payload) => tell('send', codec.encode(payload, carrier), channel),
     sendSync: <T>(channel: string, payload?: unknown) => ask('call', channel, payload) as T,
     on: channels.add,
     shared: {
@@ -306,9 +361,9 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
     },
   };
 
-  const take = (kind: HostMessage[0] | 'reach', text: string, name: never, ...more: [string, string]) => {
-    if (kind === 'reach') return void (isOwn && ask('reach', text));
-    const payload = codec.decode(text);
+  take = (kind, text, name, ...more) => {
+    if (kind === 'reach') return void (isOwn && ask('reach', name));
+    const payload = codec.decode(text, carrier);
     if (kind === 'send') channels.call(name, payload);
     else if (kind === 'bus') events.call(name, payload, ...more);
     else if (kind === 'open-port') openPort(name, ...more);
@@ -320,9 +375,6 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
       watches.call(name, payload);
     }
   };
-  // Only who knows the secret is heard.
-  const hear = (word: unknown, ...message: Parameters<typeof take>) => void (word === secret && take(...message));
-  Object.defineProperty(window, receiver, { value: hear });
   if (isOwn) {
     letReach((origin) => ask('reach', origin));
     window.close = () => tell('close', '[]');

@@ -23,12 +23,16 @@ function fingerprintOf(url: URL): Promise<string> {
 }
 
 /** Lets the host decide on certificates that the system refuses, for pages, their requests and their sockets alike. */
-export async function watchCertificates(session: Session, { acceptCertificate, log }: ShellOptions): Promise<void> {
-  if (!acceptCertificate) return;
+export async function watchCertificates(
+  session: Session,
+  { acceptCertificate = () => false, log }: ShellOptions,
+  onRefused?: (url: string, error: string) => void,
+): Promise<void> {
   session.on('Security.certificateError', async ({ eventId, errorType, requestURL }) => {
     const fingerprint = await fingerprintOf(new URL(requestURL)).catch(() => undefined);
     const accepted = fingerprint !== undefined && acceptCertificate(requestURL, fingerprint);
     log(accepted ? 'debug' : 'warn', `certificate ${accepted ? 'accepted' : 'refused'} (${errorType}): ${new URL(requestURL).origin}`);
+    if (!accepted) onRefused?.(requestURL, errorType);
     session.send('Security.handleCertificateError', { eventId, action: accepted ? 'continue' : 'cancel' }).catch(() => {});
   });
   await Promise.all([session.send('Security.enable'), session.send('Security.setOverrideCertificateErrors', { override: true })]);

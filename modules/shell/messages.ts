@@ -99,7 +99,7 @@ export function createMessages(windows: ReadonlyMap<string, BrowserWindow>, log:
       if (kind === 'send') {
         const found = handlersFor(handlers, message[2], page);
         if (!found.length) log('warn', `nobody takes the message ${about} from ${origin} in the window ${window.name}`);
-        const payload = codec.decode(text);
+        const payload = codec.decode(text, page.carrier);
         for (const one of found) void run(one, payload, { window, origin });
       } else if (!isOwn) {
         log('warn', `refused a message of ${origin} in the window ${window.name}`);
@@ -115,7 +115,7 @@ export function createMessages(windows: ReadonlyMap<string, BrowserWindow>, log:
       }
     },
 
-    async answer(page, [, , kind, text, about]) {
+    async answer(page, { kind, payload, about }) {
       const { window, origin } = page;
       if (kind === 'shared' && page.isOwn) {
         readers.add(page);
@@ -127,7 +127,8 @@ export function createMessages(windows: ReadonlyMap<string, BrowserWindow>, log:
         return { error: `nobody answers ${about}` };
       }
       try {
-        return { value: codec.encode(await one.handler(codec.decode(text) as never, { window, origin })) };
+        const answer = await one.handler(codec.decode(payload, page.carrier) as never, { window, origin });
+        return { value: codec.encode(answer, page.carrier) };
       } catch (error) {
         log('error', `${about}: ${textOf(error)}`);
         return { error: error instanceof Error ? error.message : String(error) };

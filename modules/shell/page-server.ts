@@ -4,6 +4,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, sep } from 'node:path';
 
+import { PARTS_PATH, type Parts } from '#shell/parts';
+
 const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css; charset=utf-8',
   '.gif': 'image/gif',
@@ -54,13 +56,15 @@ async function findFile(folder: string, url: string): Promise<string | undefined
 }
 
 /** Serves the host's own pages to the shell's browser, on this computer alone. */
-export async function servePages(pages: string): Promise<PageServer> {
+export async function servePages(pages: string, parts: Parts): Promise<PageServer> {
   const folder = await realpath(pages);
-  const server = createServer(async ({ method, headers, url = '' }, response) => {
+  const server = createServer(async (request, response) => {
+    const { method, headers, url = '' } = request;
     const answer = (status: number, text: string) =>
       response.writeHead(status, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(text);
     // Pages of other addresses that lead here, and programs that try the port, get nothing.
     if (headers.host !== new URL(PAGES_ORIGIN).host) return answer(403, '');
+    if (url.startsWith(PARTS_PATH)) return parts.serve(request, response);
     if (method !== 'GET' && method !== 'HEAD') return answer(405, '');
     if (url.startsWith(BLANK_PATH)) return answer(200, '<!doctype html><title>&#8203;</title>');
     const file = await findFile(folder, url);

@@ -1,5 +1,12 @@
-/** Byte data and dates, with their places in the message: JSON can't carry them. */
-type Special = readonly [path: readonly string[], kind: 'bytes' | 'date', value: string | number];
+/** What JSON can't carry, or not well, with its place in the message. Large parts go another way and leave their name. */
+type Special = readonly [path: readonly string[], kind: 'date' | 'bytes' | 'large-bytes' | 'large-text', value: string | number];
+
+/** Another way for large parts. */
+export interface PartCarrier {
+  /** Answers the name of the part, or undefined when it can't go this way. */
+  put(part: string | Uint8Array<ArrayBuffer>): string | undefined;
+  get(name: string, isText: boolean): string | Uint8Array;
+}
 
 /**
  * Writes and reads what crosses between host and pages: plain data with byte data and dates in it.
@@ -7,6 +14,7 @@ type Special = readonly [path: readonly string[], kind: 'bytes' | 'date', value:
  */
 export function payloadCodec() {
   const { parse, stringify } = JSON; // pages may replace them
+  const LARGE = 100_000;
   const toBase64 = (bytes: Uint8Array): string => {
     const STEP = 0x8000; // more characters than this at once overflow the stack
     let text = '';
@@ -21,7 +29,12 @@ export function payloadCodec() {
   };
 
   /** Answers the value itself unless something in it has to be taken out. */
-  const takeOut = (value: unknown, path: string[], specials: Special[]): unknown => {
+  const takeOut = (value: unknown, path: string[], specials: Special[], carrier?: PartCarrier): unknown => {
+    if (typeof value === 'string' && value.length > LARGE && !/\p{Surrogate}/u.test(value)) {
+      const name = carrier?.put(` ${value}`); // a mark of the byte order at the beginning would be lost
+      if (name) specials.push([[...path], 'large-text', name]);
+      return name ? null : value;
+    }
     if (typeof value !== 'object' || value === null) return value;
     // Values from a frame inside the page have classes of their own, so classes are told by name.
     const kind = Object.prototype.toString.call(value);
@@ -31,9 +44,10 @@ export function payloadCodec() {
     }
     if (kind === '[object ArrayBuffer]' || ArrayBuffer.isView(value)) {
       const bytes = ArrayBuffer.isView(value)
-        ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+        ? new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
         : new Uint8Array(value as ArrayBuffer);
-      specials.push([[...path], 'bytes', toBase64(bytes)]);
+      const name = bytes.length > LARGE ? carrier?.put(bytes) : undefined;
+      specials.push(name ? [[...path], 'large-bytes', name] : [[...path], 'bytes', toBase64(bytes)]);
       return null;
     }
     if ('toJSON' in value) return value; // it knows its own form
@@ -41,9 +55,9 @@ export function payloadCodec() {
     const members = value as Record<string, unknown>;
     for (const key in members) {
       const member = members[key];
-      if (typeof member !== 'object' || member === null) continue;
+      if (typeof member !== 'object' && typeof member !== 'string') continue;
       path.push(key);
-      const plain = takeOut(member, path, specials);
+      const plain = takeOut(member, path, specials, carrier);
       path.pop();
       if (plain === member) continue;
       copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string, unknown>;
@@ -53,13 +67,13 @@ export function payloadCodec() {
   };
 
   return {
-    encode(value: unknown): string {
+    encode(value: unknown, carrier?: PartCarrier): string {
       if (value === undefined) return '[]';
       const specials: Special[] = [];
-      const plain = takeOut(value, [], specials);
+      const plain = takeOut(value, [], specials, carrier);
       return stringify(specials.length ? [plain, specials] : [plain]);
     },
-    decode(text: string): unknown {
+    decode(text: string, carrier?: PartCarrier): unknown {
       const whole = parse(text) as [unknown, Special[]?];
       for (const [path, kind, value] of whole[1] ?? []) {
         let place = whole as unknown as Record<string, unknown>;
@@ -68,7 +82,10 @@ export function payloadCodec() {
           place = place[key] as Record<string, unknown>;
           key = step;
         }
-        place[key] = kind === 'date' ? new Date(value) : fromBase64(String(value));
+        if (kind === 'date') place[key] = new Date(value);
+        else if (kind === 'bytes') place[key] = fromBase64(String(value));
+        else if (kind === 'large-bytes') place[key] = carrier?.get(String(value), false);
+        else place[key] = String(carrier?.get(String(value), true)).slice(1);
       }
       return whole[0];
     },

@@ -7,6 +7,7 @@ import { watchCertificates } from '#shell/certificates';
 import { createDownloads } from '#shell/downloads';
 import { createMessages } from '#shell/messages';
 import { BLANK_PAGE, mimeType, PAGES_ORIGIN, servePages } from '#shell/page-server';
+import { createParts, PARTS_PATH } from '#shell/parts';
 import { ShellError } from '#shell/shell-error';
 import type { Display, Shell, ShellOptions, ShellWindow, WindowTemplate } from '#shell/types';
 import { BrowserWindow, type Target, type WindowServices } from '#shell/window';
@@ -61,10 +62,12 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const profile = freeProfile(folder);
   const secureOrigins = openSecureOrigins(folder);
-  const pages = await servePages(options.pages);
   const windows = new Map<string, BrowserWindow>();
   const messages = createMessages(windows, log);
   const origins = new Set([PAGES_ORIGIN]);
+  const isAllowed = (origin: string) => origins.has(origin);
+  const parts = createParts(isAllowed);
+  const pages = await servePages(options.pages, parts);
   const [secret, receiver] = [1, 2].map(() => `vesk${randomBytes(16).toString('hex')}`) as [string, string];
   const downloads = createDownloads(
     `${profile}-downloads`,
@@ -161,6 +164,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     secret,
     receiver,
     messages,
+    parts,
     browser: () => browser.connection,
     script: ({ name, preload, minWidth = 0, minHeight = 0 }) =>
       bridgeScript(
@@ -173,11 +177,13 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
           hasPreload: preload !== undefined,
           minWidth,
           minHeight,
+          parts: PAGES_ORIGIN + PARTS_PATH,
+          partsToken: parts.token,
           blankPage: BLANK_PAGE,
         },
         preload,
       ),
-    isAllowed: (origin) => origins.has(origin),
+    isAllowed,
     openFor(opener, url) {
       open({ name: `${opener.name}-${++count}`, hostAccess: false }, url).catch((error) => log('error', `${url}: ${error}`));
     },
@@ -242,10 +248,11 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
 
   /** Brings all windows back with their last addresses. */
   const restore = async () => {
+    const last = [...windows.values()].map((window) => ({ window, url: window.url }));
     await start();
-    for (const window of [...windows.values()]) {
+    for (const { window, url } of last) {
       await show(window);
-      window.load(window.url).catch((error) => log('warn', String(error)));
+      window.load(url).catch((error) => log('warn', String(error)));
     }
   };
 

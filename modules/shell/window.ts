@@ -8,7 +8,8 @@ import { watchCertificates } from '#shell/certificates';
 import { permitRequest } from '#shell/cross-origin';
 import type { Messages } from '#shell/messages';
 import { BLANK_PAGE } from '#shell/page-server';
-import { payloadCodec } from '#shell/payload';
+import type { Parts } from '#shell/parts';
+import { type PartCarrier, payloadCodec } from '#shell/payload';
 import type { Connection, Session } from '#shell/protocol';
 import type { Bounds, PdfOptions, ShellOptions, ShellWindow, WindowEvents, WindowState, WindowTemplate } from '#shell/types';
 
@@ -19,6 +20,8 @@ export interface Page {
   /** Whether it has `window.host`; on other pages only the window's preload script speaks. */
   readonly isOwn: boolean;
   tell(...message: HostMessage): void;
+  /** The way of large parts, for own pages. */
+  readonly carrier: PartCarrier | undefined;
 }
 
 /** What windows need of the shell that they belong to. */
@@ -31,6 +34,7 @@ export interface WindowServices {
   script(template: WindowTemplate): string;
   isAllowed(origin: string): boolean;
   readonly messages: Messages;
+  readonly parts: Parts;
   /** Opens a window that a page asked for. */
   openFor(opener: BrowserWindow, url: string): void;
   onClosed(window: BrowserWindow): void;
@@ -43,9 +47,10 @@ export interface Target {
 
 interface LivePage extends Page {
   readonly contextId: number;
-  /** Messages that have arrived from the page. */
+  /** The number that the page has given itself. */
+  id: number | undefined;
+  /** How many messages have arrived from the page. */
   heard: number;
-  waiting: { readonly count: number; readonly go: () => void } | undefined;
 }
 
 const CODES: Readonly<Record<string, number>> = {
@@ -69,6 +74,15 @@ const codec = payloadCodec();
 
 const withoutHash = (url: string) => url.split('#', 1)[0];
 
+/** Any page may send something to the address of the calls. */
+function readCall(text = ''): SyncCall | undefined {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 export class BrowserWindow implements ShellWindow {
   template: WindowTemplate;
   url = 'about:blank';
@@ -88,6 +102,8 @@ export class BrowserWindow implements ShellWindow {
   #page: LivePage | undefined;
   #scriptId: string | undefined;
   #installed = Promise.resolve();
+  /** Calls that came before the page's messages. */
+  readonly #calls = new Set<() => void>();
   /** The address that the host itself is loading; the page isn't asked about it. */
   #hostLoads: string | undefined;
   /** When the browser last began to lead the window elsewhere, until the page has agreed. */
@@ -95,8 +111,15 @@ export class BrowserWindow implements ShellWindow {
   /** The frames inside the page. */
   readonly #frames = new Set<string>();
   #navigations = 0;
-  #failure: { readonly url: string; readonly code: number; readonly text: string } | undefined;
+  /** The browser's name for the load of the page shown. */
+  #loaderId = '';
+  /** The page that was last asked for. */
+  #requestedUrl = '';
+  /** Set while the window shows the browser's own page about a failure. */
+  #failure: { readonly url: string } | undefined;
   readonly #loads = new Set<{ readonly after: number; readonly done: (failure?: Error) => void }>();
+  /** Those who wait for the page to answer. */
+  readonly #onCrash = new Set<() => void>();
   #askingToClose = false;
   /** What happened before the opener of the window could listen. */
   #unheard: (() => void)[] | undefined = [];
@@ -156,10 +179,19 @@ export class BrowserWindow implements ShellWindow {
     return this.#target;
   }
 
-  /** The session, for calls that the page itself has to answer. */
-  get #free(): Session {
+  /** Has the page itself answer; a page that is gone answers with an error. */
+  async #inPage<T>(ask: (session: Session) => Promise<T>): Promise<T> {
     if (answering.getStore()?.has(this)) throw new Error(`the page of the window ${this.name} waits for this very answer`);
-    return this.#live.session;
+    let lose: (() => void) | undefined;
+    const lost = new Promise<never>((_, reject) => {
+      lose = () => reject(new Error(`the page of the window ${this.name} crashed`));
+      this.#onCrash.add(lose);
+    });
+    try {
+      return await Promise.race([ask(this.#live.session), lost]);
+    } finally {
+      if (lose) this.#onCrash.delete(lose);
+    }
   }
 
   /** Connects the window with what the browser shows in it, before any page of ours is loaded there. */
@@ -186,19 +218,25 @@ export class BrowserWindow implements ShellWindow {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === target.id) this.url = url;
     });
-    session.on('Page.loadEventFired', () => this.#loaded());
+    session.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+      if (name === 'load' && loaderId === this.#loaderId) void this.#loaded();
+    });
     session.on('Page.javascriptDialogOpening', (dialog) => this.#dialogOpened(dialog));
     session.on('Inspector.targetCrashed', () => this.#crashed());
     const { hostAccess, preload, userAgent } = this.template;
     await Promise.all([
       session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Inspector.enable'),
       session.send('Runtime.enable'),
       (hostAccess || preload) && session.send('Runtime.addBinding', { name: this.#services.secret }),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
       this.installScript(),
       this.#interceptRequests(),
-      watchCertificates(session, this.#services.options),
+      watchCertificates(session, this.#services.options, (url, text) => {
+        // The browser gives such a page up without a word.
+        if (url === this.#requestedUrl) this.#fail({ url, code: CODES[text] ?? -2, text });
+      }),
       this.#attachFrames(session),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
@@ -255,21 +293,24 @@ export class BrowserWindow implements ShellWindow {
       origin,
       isOwn,
       contextId: id,
+      id: undefined,
       heard: 0,
-      waiting: undefined,
+      carrier: undefined,
       // Named by its context, a message can't reach another page that has just taken the place of this one.
       tell: (...message) => {
         const expression = `${services.receiver}(...${JSON.stringify([services.secret, ...message])})`;
         target.session.send('Runtime.evaluate', { expression, contextId: id }).catch(() => {});
       },
     };
-    this.#page = page;
+    this.#page = isOwn ? Object.assign(page, { carrier: services.parts.carrier(page) }) : page;
   }
 
   #pageLeft(): void {
     const page = this.#page;
     this.#page = undefined;
-    if (page) this.#services.messages.forget(page);
+    if (!page) return;
+    this.#services.messages.forget(page);
+    this.#services.parts.forget(page);
   }
 
   #heard(contextId: number, text: string): void {
@@ -280,12 +321,13 @@ export class BrowserWindow implements ShellWindow {
     }
     page.heard++;
     this.#take(page, JSON.parse(text) as BridgeMessage);
-    if (page.waiting && page.waiting.count <= page.heard) page.waiting.go();
+    for (const check of this.#calls) check();
   }
 
   #take(page: Page, message: BridgeMessage): void {
     const [kind] = message;
-    if (kind === 'too-small') void this.#grow();
+    if (kind === 'here') (page as LivePage).id = message[2];
+    else if (kind === 'too-small') void this.#grow();
     else if (kind === 'touched-while-waiting') void this.#modal?.focus();
     else if (!page.isOwn) this.#services.messages.take(page, message);
     else if (kind === 'leave') this.#pageLeads(message[2]);
@@ -294,42 +336,52 @@ export class BrowserWindow implements ShellWindow {
     else this.#services.messages.take(page, message);
   }
 
+  /**
+   * The page that calls, once everything has been heard that it said before: messages take another way than calls.
+   * Undefined if there is no such page.
+   */
+  #caller({ page: id, before }: SyncCall): Promise<LivePage | undefined> {
+    const PATIENCE_MS = 10_000;
+    return new Promise((resolve) => {
+      const done = (page?: LivePage) => {
+        clearTimeout(patience);
+        this.#calls.delete(check);
+        resolve(page);
+      };
+      const patience = setTimeout(done, PATIENCE_MS);
+      const check = () => {
+        const page = this.#page;
+        if (page?.id === id && page.heard >= before) done(page);
+      };
+      this.#calls.add(check);
+      check();
+    });
+  }
+
   async #called({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { session, id } = this.#live;
-    const page = this.#page;
-    const answer = (code: number, value: SyncAnswer) =>
-      session
-        .send('Fetch.fulfillRequest', {
-          requestId,
-          responseCode: code,
-          responseHeaders: [{ name: 'content-type', value: 'application/json' }],
-          body: Buffer.from(JSON.stringify(value)).toString('base64'),
-        })
-        .catch(() => {}); // the page has been left
-    if (!page || frameId !== id || request.headers.Origin !== page.origin) {
-      this.#services.options.log('warn', `refused a call of a page without host access in the window ${this.name}`);
+    const answer = (responseCode: number, value: SyncAnswer) => {
+      const responseHeaders = [{ name: 'content-type', value: 'application/json' }];
+      const body = Buffer.from(JSON.stringify(value)).toString('base64');
+      session.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, body }).catch(() => {}); // the page has been left
+    };
+    const call = readCall(request.postData);
+    const page = call?.secret === this.#services.secret && frameId === id ? await this.#caller(call) : undefined;
+    if (!call || !page || request.headers.Origin !== page.origin) {
+      this.#services.options.log('warn', `refused a call of ${request.headers.Origin} in the window ${this.name}`);
       return answer(403, { error: 'refused' });
     }
-    const call = JSON.parse(request.postData ?? '') as SyncCall;
-    const [secret, before, kind, , about] = call;
-    if (secret !== this.#services.secret) return answer(403, { error: 'refused' });
-    if (kind === 'reach' && page.isOwn) {
-      this.#reached.add(about);
+    if (call.kind === 'reach' && page.isOwn) {
+      this.#reached.add(call.about);
       await this.#interceptRequests();
       return answer(200, { value: '[]' });
     }
-    // Messages take another way than calls; those sent before must be heard before.
-    if (page.heard < before)
-      await new Promise<void>((go) => {
-        page.waiting = { count: before, go };
-      });
-    page.waiting = undefined;
     const inside = new Set([...(answering.getStore() ?? []), this]);
-    await answer(200, await answering.run(inside, () => this.#services.messages.answer(page, call)));
+    answer(200, await answering.run(inside, () => this.#services.messages.answer(page, call)));
   }
 
   send(channel: string, payload?: unknown): void {
-    if (this.#page) this.#page.tell('send', codec.encode(payload), channel);
+    if (this.#page) this.#page.tell('send', codec.encode(payload, this.#page.carrier), channel);
     else this.#services.options.log('debug', `no page in the window ${this.name} hears ${channel}`);
   }
 
@@ -343,6 +395,7 @@ export class BrowserWindow implements ShellWindow {
       return void permitRequest(session, request, this.#page.origin).catch(() => {}); // given up meanwhile
     const leads = request.resourceType === 'Document' && request.frameId === id && !request.redirectedRequestId;
     if (leads) this.#leavingSince = 0;
+    if (request.resourceType === 'Document' && request.frameId === id) this.#requestedUrl = url;
     const refused = leads && url !== this.#hostLoads && withoutHash(url) !== withoutHash(this.url) && !this.#mayNavigate(url);
     const { requestId } = request;
     const answered = refused
@@ -369,13 +422,14 @@ export class BrowserWindow implements ShellWindow {
     if (frameId === this.#live.id && /^(https?|about):/.test(url)) this.#leavingSince = Date.now();
   }
 
-  #navigated({ id, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+  #navigated({ id, loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
     const target = this.#live;
     if (id !== target.id) return;
     this.#navigations++;
+    this.#loaderId = loaderId;
     this.#leavingSince = 0;
     this.url = unreachableUrl ?? `${url}${urlFragment ?? ''}`;
-    this.#failure = unreachableUrl ? { url: unreachableUrl, code: -2, text: 'ERR_FAILED' } : undefined;
+    this.#failure = unreachableUrl ? { url: unreachableUrl } : undefined;
     // The browser lets a page hold its window only after a gesture of the user there.
     target.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
   }
@@ -383,19 +437,26 @@ export class BrowserWindow implements ShellWindow {
   async #loaded(): Promise<void> {
     if (this.url.startsWith(BLANK_PAGE)) return;
     const count = this.#navigations;
-    if (this.#failure) {
-      const expression = 'globalThis.loadTimeDataRaw?.errorCode';
-      const { result } = await this.#live.session.send('Runtime.evaluate', { expression }).catch(() => ({ result: { value: undefined } }));
-      const text = String(result.value ?? this.#failure.text);
-      this.#failure = { url: this.#failure.url, code: CODES[text] ?? -2, text };
-    }
-    const failure = this.#failure;
     if (this.#modal) this.#page?.tell('wait', '[]', true);
-    if (!failure) await this.#dress();
-    if (failure) this.#emit('load-failed', failure);
-    else this.#emit('ready');
-    const error = failure && new Error(`${failure.url} could not be loaded: ${failure.text}`);
-    for (const load of this.#loads) if (load.after < count) load.done(error);
+    if (this.#failure) {
+      const { url } = this.#failure;
+      const text = String((await this.#peek('loadTimeDataRaw?.errorCode')) ?? 'ERR_FAILED');
+      return this.#fail({ url, code: CODES[text] ?? -2, text });
+    }
+    await this.#dress();
+    this.#emit('ready');
+    for (const load of this.#loads) if (load.after < count) load.done();
+  }
+
+  #fail(failure: Parameters<WindowEvents['load-failed']>[0]): void {
+    this.#emit('load-failed', failure);
+    for (const { done } of this.#loads) done(new Error(`${failure.url} could not be loaded: ${failure.text}`));
+  }
+
+  /** A value out of the page, if there is one. */
+  async #peek(expression: string): Promise<unknown> {
+    const answer = await this.#live.session.send('Runtime.evaluate', { expression }).catch(() => undefined);
+    return answer?.result.value;
   }
 
   /** Gives a page without title and icon those of its window. */
@@ -409,8 +470,7 @@ export class BrowserWindow implements ShellWindow {
       return document.title;
     };
     const expression = `(${dress})(${JSON.stringify(title)}, ${JSON.stringify(image ?? '')})`;
-    const { result } = await this.#live.session.send('Runtime.evaluate', { expression }).catch(() => ({ result: { value: undefined } }));
-    this.title = String(result.value ?? this.title);
+    this.title = String((await this.#peek(expression)) ?? this.title);
   }
 
   /** Answers when the next page is loaded. */
@@ -422,18 +482,26 @@ export class BrowserWindow implements ShellWindow {
     });
     loaded.catch(() => {});
     try {
-      if ((await start()).loads) await loaded;
+      const { loads } = await start();
+      await (loads ? loaded : Promise.race([loaded, undefined])); // it may have failed already
     } finally {
       if (load) this.#loads.delete(load);
       this.#hostLoads = undefined;
     }
   }
 
+  /** Spares the user the browser's question whether to leave the page. */
+  #letGo(url: string): void {
+    this.#hostLoads = url;
+    const { receiver, secret } = this.#services;
+    void this.#peek(`globalThis.${receiver}?.('${secret}', 'let-go')`);
+  }
+
   async load(url: string): Promise<void> {
     const { session } = this.#live;
     await this.#installed;
     await this.#next(async () => {
-      this.#hostLoads = url;
+      this.#letGo(url);
       const { loaderId, errorText } = await session.send('Page.navigate', { url });
       // Without a loader the address leads to another place on the same page.
       return { loads: loaderId !== undefined && errorText !== 'net::ERR_ABORTED' };
@@ -443,7 +511,7 @@ export class BrowserWindow implements ShellWindow {
   async reload(): Promise<void> {
     const { session } = this.#live;
     await this.#next(async () => {
-      this.#hostLoads = this.url;
+      this.#letGo(this.url);
       await session.send('Page.reload');
       return { loads: true };
     });
@@ -452,6 +520,7 @@ export class BrowserWindow implements ShellWindow {
   #crashed(): void {
     this.#pageLeft();
     for (const { done } of this.#loads) done(new Error(`the page of the window ${this.name} crashed`));
+    for (const lose of this.#onCrash) lose();
     this.#emit('crashed');
   }
 
@@ -463,8 +532,8 @@ export class BrowserWindow implements ShellWindow {
     const RECENTLY_MS = 1000;
     const leaves = Date.now() - this.#leavingSince < RECENTLY_MS;
     const accept = leaves || (this.#handlers.close.size === 0 && !this.#modal);
-    session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
-    if (!accept) void this.askToClose();
+    const answered = session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+    if (!accept) answered.then(() => this.askToClose());
   }
 
   /** The page shows a box of its own and waits for the user, who has to see it. */
@@ -558,39 +627,46 @@ export class BrowserWindow implements ShellWindow {
 
   // --- what the host does with the page
 
-  async evaluate<T>(expression: string): Promise<T> {
-    const { result, exceptionDetails } = await this.#free.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
+  evaluate<T>(expression: string): Promise<T> {
+    return this.#inPage(async (session) => {
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value as T;
     });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value as T;
   }
 
-  async capture({ format = 'jpeg', width, quality = 80 }: Parameters<ShellWindow['capture']>[0] = {}): Promise<Buffer> {
-    const session = this.#free;
-    const { cssLayoutViewport: view } = await session.send('Page.getLayoutMetrics');
-    const scale = Math.min(1, (width ?? view.clientWidth) / view.clientWidth);
-    const { data } = await session.send('Page.captureScreenshot', {
-      format,
-      ...(format === 'jpeg' && { quality }),
-      clip: { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight, scale },
+  capture({ format = 'jpeg', width, quality = 80 }: Parameters<ShellWindow['capture']>[0] = {}): Promise<Buffer> {
+    return this.#inPage(async (session) => {
+      const { cssLayoutViewport: view } = await session.send('Page.getLayoutMetrics');
+      const scale = Math.min(1, (width ?? view.clientWidth) / view.clientWidth);
+      const { data } = await session.send('Page.captureScreenshot', {
+        format,
+        ...(format === 'jpeg' && { quality }),
+        clip: { x: view.pageX, y: view.pageY, width: view.clientWidth, height: view.clientHeight, scale },
+      });
+      return Buffer.from(data, 'base64');
     });
-    return Buffer.from(data, 'base64');
   }
 
-  async pdf({ margin, preferCssPageSize, ...options }: PdfOptions = {}): Promise<Buffer> {
-    const { data } = await this.#free.send('Page.printToPDF', {
-      ...options,
-      ...(margin?.top !== undefined && { marginTop: margin.top }),
-      ...(margin?.right !== undefined && { marginRight: margin.right }),
-      ...(margin?.bottom !== undefined && { marginBottom: margin.bottom }),
-      ...(margin?.left !== undefined && { marginLeft: margin.left }),
-      ...(preferCssPageSize !== undefined && { preferCSSPageSize: preferCssPageSize }),
-      printBackground: true,
-    });
+  async pdf({ margin = {}, preferCssPageSize = false, ...options }: PdfOptions = {}): Promise<Buffer> {
+    if (this.#failure) throw new Error(`no document: ${this.#failure.url} could not be loaded`);
+    const { top, right, bottom, left } = margin;
+    const { data } = await this.#inPage((session) =>
+      session.send('Page.printToPDF', {
+        ...options,
+        ...(top !== undefined && { marginTop: top }),
+        ...(right !== undefined && { marginRight: right }),
+        ...(bottom !== undefined && { marginBottom: bottom }),
+        ...(left !== undefined && { marginLeft: left }),
+        preferCSSPageSize: preferCssPageSize,
+        printBackground: true,
+      }),
+    );
     return Buffer.from(data, 'base64');
   }
 
@@ -623,12 +699,14 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async setState(state: WindowState): Promise<void> {
+    // The browser refuses to go from one special state to another.
+    if (state !== 'normal') await this.setState('normal');
     const { windowId, bounds } = await this.#place();
-    const set = (windowState: WindowState) =>
-      this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
     if (bounds.windowState === state) return;
-    if (bounds.windowState !== 'normal') await set('normal'); // the browser refuses other steps
-    if (state !== 'normal') await set(state);
+    await this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
+    // The system's window manager takes its time, and needn't obey.
+    const TRIES = 100;
+    for (let tries = 0; tries < TRIES && (await this.#place()).bounds.windowState !== state; tries++) await pause(20);
   }
 
   async focus(): Promise<void> {

@@ -3,6 +3,8 @@ import type { ShellWindow } from '#shell/types';
 import { type Display, startXvfb } from '../xvfb.ts';
 import { startShell, type TestShell } from './fixture.ts';
 
+const PATIENCE = { timeout: 15_000, interval: 100 };
+
 let display: Display;
 let running: TestShell;
 let window: ShellWindow;
@@ -25,6 +27,11 @@ afterAll(async () => {
 
 const page = (path: string) => running.shell.pageUrl(path);
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
+/** The keyboard is the page's again a moment after the window was to be closed. */
+const write = async (text: string) => {
+  await vi.waitFor(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true), PATIENCE);
+  await display.run('xdotool', 'type', text);
+};
 const closeBySystem = () => display.run('wmctrl', '-c', 'Text');
 
 beforeEach(async () => {
@@ -49,25 +56,25 @@ describe('the user closes the window', { timeout: 60_000 }, () => {
 
     // Nobody has touched the page yet.
     await close();
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), 10_000);
-    await display.run('xdotool', 'type', 'a word');
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), PATIENCE);
+    await write('a word');
     await close();
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), 10_000);
-    await display.run('xdotool', 'type', ' more');
-    // Every letter arrived, so no box of the browser stood in the way.
-    await vi.waitFor(async () => expect(await window.evaluate('text.value')).toBe('a word more'), 10_000);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), PATIENCE);
+    await write(' more');
+    // Every letter arrives, so no box of the browser stands in the way.
+    await vi.waitFor(async () => expect(await window.evaluate('text.value')).toBe('a word more'), PATIENCE);
     expect(closed).not.toHaveBeenCalled();
 
     agreed = true;
     await close();
-    await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1), 10_000);
+    await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1), PATIENCE);
     expect(window.closed).toBe(true);
     expect(running.shell.window('main')).toBeUndefined();
   });
 
   test('nobody holds it', async () => {
     await closeBySystem();
-    await vi.waitFor(() => expect(window.closed).toBe(true), 10_000);
+    await vi.waitFor(() => expect(window.closed).toBe(true), PATIENCE);
   });
 
   test('while the page waits for the host: the question comes afterwards', async () => {
@@ -89,7 +96,7 @@ describe('the user closes the window', { timeout: 60_000 }, () => {
     expect(window.closed).toBe(false);
     answer('yes');
     expect(await result).toBe('yes');
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), 10_000);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), PATIENCE);
     end();
   });
 });
