@@ -19,8 +19,10 @@ export class MenuFrame {
     const list = this.#dropdown.$dropdown;
     if (!list) return;
     this.#scrolls = new AbortController();
+    const { signal } = this.#scrolls;
     const onScroll = ({ target }: Event) => !list.contains(target as Node) && this.#dropdown.close();
-    window.addEventListener('scroll', onScroll, { capture: true, signal: this.#scrolls.signal });
+    // A scroll that happened before the opening is told with the next frame.
+    requestAnimationFrame(() => signal.aborted || window.addEventListener('scroll', onScroll, { capture: true, signal }));
     setTimeout(() => {
       if (this.#dropdown.$dropdown !== list) return;
       this.takeFocus();

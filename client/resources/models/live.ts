@@ -140,30 +140,34 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
     const isSame = equal(binding, this.bound) || Boolean(record?.id && record.id === this.values.id);
     if (isSame && record === this.#slice) return false;
     if (isSame && this.#slice && (record as { '@ignore'?: boolean } | null)?.['@ignore']) return false;
-    if (!isSame) this.leave();
+    const kept = isSame ? undefined : this.leave();
     const known = this.#stored;
-    this.bound = binding;
+    this.bound = record ? binding : {};
     this.#slice = record;
     this.#stored = record;
     const fresh = record ? { ...this.#empty, ...this.pick(this.stateToData(record)) } : this.#empty;
     const isNews = (field: keyof V) => !known || !record || !equal(known[this.sourceOf(field)], record[this.sourceOf(field)]);
-    const kept = (Object.keys(fresh) as (keyof V)[]).filter((field) => !isNews(field));
-    this.assign({ ...fresh, ...Object.fromEntries(kept.map((field) => [field, this.values[field]])) });
+    const own = (Object.keys(fresh) as (keyof V)[]).filter((field) => !isNews(field));
+    this.assign({ ...fresh, ...Object.fromEntries(own.map((field) => [field, this.values[field]])) });
+    if (kept) globalStore().dispatch(kept);
     return true;
   }
 
-  /** The model turns to another record. What waits to be saved of this one stays in the store. */
-  protected leave(): void {
+  /**
+   * Turns away from the record. Answers the action that keeps in the store what waits to be saved of it; it is for the end, when
+   * the model is ready for whatever the store's listeners do.
+   */
+  protected leave(): Action | undefined {
     const key = this.refKey;
     const { patientId, secId } = this.bound;
-    if (key && patientId && Object.hasOwn(globalState().reduxStoreChanges, key)) {
-      globalStore().dispatch(this.toStore(this.dataToState(), patientId, secId));
-    }
+    const isPending = key && Object.hasOwn(globalState().reduxStoreChanges, key);
+    const kept = isPending && patientId ? this.toStore(this.dataToState(), patientId, secId) : undefined;
     this.bound = {};
     this.#slice = undefined;
     this.#stored = null;
     this.#editedFrozen = false;
     this.takeMarks();
+    return kept;
   }
 
   /** The action that writes members into the stored record. */
@@ -235,8 +239,9 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
 
   /** The model holds no record any more. */
   dispose(): void {
-    this.leave();
+    const kept = this.leave();
     this.assign(this.#empty);
+    if (kept) globalStore().dispatch(kept);
   }
 }
 
@@ -289,9 +294,9 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
     return this.values;
   }
 
-  protected override leave(): void {
+  protected override leave(): Action | undefined {
     clearTimeout(this.#event); // it would speak of the patient who was left
-    super.leave();
+    return super.leave();
   }
 
   protected toStore(data: PatientRecord, patientId: string): Action {

@@ -1,0 +1,93 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { openMessageDialog, openPrompt, simpleConfirmDialog, uiPrompt } from '../../libs/dialogs.ts';
+import { SimpleTextForm } from '../../resources/components/prompt/simple-text-form.tsx';
+import { abortAllDialogs, dialogActive } from '../../services/dialogs.ts';
+import { show } from './page.tsx';
+
+const focused = () => document.activeElement?.textContent;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('a reason is typed and confirmed with Enter, and the caret is back where it was', async () => {
+  await show(
+    <div id="editor" contentEditable suppressContentEditableWarning>
+      bolesť hlavy
+    </div>,
+  );
+  const editor = document.getElementById('editor') as HTMLElement;
+  editor.focus();
+  getSelection()?.collapse(editor.firstChild, 6);
+
+  const prompt = () =>
+    openPrompt({ header: 'Stornovať', form: { view: SimpleTextForm, fields: { value: { label: 'Dôvod', value: '' } } } });
+  const result = prompt();
+  await expect.element(page.getByLabelText('Dôvod')).toHaveFocus();
+  await userEvent.keyboard('omyl{Enter}');
+  expect(await result).toEqual({ wasCancelled: false, output: { data: { value: 'omyl' } } });
+  await vi.waitFor(() => expect(document.activeElement).toBe(editor));
+  await userEvent.keyboard('!');
+  expect(editor.textContent).toBe('bolesť! hlavy');
+
+  const left = prompt();
+  await expect.element(page.getByLabelText('Dôvod')).toHaveFocus();
+  await userEvent.keyboard('x{Escape}');
+  expect(await left).toEqual({ wasCancelled: true });
+});
+
+test('the focus stays inside: Tab goes round, the arrows go from button to button', async () => {
+  await show(<button type="button">za dialógom</button>);
+  const answer = simpleConfirmDialog('Pokračovať a stratiť údaje ?');
+  await expect.element(button('Potvrdiť')).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  expect(focused()).toBe('Zrušiť');
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  expect(focused()).toBe('Potvrdiť');
+  await userEvent.keyboard('{ArrowRight}');
+  expect(focused()).toBe('Zrušiť');
+  // A click beside the buttons takes the focus away, but not the keys.
+  await userEvent.click(page.getByText('Pokračovať a stratiť údaje ?'));
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toBe(false);
+  expect(dialogActive()).toBe(false);
+});
+
+test('a dialog over a dialog: keys reach the upper one, the lower one gets the focus back', async () => {
+  await show(null);
+  const lower = simpleConfirmDialog('dolný');
+  await expect.element(button('Potvrdiť')).toHaveFocus();
+  const upper = uiPrompt('horný');
+  await vi.waitFor(() => expect(focused()).toBe('Zrušiť'));
+  await userEvent.keyboard('{Escape}');
+  expect(await upper).toBeUndefined();
+  await vi.waitFor(() => expect(focused()).toBe('Potvrdiť'));
+  await userEvent.keyboard('{Enter}');
+  expect(await lower).toBe(true);
+});
+
+test('markup from outside is shown without what could run', async () => {
+  await show(null);
+  void uiPrompt('<b>Pozor</b><img src=x onerror="window.hacked = 1"><script>window.hacked = 1</script>');
+  await expect.element(page.getByText('Pozor')).toBeVisible();
+  expect(document.querySelector('.dialog b')?.textContent).toBe('Pozor');
+  expect(document.querySelector('.dialog :is(img, script)')).toBeNull();
+  expect(window).not.toHaveProperty('hacked');
+});
+
+test('a message dialog answers the chosen action; its own function may close it instead', async () => {
+  await show(null);
+  const pay = { code: 'UI_PAYMENT_REGISTER', title: 'Uhradiť', focus: true };
+  const first = openMessageDialog({ body: 'Platba', actions: [pay] });
+  await expect.element(button('Uhradiť')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  expect(await first).toEqual({ wasCancelled: false, output: pay });
+
+  const execute = vi.fn((dialog) => dialog.ok());
+  const second = openMessageDialog({ body: 'Platba', hasCancel: false, actions: [{ ...pay, execute }] });
+  await userEvent.click(button('Uhradiť'));
+  expect(await second).toEqual({ wasCancelled: false });
+  expect(execute).toHaveBeenCalledOnce();
+
+  const all = [openMessageDialog({ body: '1' }), openMessageDialog({ body: '2' })];
+  abortAllDialogs();
+  expect(await Promise.all(all)).toEqual([{ wasCancelled: true }, { wasCancelled: true }]);
+});

@@ -1,0 +1,56 @@
+import '@mantine/core/styles/default-css-variables.layer.css';
+import '@mantine/core/styles/Button.layer.css';
+import '@mantine/core/styles/Input.layer.css';
+import 'shared/look.css';
+import '../../styles/style.css';
+import { MantineProvider } from '@mantine/core';
+import type { ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { Provider } from 'react-redux';
+import type { HelloUser } from 'shared/md';
+import { afterEach, vi } from 'vitest';
+import { createPageStore } from '../../libs/page-store.ts';
+import { redCuUpdate } from '../../reducers/current-user.ts';
+import { actionDropdown } from '../../resources/components/action-dropdown.ts';
+import { contextMenu } from '../../resources/components/context-menu.ts';
+import { WithDialogs } from '../../resources/components/dialogs.tsx';
+import { abortAllDialogs } from '../../services/dialogs.ts';
+import { user } from '../store.ts';
+
+let end: (() => void) | undefined;
+
+/** Shows a view to a logged-in doctor, with dialogs over it. Answers the store and what was put into it since. */
+export async function show(view: ReactNode, members?: Partial<HelloUser>) {
+  end?.();
+  const element = document.body.appendChild(document.createElement('div'));
+  const { store } = createPageStore();
+  store.dispatch(redCuUpdate({ currentUser: user(members) }));
+  const dispatched = vi.spyOn(store, 'dispatch');
+  const root = createRoot(element);
+  root.render(
+    <Provider store={store}>
+      <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
+        <WithDialogs>
+          <div data-testid="view">{view}</div>
+        </WithDialogs>
+      </MantineProvider>
+    </Provider>,
+  );
+  end = () => {
+    root.unmount();
+    element.remove();
+    end = undefined;
+  };
+  await vi.waitFor(() => {
+    if (!element.querySelector('[data-testid="view"]')) throw new Error('not drawn yet');
+  });
+  return { store, dispatched: () => dispatched.mock.calls.map(([action]) => action) };
+}
+
+afterEach(() => {
+  abortAllDialogs();
+  actionDropdown.dropdown.close();
+  contextMenu.dropdown.close();
+  end?.();
+  localStorage.clear();
+});
