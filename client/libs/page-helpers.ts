@@ -1,0 +1,75 @@
+import { foldText } from 'shared/search-text';
+import type { TestHr } from '#configs/static-data';
+import { globalState } from '#libs/store';
+import { selCiHasAnyRoles } from '#reducers/current-user';
+
+/** Puts a text on the clipboard; markup also as plain text. It works on every address, also without a secure connection. */
+export function copyToClipboard(text: string, mime = 'text/plain'): void {
+  const onCopy = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    event.clipboardData?.setData(mime, text);
+    if (mime !== 'text/plain') event.clipboardData?.setData('text/plain', text);
+  };
+  window.addEventListener('copy', onCopy, { capture: true, once: true });
+  document.execCommand('copy');
+  window.removeEventListener('copy', onCopy, { capture: true });
+}
+
+const FAR = 500;
+const MARGIN = 10;
+
+/** Scrolls the container until the element shows at its top. Far away it glides there, so that the eye can follow. */
+export function scrollIntoView(element: HTMLElement | null, container: HTMLElement, force = false): void {
+  if (!element) return;
+  const box = element.getBoundingClientRect();
+  const frame = container.getBoundingClientRect();
+  const isVisible = box.top > frame.top && box.bottom < frame.bottom;
+  if (isVisible && !force) return;
+  const top = container.scrollTop + box.top - frame.top - MARGIN;
+  container.scrollTo({ top, behavior: Math.abs(top - container.scrollTop) > FAR ? 'smooth' : 'instant' });
+}
+
+/** Whether the text holds one of the words, whatever their case and diacritics. */
+export function textSearch(text: string | undefined, words: string | readonly string[]): boolean {
+  const list = typeof words === 'string' ? words && words.split(' ') : words;
+  if (!text || !list) return false;
+  const folded = foldText(text);
+  return list.some((word) => folded.includes(foldText(word)));
+}
+
+const timers = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** Runs the function later, in place of what waits under the key; without one that is only called off. */
+export function exclusiveTimeout(key: string, run?: () => void, milliseconds?: number): void {
+  clearTimeout(timers.get(key));
+  if (run) timers.set(key, setTimeout(run, milliseconds));
+  else timers.delete(key);
+}
+
+const UNITS = [
+  [365 * 86_400, ' rok'],
+  [86_400, ' deň'],
+  [3600, ' hod'],
+  [60, ' min'],
+  [1, ' sek'],
+] as const;
+
+/** A duration in its largest whole unit. */
+export function millisecondsToStr(milliseconds: number): string {
+  const seconds = Math.floor(milliseconds / 1000);
+  const unit = UNITS.find(([length]) => seconds >= length);
+  return unit ? Math.floor(seconds / unit[0]) + unit[1] : '<1 sek';
+}
+
+type WithPermissions = Pick<TestHr, 'v'> & {
+  readonly perm?: { readonly userName?: readonly string[]; readonly roles?: readonly string[] };
+};
+
+/** The options that the user may see, by their labels. */
+export function filterOptionsList<T extends WithPermissions>(options: readonly T[]): readonly T[] {
+  const state = globalState();
+  const isOffered = ({ perm = {} }: T) =>
+    (!perm.userName || perm.userName.includes(state.currentUser.userName)) && (!perm.roles || selCiHasAnyRoles(state, perm.roles));
+  return options.filter(isOffered).toSorted((one, other) => (one.v < other.v ? -1 : Number(one.v > other.v)));
+}
