@@ -2,11 +2,17 @@ import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import type { Identity, IdentityInfo } from 'shared/md';
 import { newId } from 'shared/new-id';
 import type { Database } from '#database';
-import { notLoggedIn, told } from '#errors';
+import { notFound, notLoggedIn, told } from '#errors';
 
 /** What an account keeps beside its name and password. */
 export interface AccountData {
   readonly email: string;
+  /** The user's full name. */
+  readonly display?: string;
+  /** His own code as a health worker. */
+  readonly code?: string;
+  readonly emailSupport?: string;
+  readonly telephone?: string;
   /** Codes of the identities the user may work under, the first one first, with the roles in each. */
   readonly identities: Readonly<Record<string, readonly string[]>>;
   readonly prefs: Readonly<Record<string, unknown>>;
@@ -116,6 +122,21 @@ export class Accounts {
     );
   }
 
+  get(id: string): Account {
+    const row = this.#db.get<AccountRow>('SELECT * FROM account WHERE id = ?', id);
+    if (!row) throw notFound(id);
+    return account(row);
+  }
+
+  /** Takes a hashed password; without one it stays. */
+  update(id: string, data: AccountData, password?: string): void {
+    this.#db.run('UPDATE account SET data = ?, password = coalesce(?, password) WHERE id = ?', JSON.stringify(data), password ?? null, id);
+  }
+
+  updateIdentity(code: string, info: IdentityInfo): void {
+    this.#db.run('UPDATE identity SET info = ? WHERE code = ?', JSON.stringify(info), code);
+  }
+
   addIdentity(code: string, info: IdentityInfo): void {
     this.#db.run('INSERT INTO identity (code, info) VALUES (?, ?)', code, JSON.stringify(info));
   }
@@ -161,9 +182,25 @@ export class Accounts {
   identities({ data }: Account): Record<string, Identity> {
     const result: Record<string, Identity> = {};
     for (const [code, roles] of Object.entries(data.identities)) {
-      const row = this.#db.get<{ info: string }>('SELECT info FROM identity WHERE code = ?', code);
-      if (row) result[code] = { roles, info: JSON.parse(row.info) };
+      const info = this.identityInfo(code);
+      if (info) result[code] = { roles, info };
     }
     return result;
+  }
+
+  allIdentities(): { code: string; info: IdentityInfo }[] {
+    const rows = this.#db.all<{ code: string; info: string }>('SELECT code, info FROM identity ORDER BY code');
+    return rows.map(({ code, info }) => ({ code, info: JSON.parse(info) }));
+  }
+
+  /** The doctor for whom an identity works; most work for themselves. */
+  doctorOf(code: string): string {
+    const parent = this.identityInfo(code)?.parentLekar;
+    return parent ? `${parent.code}@${parent.pzs.code}` : code;
+  }
+
+  identityInfo(code: string): IdentityInfo | undefined {
+    const row = this.#db.get<{ info: string }>('SELECT info FROM identity WHERE code = ?', code);
+    return row && JSON.parse(row.info);
   }
 }

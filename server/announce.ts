@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events';
 import { Bonjour, type ServiceConfig } from 'bonjour-service';
 import type { Log } from '#log';
 
@@ -9,6 +10,9 @@ export function announce(name: string, port: number, log: Log): () => Promise<vo
   // The options go to the library below, which its types don't know.
   const sockets = { interface: '127.0.0.1', bind: '0.0.0.0' };
   const bonjour = new Bonjour(sockets as Partial<ServiceConfig>, (error: unknown) => log.info(`discovery: ${error}`));
+  // Another program may hold the port for itself. The library leaves that error to whoever listens, and would end the server.
+  const { mdns } = (bonjour as unknown as { server: { mdns: EventEmitter } }).server;
+  for (const event of ['error', 'warning']) mdns.on(event, (error: unknown) => log.info(`discovery: ${error}`));
   // A second server of this machine finds the name taken, and adds its port.
   const others = bonjour.find({ type: 'http' });
   const publishing = setTimeout(() => {

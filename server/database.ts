@@ -65,6 +65,43 @@ const SCHEMA = [
    CREATE TABLE sequenceParts (owner TEXT NOT NULL, series TEXT NOT NULL, parts TEXT NOT NULL, PRIMARY KEY (owner, series)) STRICT;
    CREATE TABLE journal (time INTEGER NOT NULL, userName TEXT NOT NULL, action TEXT NOT NULL, event TEXT, ref TEXT, data TEXT) STRICT;
    CREATE INDEX journalTime ON journal (time);`,
+  // Full-text tables find rows by number, and only a declared number stays the same in a copy.
+  `CREATE TABLE patientName (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, name TEXT NOT NULL) STRICT;
+   CREATE VIRTUAL TABLE patientText USING fts5 (name, code, telephone, email, tags, tokenize = 'unicode61 remove_diacritics 2', prefix = '1 2 3');
+   CREATE TABLE codeList (name TEXT PRIMARY KEY, version TEXT NOT NULL) STRICT;
+   CREATE TABLE codeItem (
+     number INTEGER PRIMARY KEY,
+     list TEXT NOT NULL,
+     key TEXT NOT NULL,
+     code TEXT NOT NULL,
+     name TEXT NOT NULL,
+     item TEXT NOT NULL,
+     UNIQUE (list, key)
+   ) STRICT;
+   CREATE INDEX codeItemCode ON codeItem (list, code);
+   CREATE INDEX codeItemName ON codeItem (list, name);
+   CREATE VIRTUAL TABLE codeText USING fts5 (list, code, words, hints, tokenize = 'unicode61 remove_diacritics 2', prefix = '1 2 3');
+   CREATE INDEX hrTime ON hr (record ->> 'time');
+   CREATE INDEX hrCapitation ON hr (patientId) WHERE record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL;
+   CREATE TABLE patientInfo (
+     patientCode TEXT NOT NULL,
+     identity TEXT NOT NULL,
+     info TEXT NOT NULL,
+     PRIMARY KEY (patientCode, identity)
+   ) STRICT;
+   CREATE TABLE appointment (
+     id TEXT PRIMARY KEY,
+     objId TEXT UNIQUE,
+     patientId TEXT,
+     start TEXT NOT NULL,
+     record TEXT NOT NULL
+   ) STRICT;
+   CREATE INDEX appointmentStart ON appointment (start);
+   CREATE INDEX appointmentPatient ON appointment (patientId);
+   CREATE TABLE audit (id TEXT PRIMARY KEY, time TEXT NOT NULL, type TEXT NOT NULL, patientId TEXT, record TEXT NOT NULL) STRICT;
+   CREATE INDEX auditPatient ON audit (patientId, time);
+   CREATE INDEX auditTime ON audit (time);
+   CREATE TABLE task (id TEXT PRIMARY KEY, record TEXT NOT NULL) STRICT;`,
 ];
 
 /**

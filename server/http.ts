@@ -1,6 +1,7 @@
+import multipart from '@fastify/multipart';
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify';
 import qs from 'qs';
-import type { ServerError } from 'shared/md';
+import type { Identity, ServerError } from 'shared/md';
 import type { Accounts, Session } from '#accounts';
 import { ApiError, notLoggedIn, told } from '#errors';
 import type { Log } from '#log';
@@ -32,6 +33,38 @@ export const senderOf = ({ headers }: FastifyRequest) => ({
 export function recordOf(body: unknown): Readonly<Record<string, unknown>> {
   if (typeof body !== 'object' || body === null || Array.isArray(body)) throw new ApiError(400, 'The request must hold a record.');
   return body as Record<string, unknown>;
+}
+
+/** A text of a request that holds anything, or nothing. */
+export const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+
+/** A record inside a request, or an empty one. */
+export const innerOf = (value: unknown): Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null ? (value as Readonly<Record<string, unknown>>) : {};
+
+/** A list in a request. One with a single element may come as the element alone. */
+export const listOf = (value: unknown): string[] =>
+  value === undefined || value === null || value === ''
+    ? []
+    : [value]
+        .flat()
+        .filter((each) => each !== null && each !== '')
+        .map(String);
+
+export const isTrue = (value: unknown): boolean => value === true || value === 'true' || value === 1 || value === '1';
+
+/** The identity that the request works under: one of the user's own. */
+export function identityOf(accounts: Accounts, request: FastifyRequest): { readonly code: string; readonly identity: Identity } {
+  const identities = Object.entries(accounts.identities(sessionOf(request).account));
+  const wanted = senderOf(request).identity;
+  const [code, identity] = identities.find(([each]) => each === wanted) ?? identities[0] ?? [];
+  if (!code || !identity) throw told(403, 'Užívateľ nemá žiadnu identitu.');
+  return { code, identity };
+}
+
+/** Lets only administrators of the practice go on. */
+export function needAdmin(accounts: Accounts, request: FastifyRequest): void {
+  if (!identityOf(accounts, request).identity.roles.includes('admin')) throw told(403, 'Na túto akciu potrebujete oprávnenie správcu.');
 }
 
 // Clients send whole records and long lists in the address.
@@ -90,6 +123,7 @@ export function createHttp(log: Log): FastifyInstance {
 export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
   app.register(
     async (api) => {
+      await api.register(multipart, { limits: { fileSize: MAX_BODY, files: 10, fieldSize: MAX_BODY } });
       api.addHook('onRequest', async (request) => {
         const { login } = request.routeOptions.config;
         const token = request.headers.authorization;

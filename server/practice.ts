@@ -1,7 +1,12 @@
 import type { Accounts } from '#accounts';
+import type { Appointments } from '#appointments';
+import type { Attachments } from '#attachments';
+import type { CodeLists } from '#code-lists';
 import type { Database } from '#database';
 import type { Log } from '#log';
 import type { Outbox } from '#outbox';
+import type { Pages } from '#pages';
+import type { PatientInfos } from '#patient-infos';
 import type { Push } from '#push';
 import type { Records } from '#records';
 import type { Counters } from '#replication/counters';
@@ -14,6 +19,11 @@ export interface Practice {
   readonly db: Database;
   readonly accounts: Accounts;
   readonly records: Records;
+  readonly codeLists: CodeLists;
+  readonly appointments: Appointments;
+  readonly attachments: Attachments;
+  readonly patientInfos: PatientInfos;
+  readonly pages: Pages;
   /** Ticket numbers of the waiting rooms. */
   readonly counters: Counters;
   readonly push: Push;

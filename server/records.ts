@@ -2,6 +2,8 @@ import { isDeepStrictEqual } from 'node:util';
 import { newId } from 'shared/new-id';
 import type { Database, Value } from '#database';
 import { ApiError, notFound, told } from '#errors';
+import { writeJournal } from '#journal';
+import { forgetPatient, indexPatient } from '#search';
 
 /** A stored patient, entry or reporting copy. */
 export interface Stored {
@@ -87,6 +89,14 @@ export class Records {
     return `[${rows.map(({ record }) => record).join(',')}]`;
   }
 
+  list(kind: 'hr' | 'reporting', owner: 'patientId' | 'hrId', id: string): Stored[] {
+    return JSON.parse(this.listText(kind, owner, id));
+  }
+
+  idsOf(kind: 'hr' | 'reporting', owner: 'patientId' | 'hrId', id: string): string[] {
+    return this.#db.all<{ id: string }>(`SELECT id FROM ${kind} WHERE ${owner} = ?`, id).map((row) => row.id);
+  }
+
   patientByCode(code: string): Stored | undefined {
     const row = this.#db.get<{ record: string }>(`SELECT record FROM patient WHERE record ->> 'code' = ?`, code);
     return row && JSON.parse(row.record);
@@ -122,6 +132,28 @@ export class Records {
     });
   }
 
+  /** Deletes a record for good. The journal keeps it for a while. */
+  remove(kind: KindName, id: string, userName: string): void {
+    this.#db.transaction(() => {
+      const stored = this.get(kind, id);
+      const isLeft = (other: 'hr' | 'reporting', owner: string) => this.#db.get(`SELECT id FROM ${other} WHERE ${owner} = ? LIMIT 1`, id);
+      if (kind === 'patient' && isLeft('hr', 'patientId')) throw told(409, 'Pacient má ešte dekurzy, zmažte najprv tie.');
+      if (kind === 'hr' && isLeft('reporting', 'hrId')) throw told(409, 'Dekurz má ešte výkazníctvo, zmažte najprv to.');
+      if (kind === 'patient') forgetPatient(this.#db, id);
+      this.#db.run(`DELETE FROM ${kind} WHERE id = ?`, id);
+      writeJournal(this.#db, { userName, action: 'delete', event: kind, ref: id, data: stored });
+    });
+  }
+
+  /** Deletes all records of a kind that belong to one patient or one entry. Answers their ids. */
+  removeAll(kind: 'hr' | 'reporting', owner: 'patientId' | 'hrId', ownerId: string, userName: string): string[] {
+    return this.#db.transaction(() => {
+      const ids = this.idsOf(kind, owner, ownerId);
+      for (const id of ids) this.remove(kind, id, userName);
+      return ids;
+    });
+  }
+
   #createdBefore(kind: KindName, record: Stored, anyId: boolean): Stored | undefined {
     const same = (stored: Stored | undefined) =>
       stored && isDeepStrictEqual({ ...stored, id: '', mt: '' }, { ...record, id: '', mt: '' }) ? stored : undefined;
@@ -144,6 +176,7 @@ export class Records {
        ON CONFLICT (id) DO UPDATE SET ${names.map((name) => `${name} = excluded.${name}`).join()}`,
       ...values,
     );
+    if (kind === 'patient') indexPatient(this.#db, record);
   }
 
   #conflict(kind: KindName, stored: Stored, incoming: Incoming, spark: string | undefined): ApiError {

@@ -4,22 +4,34 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Accounts } from '#accounts';
 import { announce } from '#announce';
 import { accountRoutes } from '#api/accounts';
+import { administrationRoutes } from '#api/administration';
+import { appointmentRoutes } from '#api/appointments';
+import { attachmentRoutes } from '#api/attachments';
 import { customRoutes } from '#api/customs';
 import { helloRoutes } from '#api/hello';
 import { hrReportingRoutes } from '#api/hr-reportings';
 import { hrRoutes } from '#api/hrs';
 import { outsideServices } from '#api/outside';
+import { patientInfoRoutes } from '#api/patient-infos';
 import { patientRoutes } from '#api/patients';
+import { queryRoutes } from '#api/queries';
 import { sequenceRoutes } from '#api/sequences';
+import { terminologyRoutes } from '#api/terminology';
+import { Appointments } from '#appointments';
+import { ATTACHMENTS, Attachments } from '#attachments';
 import { openBackups } from '#backup';
+import { CodeLists } from '#code-lists';
 import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
 import { prepareAccounts } from '#demo/accounts';
 import { addPatients } from '#demo/patients';
 import { createHttp, serveApi } from '#http';
+import { forgetOldJournal } from '#journal';
 import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
 import { openOutbox } from '#outbox';
+import { Pages } from '#pages';
+import { PatientInfos } from '#patient-infos';
 import type { Practice } from '#practice';
 import { openPush } from '#push';
 import { Records } from '#records';
@@ -28,6 +40,7 @@ import { Counters } from '#replication/counters';
 import { seedDesigns } from '#replication/designs';
 import { serveReplication } from '#replication/routes';
 import { openReplicationStore } from '#replication/store';
+import { indexPatients } from '#search';
 import { serveUi } from '#ui';
 import about from './package.json' with { type: 'json' };
 
@@ -68,6 +81,7 @@ async function run(options: Options): Promise<void> {
   const db = await openPractice(options, log);
   const accounts = new Accounts(db);
   const records = new Records(db);
+  const codeLists = new CodeLists(db);
   if (accounts.empty) {
     log.user('vytváram ukážkovú ambulanciu');
     const addAccounts = await prepareAccounts();
@@ -77,17 +91,26 @@ async function run(options: Options): Promise<void> {
     });
   }
 
+  indexPatients(db); // those of an older version of the program
+  forgetOldJournal(db);
+
   const store = openReplicationStore(join(options.data, '_pdb'));
   await seedDesigns(store);
 
   const app = createHttp(log);
   const push = openPush(app.server, accounts, log);
+  const appointments = new Appointments(db);
   const practice: Practice = {
     name: `vesk-md@${hostname()}`,
     version: about.version,
     db,
     accounts,
     records,
+    codeLists,
+    appointments,
+    attachments: new Attachments(join(options.data, ATTACHMENTS)),
+    patientInfos: new PatientInfos({ db, accounts, appointments }),
+    pages: new Pages(push),
     counters: new Counters(store.open(WAITING_ROOM)),
     push,
     outbox: openOutbox(join(options.data, 'outbox')),
@@ -115,10 +138,16 @@ async function run(options: Options): Promise<void> {
       helloRoutes,
       accountRoutes,
       patientRoutes,
+      patientInfoRoutes,
+      appointmentRoutes,
+      queryRoutes,
+      attachmentRoutes,
+      administrationRoutes,
       hrRoutes,
       hrReportingRoutes,
       sequenceRoutes,
       customRoutes,
+      terminologyRoutes,
       outsideServices,
     ])
       family(api, practice);

@@ -8,3 +8,13 @@ export function settled(db: Database, name: string, make: () => string): string 
   db.run('INSERT INTO setting (name, value) VALUES (?, ?)', name, value);
   return value;
 }
+
+const VERSION = 'configVersion';
+
+/** Tells pages whether the settings that they know are still those of the server. */
+export const configVersion = (db: Database): string => settled(db, VERSION, () => '1');
+
+export function raiseConfigVersion(db: Database): void {
+  const next = Number(configVersion(db)) + 1;
+  db.run('UPDATE setting SET value = ? WHERE name = ?', String(next), VERSION);
+}

@@ -1,9 +1,13 @@
-import type { FastifyInstance } from 'fastify';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import type { DekurzJSON } from 'shared/entry-json';
 import type { LoginAnswer } from 'shared/md';
+import type { Account } from '#accounts';
 import { told } from '#errors';
-import { sessionOf } from '#http';
+import { recordOf, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import { replicationToken } from '#replication/access';
+import { raiseConfigVersion } from '#settings';
+import { applySettings } from '#settings-document';
 
 const LOOPBACK = /^(127\.|::1$|::ffff:127\.)/;
 
@@ -28,6 +32,36 @@ export function accountRoutes(api: FastifyInstance, { accounts, db, push }: Prac
     const session = sessionOf(request);
     accounts.logout(session);
     push.end(session);
+    return {};
+  });
+
+  // --- Settings -----------------------------------------------------------------------------------------------------
+
+  interface Own {
+    Params: { id: string };
+  }
+  /** Users see and change their own settings only. */
+  function accountOf(request: FastifyRequest<Own>): Account {
+    const { account } = sessionOf(request);
+    if (request.params.id !== account.id) throw told(403, 'Nastavenia iného užívateľa nemôžete meniť.');
+    return account;
+  }
+
+  /** The care providers for whom the user works, by their codes. */
+  api.get<Own>('/accounts/:id/settings', async (request) =>
+    Object.fromEntries(Object.values(accounts.identities(accountOf(request))).map(({ info: { pzs } }) => [pzs.code, pzs])),
+  );
+  /** Pages ask for it before they load the user anew. Nothing is kept here that could be old. */
+  api.get<Own>('/accounts/:id/settings/reload', async (request) => {
+    accountOf(request);
+    return {};
+  });
+  api.post<Own>('/accounts/:id/settings', async (request) => {
+    const account = accountOf(request);
+    await applySettings(db, accounts, account, recordOf(request.body) as DekurzJSON);
+    raiseConfigVersion(db);
+    const { spark } = senderOf(request);
+    push.send('CONFIG_CHANGED', {}, ({ id, session }) => session.account.id === account.id && id !== spark);
     return {};
   });
 }

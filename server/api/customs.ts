@@ -1,62 +1,47 @@
 import type { FastifyInstance } from 'fastify';
-import type { MdSagaState, PageState } from 'shared/md';
+import type { MdSagaState } from 'shared/md';
 import { ApiError, told } from '#errors';
-import { recordOf, senderOf, sessionOf } from '#http';
+import { innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
+import { writeJournal } from '#journal';
 import type { Practice } from '#practice';
 import { WAITING_ROOM } from '#replication/access';
-
-const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
-const inner = (value: unknown) => (typeof value === 'object' && value !== null ? (value as Readonly<Record<string, unknown>>) : {});
 
 const TARGETS: Readonly<Record<string, string>> = {
   SER_SWITCH_CURRENT_PATIENT: 'targetSessionStoreKey',
   SER_SWITCH_CURRENT_SESSION: 'sessionId',
 };
 
-const JOURNAL_DAYS = 90;
-
-export function customRoutes(api: FastifyInstance, { db, push, counters }: Practice): void {
-  const pages = new Map<string, PageState>();
-  push.onClose(({ id }) => pages.delete(id));
-
+export function customRoutes(api: FastifyInstance, { counters, db, pages, push }: Practice): void {
   /** A page announces each of its steps, and learns what the others hold. */
   api.post('/customs/dispatch', async (request): Promise<{ mdSagaState: MdSagaState }> => {
     const { action, ctx } = recordOf(request.body);
-    const { type, payload } = inner(action);
+    const { type, payload } = innerOf(action);
     const { spark } = senderOf(request);
     const { account } = sessionOf(request);
     if (spark && push.connection(spark)?.session.account.id === account.id) {
-      if (type === 'PATIENT_UNLOADED' || type === 'UI_LOGOUT') pages.delete(spark);
+      if (type === 'PATIENT_UNLOADED' || type === 'UI_LOGOUT') pages.remove(spark);
       else {
-        const { patientId, sessionId, mode, identity } = inner(ctx);
+        const { patientId, sessionId, mode, identity } = innerOf(ctx);
         // Switching names the entry that comes, the context still the one that goes.
-        const { [TARGETS[String(type)] ?? '']: target = sessionId } = inner(payload);
+        const { [TARGETS[String(type)] ?? '']: target = sessionId } = innerOf(payload);
         pages.set(spark, {
           user: account.userName,
-          patientId: text(patientId),
-          sessionId: text(target),
-          mode: text(mode),
-          identity: text(identity),
+          patientId: textOf(patientId),
+          sessionId: textOf(target),
+          mode: textOf(mode),
+          identity: textOf(identity),
         });
       }
     }
-    return { mdSagaState: Object.fromEntries(pages) };
+    return { mdSagaState: pages.all() };
   });
 
   /** The safety net: what a page did in moments in which something might get lost. */
-  db.run('DELETE FROM journal WHERE time < ?', Date.now() - JOURNAL_DAYS * 24 * 3600 * 1000);
   api.post('/customs/safe-net', async (request) => {
     const { mainAction, data, ref } = recordOf(request.body);
-    const { id, eventId } = inner(ref);
-    db.run(
-      'INSERT INTO journal (time, userName, action, event, ref, data) VALUES (?, ?, ?, ?, ?, ?)',
-      Date.now(),
-      sessionOf(request).account.userName,
-      String(mainAction),
-      text(eventId) ?? null,
-      text(id) ?? null,
-      JSON.stringify(data ?? null),
-    );
+    const { id, eventId } = innerOf(ref);
+    const { userName } = sessionOf(request).account;
+    writeJournal(db, { userName, action: String(mainAction), event: textOf(eventId), ref: textOf(id), data });
     return {};
   });
 

@@ -4,7 +4,7 @@ import type { HelloAnswer, HelloUser } from 'shared/md';
 import type { Account } from '#accounts';
 import type { Practice } from '#practice';
 import { WAITING_ROOM } from '#replication/access';
-import { settled } from '#settings';
+import { configVersion, settled } from '#settings';
 
 /** What a client needs before and after the login: the server, and with a token the user. */
 export function helloRoutes(api: FastifyInstance, practice: Practice): void {
@@ -14,18 +14,19 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
   function describe(account: Account, wanted: unknown): HelloUser {
     const identities = accounts.identities(account);
     const codes = Object.keys(identities);
+    const { identities: _identities, prefs, ...details } = account.data;
     return {
+      ...details,
       id: account.id,
       userName: account.userName,
-      email: account.data.email,
       ci: codes.find((code) => code === wanted) ?? codes[0] ?? '',
       identities,
       customerInst: installation,
-      configVersion: '1',
+      configVersion: configVersion(db),
       dbInfo: { stackDb: WAITING_ROOM, templateDbSuffix: '' },
       stackSyncMode: 1,
       stackTestMode: false,
-      prefs: account.data.prefs,
+      prefs,
       inGroup: [],
       abilities: [],
       uiFlags: {},

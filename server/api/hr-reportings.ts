@@ -1,6 +1,6 @@
-import type { FastifyInstance } from 'fastify';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { told } from '#errors';
-import { recordOf, senderOf } from '#http';
+import { recordOf, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import type { Check } from '#records';
 
@@ -33,5 +33,28 @@ export function hrReportingRoutes(api: FastifyInstance, { records }: Practice): 
   api.get<{ Params: { patientId: string } }>('/patients/:patientId/hrReportings', async ({ params: { patientId } }, reply) => {
     records.get('patient', patientId);
     return reply.type('application/json').send(records.listText('reporting', 'patientId', patientId));
+  });
+
+  /** After an entry was saved: its copies take over whose entry it is and of when. What they report stays as it was written. */
+  api.patch<{ Params: { hrId: string }; Querystring: { mode?: unknown } }>('/hrReportings/:hrId/touch', async (request) => {
+    const { time, summary, code, billTo, ownerId } = records.get('hr', request.params.hrId);
+    const { mode } = request.query;
+    return records
+      .idsOf('reporting', 'hrId', request.params.hrId)
+      .filter((id) => !mode || records.get('reporting', id).mode === mode)
+      .map(
+        (id) =>
+          records.update('reporting', id, { time, summary, code, billTo, ownerId }, { ...senderOf(request), override: true }, check).id,
+      );
+  });
+
+  const userOf = (request: FastifyRequest) => sessionOf(request).account.userName;
+  api.delete<{ Params: { id: string } }>('/hrReportings/:id', async (request) => {
+    records.remove('reporting', request.params.id, userOf(request));
+    return { deleted: [request.params.id] };
+  });
+  api.delete<{ Params: { patientId: string } }>('/patients/:patientId/hrReportings', async (request) => {
+    const { id } = records.get('patient', request.params.patientId);
+    return { deleted: records.removeAll('reporting', 'patientId', id, userOf(request)) };
   });
 }

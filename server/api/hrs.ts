@@ -1,6 +1,9 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import deleteHr from 'shared/acl/delete-hr';
+import type { HrDocument } from 'shared/records';
+import { type Alteration, alter } from '#alterations';
 import { notFound, told } from '#errors';
-import { recordOf, senderOf } from '#http';
+import { isTrue, recordOf, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import type { Check, Incoming, Stored } from '#records';
 
@@ -11,7 +14,7 @@ const CANCELED = 2;
 const stateOf = (entry: Stored | undefined) => Number(entry?.state) || 0;
 
 /** Entries of the health record. */
-export function hrRoutes(api: FastifyInstance, { records, push }: Practice): void {
+export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: Practice): void {
   const check =
     ({ grantSave, onlyRunPlugins }: Incoming): Check =>
     (entry, stored) => {
@@ -77,5 +80,72 @@ export function hrRoutes(api: FastifyInstance, { records, push }: Practice): voi
   api.get<{ Params: { patientId: string } }>('/patients/:patientId/hrs', async ({ params: { patientId } }, reply) => {
     records.get('patient', patientId);
     return reply.type('application/json').send(records.listText('hr', 'patientId', patientId));
+  });
+
+  // --- Changes without an editor ------------------------------------------------------------------------------------
+
+  /** Users delete what they may edit; entries that nobody owns, everybody. */
+  function checkDeletion(request: FastifyRequest, entry: Stored): void {
+    const { account } = sessionOf(request);
+    const subject = { ...entry, __ctx: { user: { identities: accounts.identities(account) } } };
+    if (entry.ownerId && !deleteHr(subject, account.userName)) throw told(403, 'Tento dekurz patrí inému lekárovi, nemôžete ho zmazať.');
+  }
+
+  /** Tells all pages of entries that changed behind their backs. */
+  function announceAltered(entries: readonly Stored[]): void {
+    const altered = entries.map((hr) => ({
+      patientId: hr.patientId,
+      patientCode: records.find('patient', String(hr.patientId))?.code,
+      hr,
+    }));
+    if (altered.length > 0) setImmediate(() => push.send('PATIENT_HR_ALTERED', altered)); // the answer comes first
+  }
+
+  api.post('/hrs/alter', async (request) => {
+    const { bulkPayload } = recordOf(request.body);
+    if (!Array.isArray(bulkPayload)) throw told(400, 'Chýba zoznam zmien.');
+    const altered = new Map<string, Stored>();
+    db.transaction(() => {
+      for (const change of bulkPayload as (Alteration & { hrId?: unknown; patientId?: unknown; onAllHrs?: unknown })[]) {
+        const ids = isTrue(change.onAllHrs)
+          ? records.idsOf('hr', 'patientId', String(change.patientId ?? ''))
+          : [String(change.hrId ?? '')];
+        for (const id of ids) {
+          const entry = records.get('hr', id);
+          if (change.action === 'hrDeleted') checkDeletion(request, entry);
+          const { type, data } = alter(entry as Stored & HrDocument, change);
+          const changed = records.update('hr', id, { type, data }, { ...senderOf(request), override: true }, (next) => next);
+          if (changed.mt !== entry.mt) altered.set(id, changed);
+        }
+      }
+    });
+    announceAltered([...altered.values()]);
+    return { altered: [...altered.keys()] };
+  });
+
+  /** The same entry again on other days. */
+  api.post('/hrs/multiply', async (request) => {
+    const { dates, hrTemplate } = recordOf(request.body);
+    const { id: _id, mt: _mt, ...template } = recordOf(hrTemplate);
+    if (!Array.isArray(dates) || dates.some((date) => Number.isNaN(Date.parse(String(date))))) throw told(400, 'Chýbajú dátumy.');
+    const made = db.transaction(() => dates.map((date) => create(request, { ...template, time: new Date(String(date)).toISOString() })));
+    announceAltered(made);
+    return { created: made.map(({ id }) => id) };
+  });
+
+  // --- Deletions ----------------------------------------------------------------------------------------------------
+
+  api.delete<{ Params: { id: string } }>('/hrs/:id/reporting', async (request) => ({
+    deleted: records.removeAll('reporting', 'hrId', request.params.id, sessionOf(request).account.userName),
+  }));
+  api.delete<{ Params: { id: string } }>('/hrs/:id', async (request) => {
+    const entry = records.get('hr', request.params.id);
+    checkDeletion(request, entry);
+    records.remove('hr', entry.id, sessionOf(request).account.userName);
+    return { deleted: [entry.id] };
+  });
+  api.delete<{ Params: { patientId: string } }>('/patients/:patientId/hrs', async (request) => {
+    const { id } = records.get('patient', request.params.patientId);
+    return { deleted: records.removeAll('hr', 'patientId', id, sessionOf(request).account.userName) };
   });
 }

@@ -1,10 +1,15 @@
-import type { FastifyInstance } from 'fastify';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { cMy, hrStates, testHrState } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
 import { told } from '#errors';
-import { recordOf, senderOf } from '#http';
+import { identityOf, isTrue, listOf, recordOf, senderOf, sessionOf, textOf } from '#http';
 import type { Practice } from '#practice';
 import type { Check, Stored } from '#records';
+import { exportPatient, importPatient, mergePatients } from '#transfer';
 
-export function patientRoutes(api: FastifyInstance, { records }: Practice): void {
+export function patientRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, db, pages, patientInfos, push, records } = practice;
+
   /** A patient is known by his code, mostly the birth number: it must be there, and nobody else may have it. */
   const checkCode: Check = (patient) => {
     const { code } = patient;
@@ -35,8 +40,68 @@ export function patientRoutes(api: FastifyInstance, { records }: Practice): void
   });
 
   // Links and lists don't always know whether they name a patient or an entry.
-  api.get<{ Params: { id: string } }>('/patients/:id', async ({ params: { id } }) => {
+  api.get<{ Params: { id: string } }>('/patients/:id', async (request) => {
+    const { id } = request.params;
     const entry = records.find('hr', id);
-    return entry ? { ...entry, loopbackModel: 'hr' } : { ...records.get('patient', id), loopbackModel: 'patient' };
+    if (entry) return { ...entry, loopbackModel: 'hr' };
+    const patient = records.get('patient', id);
+    return { ...patient, loopbackModel: 'patient', [cMy]: patientInfos.of(patient, identityOf(accounts, request).code) };
+  });
+
+  // --- Several records at once --------------------------------------------------------------------------------------
+
+  const userOf = (request: FastifyRequest) => sessionOf(request).account.userName;
+
+  /** Tells all pages of entries that changed behind their backs. */
+  const announceAltered = (patient: Stored, entries: readonly Stored[]) =>
+    setImmediate(() =>
+      push.send(
+        'PATIENT_HR_ALTERED',
+        entries.map((hr) => ({ patientId: patient.id, patientCode: patient.code, hr })),
+      ),
+    );
+
+  api.delete<{ Params: { id: string } }>('/patients/:id', async (request) => {
+    records.remove('patient', request.params.id, userOf(request));
+    return { deleted: [request.params.id] };
+  });
+
+  api.patch<{ Querystring: { targetId?: unknown; sourceIds?: unknown } }>('/patients/merge', async (request) => {
+    const targetId = textOf(request.query.targetId) ?? '';
+    const sourceIds = listOf(request.query.sourceIds);
+    if (sourceIds.length === 0) throw told(400, 'Chýbajú pacienti, ktorí sa majú zlúčiť.');
+    const moved = mergePatients(practice, targetId, sourceIds, userOf(request));
+    announceAltered(records.get('patient', targetId), moved);
+    return { moved: moved.length };
+  });
+
+  interface Export {
+    Querystring: { patientId?: unknown; hrIds?: unknown; excludePatient?: unknown };
+  }
+  api.get<Export>('/patients/export', async ({ query: { patientId, hrIds, excludePatient } }) =>
+    exportPatient(practice, textOf(patientId) ?? '', listOf(hrIds), isTrue(excludePatient)),
+  );
+  api.post('/patients/import', async (request, reply) => {
+    const { data, handlePatient } = recordOf(request.body);
+    const { spark } = senderOf(request);
+    const openPatientId = pages.of(spark)?.patientId;
+    const id = importPatient(practice, recordOf(data), { handlePatient: Number(handlePatient), spark, openPatientId });
+    return reply.type('application/json').send(JSON.stringify(id));
+  });
+
+  /** Carries a new payer or code into the patient's open entries of today. */
+  api.post('/patients/change-zp-or-code', async (request) => {
+    const patient = records.get('patient', textOf(recordOf(request.body).patientId) ?? '');
+    const isToday = ({ time }: Stored) => formatDate(new Date(String(time)), 'YYYYMMDD') === formatDate(new Date(), 'YYYYMMDD');
+    const isOpen = ({ state }: Stored) => testHrState(Number(state), hrStates.open);
+    const { billTo, code } = patient;
+    const changed = db.transaction(() =>
+      records
+        .list('hr', 'patientId', patient.id)
+        .filter((entry) => isToday(entry) && isOpen(entry))
+        .map(({ id }) => records.update('hr', id, { billTo, code }, { ...senderOf(request), override: true }, (next) => next)),
+    );
+    announceAltered(patient, changed);
+    return { changed: changed.length };
   });
 }

@@ -62,6 +62,11 @@ export interface HelloUser {
   readonly id: string;
   readonly userName: string;
   readonly email: string;
+  /** His full name, his own code as a health worker, and how the support reaches him. */
+  readonly display?: string;
+  readonly code?: string;
+  readonly emailSupport?: string;
+  readonly telephone?: string;
   /** The identity he works under at first: a key of `identities`. */
   readonly ci: string;
   readonly identities: Readonly<Record<string, Identity>>;

@@ -1,0 +1,68 @@
+import { hrAlterOperations, hrSuffix } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { get, HrHelper } from 'shared/hr-helper';
+import type { HrDocument } from 'shared/records';
+import { told } from '#errors';
+
+/** One change of stored entries that is made without an editor. */
+export interface Alteration {
+  readonly action?: unknown;
+  readonly sectionId?: unknown;
+  readonly payload?: unknown;
+}
+
+type Payload = Readonly<Record<string, unknown>>;
+
+const withProp = (section: DekurzSectionRecord, name: string, value: unknown): DekurzSectionRecord => {
+  const { [name]: _former, ...props } = section.props;
+  return { ...section, props: value === undefined || value === null || value === '' ? props : { ...props, [name]: value } };
+};
+
+const dateField = (date: Date | undefined): StoredFieldValue =>
+  date ? { value: formatDate(date, 'DD.MM.YYYY'), props: { propValue: date.toISOString() } } : { value: '', props: {} };
+
+const withDone = (section: DekurzSectionRecord, done: Date | undefined): DekurzSectionRecord => ({
+  ...section,
+  value: { ...section.value, done: dateField(done) },
+});
+
+type Change = (section: DekurzSectionRecord, payload: Payload) => DekurzSectionRecord;
+
+const ofOneSection: Readonly<Record<string, Change>> = {
+  [hrAlterOperations.sectionComment]: (section, { text }) => withProp(section, 'comment', text),
+  [hrAlterOperations.sectionPriority]: (section, { priority }) => withProp(section, 'priority', priority),
+  [hrAlterOperations.sectionPSet]: (section, { done }) => withDone(section, done ? new Date(String(done)) : undefined),
+  [hrAlterOperations.sectionPToggleDone]: (section) =>
+    withDone(section, section.value.done?.props?.propValue || section.value.done?.value ? undefined : new Date()),
+};
+
+/** Sections of a code that hold one value get a priority, wherever they stand. */
+function prioritize(helper: HrHelper<HrDocument>, { section: code, cond, value, priority }: Payload): void {
+  if (cond !== 'value.id.props.id') throw told(400, 'Podľa takejto podmienky sa sekcie meniť nedajú.');
+  for (const section of helper.getSectionsByType(String(code)) || []) {
+    if (!section.path || String(get(section.toJson(), cond, '')) !== String(value)) continue;
+    helper.modifySection(section.path, (record) => withProp(record, 'priority', priority));
+  }
+}
+
+/** The entry as it is after the change. */
+export function alter(entry: HrDocument, { action, sectionId, payload }: Alteration): HrDocument {
+  const given = (typeof payload === 'object' && payload !== null ? payload : {}) as Payload;
+  if (action === hrAlterOperations.hrDeleted) {
+    const type = entry.type.replace(hrSuffix.deleted, '');
+    return { ...entry, type: given.deleted ? type + hrSuffix.deleted : type };
+  }
+  const altered = structuredClone(entry);
+  const helper = new HrHelper(altered);
+  if (action === hrAlterOperations.sectionPriorityBulk) {
+    prioritize(helper, given);
+    return altered;
+  }
+  const change = Object.hasOwn(ofOneSection, String(action)) ? ofOneSection[String(action)] : undefined;
+  if (!change) throw told(501, `Tento server zatiaľ nepozná zmenu dekurzu "${action}".`);
+  const section = helper.findSection((each) => String(each.toJson().id) === String(sectionId));
+  if (!section?.path) throw told(404, 'Sekcia, ktorú chcete zmeniť, už v dekurze nie je.');
+  helper.modifySection(section.path, (record) => change(record, given));
+  return altered;
+}

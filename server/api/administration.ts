@@ -1,0 +1,44 @@
+import type { FastifyInstance } from 'fastify';
+import { readCodeList } from '#code-lists';
+import { told } from '#errors';
+import { readForm } from '#form';
+import { innerOf, needAdmin, recordOf } from '#http';
+import type { Practice } from '#practice';
+import { indexPatients } from '#search';
+
+/** Spreadsheets of older systems write the texts of this region in their own code page. */
+function readText(content: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(content);
+  } catch {
+    return new TextDecoder('windows-1250').decode(content);
+  }
+}
+
+/** Work on the practice's data as a whole. */
+export function administrationRoutes(api: FastifyInstance, { accounts, codeLists, db }: Practice): void {
+  /** Takes over a file. `params` are JSON. */
+  api.post('/customs/import-data', async (request) => {
+    needAdmin(accounts, request);
+    const { files, fields } = await readForm(request);
+    if (fields.type !== 'codelist') throw told(501, `Dáta typu "${fields.type}" server zatiaľ nevie načítať.`);
+    const { list } = innerOf(JSON.parse(fields.params ?? '{}'));
+    if (!files.file || !/^[a-z]{1,20}$/.test(String(list))) throw told(400, 'Chýba súbor alebo názov číselníka.');
+    const items = readCodeList(String(list), readText(files.file.content));
+    codeLists.put(String(list), items);
+    return { imported: items.length };
+  });
+
+  api.post('/terminologyadmin/index/build', async (request) => {
+    needAdmin(accounts, request);
+    if (recordOf(request.body).sourceId !== 'pacient') throw told(501, 'Index iných zdrojov sa prestavovať nedá.');
+    return { indexed: indexPatients(db, true) };
+  });
+
+  /** The identities and providers that the practice works with. */
+  api.get('/customs/config-pzs-users', async () => {
+    const identities = accounts.allIdentities().map(({ code, info }) => [code, { code: info.code, name: info.name, pzs: info.pzs }]);
+    const providers = accounts.allIdentities().map(({ info: { pzs } }) => [pzs.code, { code: pzs.code, name: pzs.name, pzs }]);
+    return Object.fromEntries([...identities, ...providers]);
+  });
+}

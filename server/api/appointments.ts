@@ -1,0 +1,171 @@
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { type DateUnit, dateDifference, formatDate, moveDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { HrHelper } from 'shared/hr-helper';
+import type { HrDocument } from 'shared/records';
+import { type Appointment, appointmentOfSection } from '#appointments';
+import { notFound, told } from '#errors';
+import { innerOf, isTrue, recordOf, senderOf, textOf } from '#http';
+import type { Practice } from '#practice';
+
+/** From this `display` on it is no appointment but a period of the calendar. */
+const BACKGROUND = 100;
+
+const dayOf = (value: unknown): Date => {
+  const date = new Date(String(value));
+  if (Number.isNaN(date.getTime())) throw told(400, 'Chýba obdobie kalendára.');
+  return date;
+};
+
+/** The calendar, and the appointments that entries make. */
+export function appointmentRoutes(api: FastifyInstance, { appointments, codeLists, db, push, records }: Practice): void {
+  interface Period {
+    Querystring: { dateFrom?: unknown; dateTo?: unknown; patientData?: unknown };
+  }
+  api.get<Period>('/appointments/query', async ({ query: { dateFrom, dateTo, patientData } }) => {
+    const found = appointments.between(dayOf(dateFrom).toISOString(), dayOf(dateTo).toISOString());
+    if (!isTrue(patientData)) return found;
+    return found.map((appointment) => {
+      const patient = appointment.ref?.patientId ? records.find('patient', appointment.ref.patientId) : undefined;
+      return patient ? { ...appointment, patientData: patient } : appointment;
+    });
+  });
+
+  /** The performances that the patient's coming appointments are for, by code. */
+  api.get<{ Querystring: { patientId?: unknown } }>('/appointments/planned-vv', async ({ query: { patientId } }) => {
+    const now = new Date().toISOString();
+    const planned: Record<string, { count: number; title: string }> = {};
+    for (const { start, vv } of appointments.of(String(patientId ?? ''))) {
+      if (new Date(start).toISOString() < now || typeof vv !== 'object' || vv === null) continue;
+      const counts: [string, number][] = Array.isArray(vv)
+        ? vv.map((code) => [String(code), 1])
+        : Object.entries(vv).map(([code, count]) => [code, Number(count) || 1]);
+      for (const [code, count] of counts)
+        planned[code] = {
+          count: count + (planned[code]?.count ?? 0),
+          title: codeLists.find('vykon', code)?.displayName ?? code,
+        };
+    }
+    return planned;
+  });
+
+  interface Copy extends Period {
+    Querystring: Period['Querystring'] & { range?: string; diff?: unknown; cal?: unknown; until?: unknown; override?: unknown };
+  }
+  /** Copies the periods of a calendar `diff` days on; with `until` also into every period on the way there. */
+  api.get<Copy>('/appointments/clone', async ({ query }) => {
+    const [from, to, diff] = [dayOf(query.dateFrom), dayOf(query.dateTo), Math.floor(Number(query.diff))];
+    const unit = ({ day: 'd', week: 'w', month: 'M' } as const)[query.range ?? ''];
+    if (!(diff > 0) || !unit) throw told(400, 'Obdobie kalendára sa nedá skopírovať na toto miesto.');
+    const isCopied = ({ display, cal }: Appointment) => Number(display) >= BACKGROUND && (!query.cal || cal === query.cal);
+    const periods = appointments.between(from.toISOString(), to.toISOString()).filter(isCopied);
+    return db.transaction(() => {
+      let copied = 0;
+      for (const days of isTrue(query.until) ? stepsUntil(from, diff, unit) : [diff]) {
+        if (isTrue(query.override)) {
+          const [start, end] = [from, to].map((date) => moveDate(date, days, 'd').toISOString()) as [string, string];
+          for (const { id } of appointments.between(start, end).filter(isCopied)) appointments.remove(id);
+        }
+        for (const { ref, ...period } of periods) {
+          const moved = (date: string) => moveDate(new Date(date), days, 'd').toISOString();
+          const { objId: _objId, ...link } = ref ?? {};
+          appointments.put({ ...period, ref: link, start: moved(period.start), ...(period.end && { end: moved(period.end) }) });
+          copied++;
+        }
+      }
+      return { copied };
+    });
+  });
+
+  api.get<{ Params: { id: string } }>('/appointments/:id', async ({ params }) => appointments.get(params.id));
+
+  // --- Made in the calendar -----------------------------------------------------------------------------------------
+
+  api.post('/appointments/calendar', async (request) => appointments.put(recordOf(request.body)));
+  api.put<{ Params: { id: string } }>('/appointments/calendar/:id', async (request) =>
+    db.transaction(() => {
+      const { id } = appointments.get(request.params.id);
+      const appointment = appointments.put(recordOf(request.body), id);
+      if (isTrue(appointment.ref?.sync)) changeSection(request, appointment, (section) => withTermOf(section, appointment));
+      return appointment;
+    }),
+  );
+
+  /** Changes the section of an entry that an appointment belongs to; without a new section it goes. */
+  function changeSection(
+    request: FastifyRequest,
+    { ref }: Appointment,
+    change: (section: DekurzSectionRecord) => DekurzSectionRecord | undefined,
+  ): void {
+    const entry = ref?.hrId ? records.find('hr', ref.hrId) : undefined;
+    if (!entry) return;
+    const helper = new HrHelper(structuredClone(entry) as unknown as HrDocument);
+    const section = helper.findSection((each) => each.sectionType === 'obj' && each.getProperty('objId') === ref?.objId);
+    if (!section?.path) return;
+    helper.modifySection(section.path, change);
+    const { data } = helper.toJson() ?? {};
+    const hr = records.update('hr', entry.id, { data }, { ...senderOf(request), override: true }, (next) => next);
+    const patientCode = records.find('patient', String(hr.patientId))?.code;
+    setImmediate(() => push.send('PATIENT_HR_ALTERED', { patientId: hr.patientId, patientCode, hr }));
+  }
+
+  // --- Made in an entry ---------------------------------------------------------------------------------------------
+
+  api.put<{ Params: { objId: string } }>('/appointments/session/:objId', async (request) => {
+    const { objId } = request.params;
+    const { patientId, hrId, section } = recordOf(request.body);
+    const [obj] = (innerOf(section).obj ?? []) as DekurzSectionRecord[];
+    const patient = records.find('patient', textOf(patientId) ?? '');
+    if (!obj || !patient) throw told(422, 'Objednanie nepatrí žiadnemu pacientovi.');
+    const name = buildFullNameFromPatientDoc({ ...patient, title: '' });
+    const made = appointmentOfSection(obj, { objId, hrId, patientId, patient: name });
+    const stored = appointments.find(objId);
+    return appointments.put({ ...stored, ...made }, stored?.id);
+  });
+
+  // --- Deletions ----------------------------------------------------------------------------------------------------
+
+  api.delete<{ Querystring: { patientId?: unknown } }>('/appointments/byPatientId', async ({ query }) => {
+    const patientId = textOf(query.patientId);
+    if (!patientId) throw told(400, 'Chýba pacient, ktorého termíny sa majú zmazať.');
+    return { deleted: appointments.removeOf(patientId) };
+  });
+  api.delete<{ Params: { source: string; id: string; sync: string } }>('/appointments/:source/:id/:sync', async (request) => {
+    const { source, id, sync } = request.params;
+    if (source !== 'session' && source !== 'calendar') throw notFound(id);
+    return db.transaction(() => {
+      const appointment = appointments.get(id);
+      appointments.remove(appointment.id);
+      if (sync === '1') changeSection(request, appointment, () => undefined);
+      return { deleted: [appointment.id] };
+    });
+  });
+}
+
+/** The days from the first period to each of those up to the last. */
+function stepsUntil(from: Date, diff: number, unit: DateUnit): number[] {
+  const days: number[] = [];
+  for (let step = 1; ; step++) {
+    const distance = dateDifference(moveDate(from, step, unit), from, 'd');
+    if (distance > diff) return days;
+    days.push(distance);
+  }
+}
+
+/** The section with the term as the calendar has it now. */
+function withTermOf(section: DekurzSectionRecord, { start, end, cal, type, typeText }: Appointment): DekurzSectionRecord {
+  const time = new Date(start);
+  const minutes = end ? dateDifference(new Date(end), time, 'm') : undefined;
+  const { time: stored } = section.value;
+  return {
+    ...section,
+    value: {
+      ...section.value,
+      time: { value: formatDate(time, 'DD.MM.YYYY HH:mm'), props: { ...stored?.props, propValue: time.toISOString() } },
+      ...(minutes !== undefined && { duration: { value: String(minutes), props: {} } }),
+      ...(cal && { cal: { value: section.value.cal?.value ?? '', props: { propValue: cal } } }),
+      ...(type && { type: { value: String(typeText ?? type), props: { propValue: type } } }),
+    },
+  };
+}

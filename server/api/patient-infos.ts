@@ -1,0 +1,113 @@
+import type { FastifyInstance } from 'fastify';
+import { escapeHtml } from 'shared/escape-html';
+import { dateTimeSlovak } from 'shared/time-helper';
+import { told } from '#errors';
+import { identityOf, innerOf, listOf, recordOf, sessionOf, textOf } from '#http';
+import type { Practice } from '#practice';
+
+interface ByCode {
+  Querystring: { patientCode?: unknown; targetIdentities?: unknown; data?: unknown };
+}
+
+/** What is known about patients beside their records. */
+export function patientInfoRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, appointments, db, patientInfos, push, records } = practice;
+
+  const patientOf = (code: unknown) => {
+    const patient = records.patientByCode(textOf(code) ?? '');
+    if (!patient) throw told(404, 'Pacient s týmto kódom na serveri nie je.');
+    return patient;
+  };
+
+  /** Tells the pages of an identity what it knows about the patient now. */
+  function announce(patientCode: string, identity: string): void {
+    const data = patientInfos.of(patientOf(patientCode), identity);
+    setImmediate(() => push.send('PATIENT_INFO_CHANGED', { identity, patientCode, data }));
+  }
+
+  api.get<ByCode>('/patientInfos/byCode', async (request) =>
+    patientInfos.of(patientOf(request.query.patientCode), identityOf(accounts, request).code),
+  );
+  api.post('/patientInfos/byCode', async (request) => {
+    const { code } = patientOf(recordOf(request.body).patientCode);
+    announce(String(code), identityOf(accounts, request).code);
+    return {};
+  });
+  api.put<ByCode>('/patientInfos/byCode', async (request) => {
+    const { patientCode, targetIdentities, data } = request.query;
+    const { code } = patientOf(patientCode);
+    const own = Object.keys(accounts.identities(sessionOf(request).account));
+    const wanted = listOf(targetIdentities);
+    const identities = own.filter((each) => wanted.length === 0 || wanted.includes(each));
+    if (identities.length === 0) throw told(403, 'Údaje iných lekárov o pacientovi nemôžete meniť.');
+    db.transaction(() => {
+      for (const identity of identities) patientInfos.update(String(code), identity, innerOf(data));
+    });
+    for (const identity of identities) announce(String(code), identity);
+    return {};
+  });
+  api.delete<ByCode>('/patientInfos/byCode', async ({ query }) => {
+    const patientCode = textOf(query.patientCode);
+    if (!patientCode) throw told(400, 'Chýba pacient, ktorého údaje sa majú zmazať.');
+    patientInfos.remove(patientCode);
+    return {};
+  });
+
+  interface Inspection {
+    Querystring: { codes?: unknown; identities?: unknown; keys?: unknown };
+  }
+  /** What lists show of their patients: by code and identity, the wanted keys. */
+  api.get<Inspection>('/patients/inspect', async (request) => {
+    const { codes, identities, keys } = request.query;
+    const wanted = listOf(identities);
+    const own = Object.keys(accounts.identities(sessionOf(request).account)).filter((each) => wanted.length === 0 || wanted.includes(each));
+    const names = listOf(keys);
+    const answer: Record<string, Record<string, Record<string, unknown>>> = {};
+    for (const pair of Array.isArray(codes) ? codes : []) {
+      const [code = '', id = ''] = (Array.isArray(pair) ? pair : [pair]).map(textOf);
+      const patient = records.patientByCode(code) ?? records.find('patient', id);
+      if (!patient) continue;
+      answer[String(patient.code)] = Object.fromEntries(
+        own.map((identity) => {
+          const known = patientInfos.inspect(patient, identity);
+          return [identity, Object.fromEntries(names.flatMap((name) => (Object.hasOwn(known, name) ? [[name, known[name]]] : [])))];
+        }),
+      );
+    }
+    return answer;
+  });
+
+  interface Info {
+    Querystring: { id?: unknown; code?: unknown; kind?: unknown; format?: unknown };
+  }
+  /** A patient in a few words, for a tooltip. */
+  api.get<Info>('/patients/info', async ({ query: { id, code, kind, format } }, reply) => {
+    const patient = records.find('patient', textOf(id) ?? '') ?? patientOf(code);
+    if (format !== 'html' || (kind !== 'calendar' && kind !== 'comment'))
+      throw told(501, 'Takéto údaje o pacientovi server zatiaľ nepozná.');
+    const next = appointments.next(patient.id);
+    const rows: [string, unknown][] = [
+      ['pacient', [patient.title, patient.lastName, patient.firstName].filter(Boolean).join(' ')],
+      ['rodné číslo', patient.rc],
+      ['telefón', patient.telephone],
+      ['email', patient.email],
+      ['najbližší termín', next && dateTimeSlovak(new Date(next.start))],
+      ['poznámka', patient.comment],
+    ];
+    const html =
+      kind === 'comment'
+        ? escapeHtml(String(patient.comment ?? ''))
+        : `<table class="calendar-patient-info">${rows
+            .filter(([, value]) => value)
+            .map(([label, value]) => `<tr><td>${label}</td><td>${escapeHtml(String(value))}</td></tr>`)
+            .join('')}</table>`;
+    return reply.type('application/json').send(JSON.stringify(html));
+  });
+
+  /** Has everybody take over anew what is known about a patient. */
+  api.get<{ Querystring: { id?: unknown } }>('/patients/signal-info', async (request) => {
+    const { code } = records.get('patient', textOf(request.query.id) ?? '');
+    for (const identity of Object.keys(accounts.identities(sessionOf(request).account))) announce(String(code), identity);
+    return {};
+  });
+}

@@ -1,0 +1,132 @@
+import type { FastifyInstance } from 'fastify';
+import { analyzePatientCode, mergeHrReporting } from 'shared/cleverUtils';
+import { hrModes, hrStates, testHrState } from 'shared/cs/entries';
+import { moveDate, parseDate } from 'shared/dates';
+import { HrHelper } from 'shared/hr-helper';
+import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+import type { Value } from '#database';
+import { told } from '#errors';
+import { identityOf, isTrue, listOf, textOf } from '#http';
+import type { Practice } from '#practice';
+
+type Query = Readonly<Record<string, unknown>>;
+
+/** Conditions of a query with the values bound to them. */
+class Conditions {
+  readonly #parts: string[] = ['TRUE'];
+  readonly values: Value[] = [];
+
+  add(part: string, ...values: Value[]): void {
+    this.#parts.push(part);
+    this.values.push(...values);
+  }
+
+  /** Nothing given is no condition; a list without anything in it lets nothing through. */
+  oneOf(column: string, given: unknown): void {
+    const wanted = listOf(given);
+    if (wanted.length > 0 || Array.isArray(given)) this.add(`${column} IN (${wanted.map(() => '?').join()})`, ...wanted);
+  }
+
+  toString(): string {
+    return this.#parts.join(' AND ');
+  }
+}
+
+/** The first moment of a day written as YYYY-MM-DD, moved by some days. */
+function dayStart(given: unknown, days = 0): string | undefined {
+  const text = textOf(given);
+  if (!text) return undefined;
+  const date = parseDate(text.slice(0, 10), 'YYYY-MM-DD');
+  if (!date) throw told(400, `"${text}" nie je dátum.`);
+  return moveDate(date, days, 'd').toISOString();
+}
+
+const addRange = (conditions: Conditions, column: string, from: unknown, until: unknown) => {
+  const [first, end] = [dayStart(from), dayStart(until, 1)];
+  if (first) conditions.add(`${column} >= ?`, first);
+  if (end) conditions.add(`${column} < ?`, end);
+};
+
+/** Lists over all patients: the ambulatory book and its like. */
+export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, patientInfos, records }: Practice): void {
+  api.get<{ Querystring: Query }>('/hrs/query', async ({ query }) => {
+    const conditions = new Conditions();
+    addRange(conditions, `record ->> 'time'`, query.examinedFrom, query.examinedUntil);
+    conditions.oneOf(`record ->> 'type'`, query.type);
+    conditions.oneOf(`record ->> 'billTo'`, query.billTo);
+    conditions.oneOf(`record ->> 'ownerId'`, query.ownerId);
+    conditions.oneOf('patientId', query.patientId);
+    const rc = textOf(query.patientRc);
+    if (rc) conditions.add(`patientId IN (SELECT id FROM patient WHERE ? IN (record ->> 'rc', record ->> 'code'))`, rc);
+    const rows = db.all<{ record: string }>(`SELECT record FROM hr WHERE ${conditions} ORDER BY record ->> 'time'`, ...conditions.values);
+
+    const state = textOf(query.hrState);
+    const sections = listOf(query.filterSections);
+    const entries = rows
+      .map(({ record }): HrDocument => JSON.parse(record))
+      .filter((entry) => !state || testHrState(entry.state, hrStates.closed) === isTrue(state))
+      .filter(({ data }) => sections.length === 0 || sections.some((code) => data?.[code]?.length));
+    const patients = new Map<string, PatientRecord | undefined>();
+    return entries.map((entry) => {
+      const { patientId } = entry;
+      if (!patients.has(patientId)) patients.set(patientId, records.find('patient', patientId));
+      return {
+        ...(isTrue(query.mergeReporting) ? asReported(entry) : entry),
+        ...(isTrue(query.enrich) && { _patient: patients.get(patientId) }),
+      };
+    });
+  });
+
+  /** The entry with its regular accounting copy in place of what that reports. */
+  function asReported(entry: HrDocument): object {
+    const copies = records.list('reporting', 'hrId', entry.id ?? '') as unknown as HrReportingDocument[];
+    const copy = copies.findLast(({ mode }) => mode === hrModes.rProper);
+    return copy ? mergeHrReporting(hrModes.rProper, entry, copy, new HrHelper(entry).getMaxOrder()) : entry;
+  }
+
+  api.get<{ Querystring: Query }>('/patients/query', async (request) => {
+    const { query } = request;
+    const conditions = new Conditions();
+    addRange(conditions, `record ->> 'birthDate'`, query.bornFrom, query.bornUntil);
+    conditions.oneOf(`record ->> 'billTo'`, query.billTo);
+    if (textOf(query.examinedFrom) || textOf(query.examinedUntil)) {
+      const examined = new Conditions();
+      addRange(examined, `record ->> 'time'`, query.examinedFrom, query.examinedUntil);
+      conditions.add(`id IN (SELECT patientId FROM hr WHERE ${examined})`, ...examined.values);
+    }
+    const rows = db.all<{ record: string }>(
+      `SELECT record FROM patient JOIN patientName USING (id) WHERE ${conditions} ORDER BY name`,
+      ...conditions.values,
+    );
+
+    const registered = patientInfos.registered(accounts.doctorOf(identityOf(accounts, request).code));
+    const [kapit, nonsk] = [textOf(query.kapit), textOf(query.nonsk)];
+    const isForeign = ({ code, billTo }: PatientRecord) => analyzePatientCode(code, billTo).stat !== 'SK';
+    const [appoFrom, appoUntil = appoFrom] = (textOf(query.appoDate) ?? '').split(',');
+    const [from, until] = [dayStart(appoFrom) ?? '', dayStart(appoUntil, 1) ?? ''];
+    const [cals, types] = [listOf(query.appoCal), listOf(query.appoType)];
+    const asksForTerm = Boolean(from) || cals.length > 0 || types.length > 0;
+
+    return rows
+      .map(({ record }): PatientRecord & { id: string } => JSON.parse(record))
+      .filter((patient) => !kapit || registered.has(patient.id) === isTrue(kapit))
+      .filter((patient) => !nonsk || isForeign(patient) === isTrue(nonsk))
+      .flatMap((patient) => {
+        const next = appointments.next(patient.id, ({ start, cal, type }) => {
+          const time = new Date(start).toISOString();
+          if (from && (time < from || time >= until)) return false;
+          return (cals.length === 0 || cals.includes(String(cal))) && (types.length === 0 || types.includes(String(type)));
+        });
+        if (asksForTerm && !next) return [];
+        return {
+          ...patient,
+          _id: patient.id,
+          _kapZP: registered.get(patient.id)?.zp ?? null,
+          _nextAppo: next?.start ?? null,
+          _appoType: next?.typeText ?? next?.type ?? null,
+          _appoTime: next?.start ?? null,
+          _appoDuration: next?.end ? (Date.parse(next.end) - Date.parse(next.start)) / 60_000 : null,
+        };
+      });
+  });
+}

@@ -1,0 +1,35 @@
+import type { FastifyInstance } from 'fastify';
+import type { SearchItem } from 'shared/search-result';
+import { notFound, told } from '#errors';
+import { recordOf } from '#http';
+import type { Practice } from '#practice';
+import { type SearchOptions, searchMulti } from '#search';
+
+/** Code lists, and the search over them and the patients. */
+export function terminologyRoutes(api: FastifyInstance, { db, codeLists }: Practice): void {
+  api.get<{ Querystring: { queries?: unknown; opts?: SearchOptions } }>('/search/multi', async ({ query: { queries, opts } }) => {
+    if (!Array.isArray(queries)) throw told(400, 'Chýba, čo sa má vyhľadať.');
+    return searchMulti(db, queries.map(String), opts);
+  });
+
+  api.get<{ Params: { list: string; key: string } }>('/terminology/codesystem/:list/entity/:key', async ({ params: { list, key } }) => {
+    const item = codeLists.find(list, key);
+    if (!item) throw notFound(`${list}/${key}`);
+    return item;
+  });
+
+  /** Items named as "list/code", by list and code. One that isn't there is missing in the answer. */
+  api.post('/terminology/codesystem/entities', async (request) => {
+    const { entity } = recordOf(request.body);
+    if (!Array.isArray(entity)) throw told(400, 'Chýba zoznam kódov.');
+    const found: Record<string, Record<string, SearchItem>> = {};
+    for (const name of new Set(entity.map(String))) {
+      const [, list = '', code = ''] = /^([^/]+)\/~?(.+)$/s.exec(name) ?? [];
+      const item = codeLists.find(list, code);
+      if (item) found[list] = { ...found[list], [item.itemId]: item };
+    }
+    return found;
+  });
+
+  api.get('/customs/meta', async () => codeLists.versions());
+}

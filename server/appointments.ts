@@ -1,0 +1,126 @@
+import { moveDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { newId } from 'shared/new-id';
+import type { Database } from '#database';
+import { notFound, told } from '#errors';
+
+/** A term of the calendar. What the server doesn't read itself it keeps as it came. */
+export interface Appointment {
+  readonly id: string;
+  readonly title?: string | null;
+  readonly start: string;
+  readonly end?: string | null;
+  readonly patient?: string | null;
+  readonly type?: string | null;
+  readonly cal?: string | null;
+  readonly ref?: {
+    readonly source?: 'calendar' | 'session';
+    /** Its own id inside an entry. */
+    readonly objId?: string | null;
+    readonly patientId?: string | null;
+    readonly hrId?: string | null;
+    /** The entry's section follows what is changed in the calendar. */
+    readonly sync?: unknown;
+  };
+  readonly [member: string]: unknown;
+}
+
+interface Row extends Record<string, string> {
+  record: string;
+}
+
+const SHOWN_ONLY = new Set(['className', 'rendering', 'id']);
+
+const read = (row: Row): Appointment => JSON.parse(row.record);
+
+export class Appointments {
+  readonly #db: Database;
+
+  constructor(db: Database) {
+    this.#db = db;
+  }
+
+  /** By its id, or by its id inside an entry. */
+  find(id: string): Appointment | undefined {
+    const row = this.#db.get<Row>('SELECT record FROM appointment WHERE id = ?1 OR objId = ?1', id);
+    return row && read(row);
+  }
+
+  get(id: string): Appointment {
+    const found = this.find(id);
+    if (!found) throw notFound(id);
+    return found;
+  }
+
+  /** Those that begin in a time, first ones first. */
+  between(from: string, until: string): Appointment[] {
+    return this.#db.all<Row>('SELECT record FROM appointment WHERE start >= ? AND start < ? ORDER BY start', from, until).map(read);
+  }
+
+  of(patientId: string): Appointment[] {
+    return this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ? ORDER BY start', patientId).map(read);
+  }
+
+  /** The patient's next term, of those that are wanted. */
+  next(patientId: string, isWanted: (appointment: Appointment) => boolean = () => true): Appointment | undefined {
+    const now = new Date().toISOString();
+    return this.#db
+      .all<Row>('SELECT record FROM appointment WHERE patientId = ? AND start > ? ORDER BY start', patientId, now)
+      .map(read)
+      .find(isWanted);
+  }
+
+  /** Stores an appointment under the given id, else under a new one. */
+  put(given: Readonly<Record<string, unknown>>, id = newId()): Appointment {
+    const { start } = given;
+    if (typeof start !== 'string' || Number.isNaN(Date.parse(start))) throw told(422, 'Termín nemá začiatok.');
+    const content = Object.entries(given).filter(([name]) => !SHOWN_ONLY.has(name));
+    const appointment = { ...Object.fromEntries(content), id, start } as Appointment;
+    const { objId, patientId } = appointment.ref ?? {};
+    this.#db.run(
+      `INSERT INTO appointment (id, objId, patientId, start, record) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET objId = excluded.objId, patientId = excluded.patientId, start = excluded.start, record = excluded.record`,
+      id,
+      objId ?? null,
+      patientId ?? null,
+      new Date(start).toISOString(),
+      JSON.stringify(appointment),
+    );
+    return appointment;
+  }
+
+  remove(id: string): void {
+    this.#db.run('DELETE FROM appointment WHERE id = ?', id);
+  }
+
+  removeOf(patientId: string): string[] {
+    return this.#db.all<{ id: string }>('DELETE FROM appointment WHERE patientId = ? RETURNING id', patientId).map(({ id }) => id);
+  }
+}
+
+const DEFAULT_DURATION = 5;
+
+/** The appointment that a section of an entry makes. */
+export function appointmentOfSection(
+  section: DekurzSectionRecord,
+  { objId, hrId, patientId, patient }: { objId: string; hrId: unknown; patientId: unknown; patient: string | undefined },
+): Readonly<Record<string, unknown>> {
+  const { value } = section;
+  const read = (name: string) => value[name]?.props.propValue ?? (value[name]?.value || undefined);
+  const time = new Date(String(read('time')));
+  if (Number.isNaN(time.getTime())) throw told(422, 'Objednanie nemá termín.');
+  const typeText = value.type?.value;
+  return {
+    title: [patient, typeText].filter(Boolean).join(' - '),
+    start: time.toISOString(),
+    end: moveDate(time, Number(read('duration')) || DEFAULT_DURATION, 'm').toISOString(),
+    patient: patient ?? null,
+    type: read('type') ?? null,
+    typeText,
+    cal: read('cal') ?? null,
+    description: value.text?.value || null,
+    display: Number(read('display') ?? 1),
+    style: Number(read('style') ?? 0),
+    ref: { source: 'session', objId, hrId, patientId, sync: read('sync') },
+  };
+}

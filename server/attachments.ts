@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { basename, dirname, extname, join, relative, sep } from 'node:path';
+import { newId } from 'shared/new-id';
+import { told } from '#errors';
+
+/** A stored file as pages know it. */
+export interface FileRecord {
+  readonly path: string;
+  readonly thumb: string | null;
+  readonly name: string;
+  readonly type: string;
+  readonly size: number;
+}
+
+const TYPES: Readonly<Record<string, string>> = {
+  bmp: 'image/bmp',
+  csv: 'text/csv',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  gif: 'image/gif',
+  html: 'text/html',
+  jpeg: 'image/jpeg',
+  jpg: 'image/jpeg',
+  mp3: 'audio/mpeg',
+  mp4: 'video/mp4',
+  odt: 'application/vnd.oasis.opendocument.text',
+  ogg: 'audio/ogg',
+  pdf: 'application/pdf',
+  png: 'image/png',
+  rtf: 'application/rtf',
+  svg: 'image/svg+xml',
+  tif: 'image/tiff',
+  tiff: 'image/tiff',
+  txt: 'text/plain',
+  wav: 'audio/wav',
+  webm: 'video/webm',
+  webp: 'image/webp',
+  xls: 'application/vnd.ms-excel',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  xml: 'application/xml',
+  zip: 'application/zip',
+};
+export const typeOf = (name: string): string => TYPES[extname(name).slice(1).toLowerCase()] ?? 'application/octet-stream';
+
+/** Their folder among the practice's data. */
+export const ATTACHMENTS = 'attachments';
+
+const THUMB = 'thumb-';
+const TEMPORARY = 'tmp';
+
+/** A name that is one file or folder on every system, and nothing else. */
+function cleanName(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
+  const clean = name.replace(/[\u0000-\u001f<>:"|?*\\/]/g, '_').replace(/[. ]+$/, '');
+  if (!clean || clean.startsWith('..') || Buffer.byteLength(clean) > 240) throw told(400, 'Súbor s takýmto názvom sa nedá uložiť.');
+  return clean;
+}
+
+/** The practice's files. Names come from pages, and through them from imports: none of them leads out of the folder. */
+export class Attachments {
+  readonly #root: string;
+
+  constructor(folder: string) {
+    mkdirSync(folder, { recursive: true });
+    this.#root = realpathSync(folder);
+  }
+
+  #resolve(path: string): string {
+    const names = path.split('/').filter(Boolean);
+    if (names.some((name) => cleanName(name) !== name)) throw told(400, 'Súbor s takýmto názvom na serveri nie je.');
+    return join(this.#root, ...names);
+  }
+
+  /** The place of what is there already, links followed. */
+  file(path: string): string {
+    const place = this.#resolve(path);
+    const real = existsSync(place) ? realpathSync(place) : '';
+    if (!real.startsWith(this.#root + sep)) throw told(404, 'Súbor na serveri už nie je.');
+    return real;
+  }
+
+  /** Stores a file under its name, or one like it when the name is taken. It is on disk when its record is answered. */
+  async store(folder: string, { name, content }: { readonly name: string; readonly content: Buffer }): Promise<FileRecord> {
+    const place = this.#resolve(folder);
+    mkdirSync(place, { recursive: true });
+    const unfinished = join(place, `.${newId()}`);
+    await writeFile(unfinished, content, { flush: true });
+    const clean = cleanName(basename(name.replaceAll('\\', '/')).replace(/^\.+/, '_'));
+    const [stem, ending] = [clean.slice(0, clean.length - extname(clean).length), extname(clean)];
+    let target = join(place, clean);
+    for (let copy = 2; existsSync(target); copy++) target = join(place, `${stem} (${copy})${ending}`);
+    renameSync(unfinished, target);
+    return this.#record(target);
+  }
+
+  storeTemporary(file: { readonly name: string; readonly content: Buffer }): Promise<FileRecord> {
+    return this.store(`${TEMPORARY}/${newId()}`, file);
+  }
+
+  #record(file: string): FileRecord {
+    const name = basename(file);
+    const address = (path: string) => `md://${relative(this.#root, path).split(sep).join('/')}`;
+    const thumb = join(dirname(file), THUMB + name);
+    return { path: address(file), thumb: existsSync(thumb) ? address(thumb) : null, name, type: typeOf(name), size: statSync(file).size };
+  }
+
+  /** The files of a folder, with those of the folders in it down to the depth. Pictures that stand for others aren't listed. */
+  list(folder: string, depth = 1): FileRecord[] {
+    const place = this.#resolve(folder);
+    if (!existsSync(place)) return [];
+    const within = (path: string, left: number): FileRecord[] =>
+      readdirSync(path, { withFileTypes: true })
+        .filter(({ name }) => !name.startsWith('.') && !name.startsWith(THUMB) && !(path === this.#root && name === TEMPORARY))
+        .flatMap((entry) => {
+          const inner = join(path, entry.name);
+          if (entry.isDirectory()) return left > 1 ? within(inner, left - 1) : [];
+          return entry.isFile() ? [this.#record(inner)] : [];
+        });
+    return within(place, depth);
+  }
+
+  rename(path: string, name: string): FileRecord {
+    const file = this.file(path);
+    const target = join(dirname(file), cleanName(name));
+    if (existsSync(target)) throw told(409, 'Súbor s týmto názvom už existuje.');
+    const thumb = join(dirname(file), THUMB + basename(file));
+    renameSync(file, target);
+    if (existsSync(thumb)) renameSync(thumb, join(dirname(target), THUMB + basename(target)));
+    return this.#record(target);
+  }
+
+  /** Deletes one file. */
+  remove(path: string): void {
+    const file = this.file(path);
+    if (!statSync(file).isFile()) throw told(400, 'Naraz sa dá zmazať jeden súbor.');
+    rmSync(file);
+    rmSync(join(dirname(file), THUMB + basename(file)), { force: true });
+  }
+}

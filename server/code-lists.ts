@@ -1,0 +1,123 @@
+import Papa from 'papaparse';
+import type { SearchItem } from 'shared/search-result';
+import { foldText } from 'shared/search-text';
+import type { Database } from '#database';
+import { told } from '#errors';
+
+/** A code as it is compared: m5400 and M54.00 are one. */
+export const plainCode = (code: string): string => foldText(code).replace(/[^\p{L}\p{N}]/gu, '');
+
+type Values = Record<string, unknown>;
+
+/** Lists in which a code alone names no single item, with what belongs to it. */
+const KEYS: Readonly<Record<string, 'kod2' | 'nazov'>> = { lekar: 'kod2', psc: 'nazov' };
+
+const readValue = (text: string): unknown => {
+  if (text.includes('|')) return text.split('|').filter(Boolean);
+  return /^(0|-?[1-9]\d{0,14})([.,]\d+)?$|^0[.,]\d+$/.test(text) ? Number(text.replace(',', '.')) : text;
+};
+
+/**
+ * The items of a code list from a table: the columns "kod" and "nazov", optionally "kod2" and "popis", names such as "id.atc" for
+ * further ids, and any others for what is known of an item. "zp.25" is a member of a record, "a|b" a list.
+ */
+export function readCodeList(list: string, csv: string): SearchItem[] {
+  const { data, errors, meta } = Papa.parse<Record<string, string>>(csv.trim(), { header: true, skipEmptyLines: true });
+  const columns = meta.fields ?? [];
+  const [error] = errors.filter(({ type }) => type !== 'Delimiter');
+  if (error) throw told(400, `Súbor sa nedá prečítať, riadok ${(error.row ?? 0) + 2}: ${error.message}`);
+  if (!columns.includes('kod') || !columns.includes('nazov')) throw told(400, 'Súbor musí mať stĺpce "kod" a "nazov".');
+
+  return data.map((row, index) => {
+    const { kod = '', kod2, nazov = '', popis, ...others } = row;
+    if (!kod || !nazov) throw told(400, `Súbor sa nedá prečítať, v riadku ${index + 2} chýba kód alebo názov.`);
+    const ids: Values = { id: kod };
+    const props: Values = {};
+    for (const [column, text] of Object.entries(others)) {
+      if (!text) continue;
+      const [name = '', member] = column.split('.');
+      if (name === 'id' && member) ids[member] = text.includes('|') ? readValue(text) : text;
+      else if (member) props[name] = { ...(props[name] as Values | undefined), [member]: readValue(text) };
+      else props[name] = readValue(text);
+    }
+    const second = KEYS[list] && row[KEYS[list]];
+    return {
+      classId: list,
+      sourceId: list,
+      itemId: second ? `${kod}/${second}` : kod,
+      displayName: nazov,
+      displayCode1: kod,
+      ...(kod2 && { displayCode2: kod2 }),
+      ...(popis && { displaySubtitle: popis }),
+      payloadSlim: { ids, props },
+    };
+  });
+}
+
+/** What hints such as `atc=M01` compare: name and value as one word. */
+function hintsOf({ payloadSlim }: SearchItem): string {
+  const values = { ...payloadSlim?.props, ...payloadSlim?.ids };
+  return Object.entries(values)
+    .flatMap(([name, value]) => (Array.isArray(value) ? value : [value]).map((each) => name + plainCode(String(each))))
+    .join(' ');
+}
+
+interface Row extends Record<string, string> {
+  item: string;
+}
+
+/** The code lists of the practice: drugs, diagnoses, performances, doctors and others. */
+export class CodeLists {
+  readonly #db: Database;
+
+  constructor(db: Database) {
+    this.#db = db;
+  }
+
+  /** Adds items to a list. One whose key the list has already takes its place. */
+  put(list: string, items: readonly SearchItem[]): void {
+    const db = this.#db;
+    db.transaction(() => {
+      for (const item of items) {
+        const { itemId, displayCode1: code = '', displayCode2 = '', displayName = '', displaySubtitle = '' } = item;
+        const { number } = db.get<{ number: number }>(
+          `INSERT INTO codeItem (list, key, code, name, item) VALUES (?, ?, ?, ?, ?)
+           ON CONFLICT (list, key) DO UPDATE SET name = excluded.name, item = excluded.item RETURNING number`,
+          list,
+          plainCode(itemId),
+          plainCode(code),
+          foldText(displayName),
+          JSON.stringify(item),
+        ) as { number: number };
+        db.run('DELETE FROM codeText WHERE rowid = ?', number);
+        db.run(
+          'INSERT INTO codeText (rowid, list, code, words, hints) VALUES (?, ?, ?, ?, ?)',
+          number,
+          list,
+          plainCode(code),
+          [displayName, code, displayCode2, displaySubtitle].join(' '),
+          hintsOf(item),
+        );
+      }
+      db.run(
+        'INSERT INTO codeList (name, version) VALUES (?, ?) ON CONFLICT DO UPDATE SET version = excluded.version',
+        list,
+        new Date().toISOString(),
+      );
+    });
+  }
+
+  /** The item of a code, in whichever way the code is written. */
+  find(list: string, code: string): SearchItem | undefined {
+    const plain = plainCode(code);
+    const row =
+      this.#db.get<Row>('SELECT item FROM codeItem WHERE list = ? AND key = ?', list, plain) ??
+      this.#db.get<Row>('SELECT item FROM codeItem WHERE list = ? AND code = ? ORDER BY key', list, plain);
+    return row && JSON.parse(row.item);
+  }
+
+  versions(): Record<string, { version: string }> {
+    const rows = this.#db.all<{ name: string; version: string }>('SELECT name, version FROM codeList ORDER BY name');
+    return Object.fromEntries(rows.map(({ name, version }) => [name, { version }]));
+  }
+}

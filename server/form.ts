@@ -1,0 +1,26 @@
+import '@fastify/multipart';
+import type { FastifyRequest } from 'fastify';
+import { told } from '#errors';
+
+interface UploadedFile {
+  readonly name: string;
+  readonly type: string;
+  readonly content: Buffer;
+}
+
+interface Form {
+  readonly files: Readonly<Record<string, UploadedFile>>;
+  readonly fields: Readonly<Record<string, string>>;
+}
+
+/** The files and texts of an uploaded form. */
+export async function readForm(request: FastifyRequest): Promise<Form> {
+  if (!request.isMultipart()) throw told(400, 'Chýba formulár so súborom.');
+  const files: [string, UploadedFile][] = [];
+  const fields: [string, string][] = [];
+  for await (const part of request.parts()) {
+    if (part.type === 'file') files.push([part.fieldname, { name: part.filename, type: part.mimetype, content: await part.toBuffer() }]);
+    else fields.push([part.fieldname, String(part.value)]);
+  }
+  return { files: Object.fromEntries(files), fields: Object.fromEntries(fields) };
+}

@@ -1,0 +1,137 @@
+import { isoDate2YYYYMMDD } from 'shared/cleverData';
+import { getSpecLekara, specKapLog } from 'shared/cleverUtils';
+import { hrTypes } from 'shared/cs/entries';
+import { moveDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { mergeDeep } from 'shared/merge-deep';
+import type { KapLogItem, PatientInfo, PatientRecord } from 'shared/records';
+import type { Accounts } from '#accounts';
+import type { Appointments } from '#appointments';
+import type { Database } from '#database';
+
+type Patient = PatientRecord & { readonly id: string };
+
+/** Sections that say with whom the patient is registered. */
+const capitation = ['kp', 'xkp'] as const;
+
+/** What is known about a patient beside his own record. */
+export class PatientInfos {
+  readonly #db: Database;
+  readonly #accounts: Accounts;
+  readonly #appointments: Appointments;
+
+  constructor({ db, accounts, appointments }: { db: Database; accounts: Accounts; appointments: Appointments }) {
+    this.#db = db;
+    this.#accounts = accounts;
+    this.#appointments = appointments;
+  }
+
+  /** Everything for one identity: what its pages have stored, with what entries and calendar say. */
+  of(patient: Patient, identity: string): PatientInfo {
+    const appos = this.#appointments.of(patient.id).map(({ id, start, title }) => ({
+      d: start,
+      t: start,
+      title,
+      data: { tag: 'event:appo', priority: 0, id },
+    }));
+    return { ...this.#stored(patient.code ?? '', identity), kapLog: this.kapLog(patient.id), appos };
+  }
+
+  #stored(patientCode: string, identity: string): PatientInfo {
+    const row = this.#db.get<{ info: string }>(
+      'SELECT info FROM patientInfo WHERE patientCode = ? AND identity = ?',
+      patientCode,
+      identity,
+    );
+    return row ? JSON.parse(row.info) : {};
+  }
+
+  /** Lays data over what is stored. */
+  update(patientCode: string, identity: string, data: object): void {
+    this.#db.run(
+      'INSERT INTO patientInfo (patientCode, identity, info) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET info = excluded.info',
+      patientCode,
+      identity,
+      JSON.stringify(mergeDeep({}, this.#stored(patientCode, identity), data)),
+    );
+  }
+
+  /** What is stored about one patient becomes the other's, as far as he has nothing of the kind. */
+  move(fromCode: string, toCode: string): void {
+    const rows = this.#db.all<{ identity: string; info: string }>('SELECT identity, info FROM patientInfo WHERE patientCode = ?', fromCode);
+    for (const { identity, info } of rows) this.update(toCode, identity, mergeDeep(JSON.parse(info), this.#stored(toCode, identity)));
+    this.remove(fromCode);
+  }
+
+  remove(patientCode: string): void {
+    this.#db.run('DELETE FROM patientInfo WHERE patientCode = ?', patientCode);
+  }
+
+  /** All registrations of a patient and their ends, as the entries say. */
+  kapLog(patientId: string): KapLogItem[] {
+    return this.#registrations('patientId = ?', patientId).map(({ item }) => item);
+  }
+
+  /** With whom each patient of a doctor's specialisation is registered now, by the patient's id. */
+  registered(doctor: string): Map<string, KapLogItem> {
+    const specialization = getSpecLekara(doctor);
+    const today = isoDate2YYYYMMDD(new Date());
+    const latest = new Map<string, KapLogItem>();
+    for (const { patientId, item } of this.#registrations('TRUE')) {
+      if (item.d > today || getSpecLekara(item.ownerId) !== specialization) continue;
+      const known = latest.get(patientId);
+      if (!known || known.d <= item.d) latest.set(patientId, item);
+    }
+    return new Map([...latest].filter(([, { s }]) => s === 'kp'));
+  }
+
+  #registrations(condition: string, ...values: string[]): { patientId: string; item: KapLogItem }[] {
+    const rows = this.#db.all<{ patientId: string; time: string; ownerId: string; zp: string; kp: string | null; xkp: string | null }>(
+      `SELECT patientId, record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record ->> 'billTo' AS zp,
+              record -> '$.data.kp' AS kp, record -> '$.data.xkp' AS xkp
+       FROM hr WHERE ${condition} AND (record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL)
+         AND record ->> 'type' NOT LIKE '%:del' ORDER BY time`,
+      ...values,
+    );
+    return rows.flatMap(({ patientId, time, ownerId, zp, ...sections }) =>
+      capitation.flatMap((s) =>
+        (JSON.parse(sections[s] ?? '[]') as DekurzSectionRecord[]).map(({ value }) => ({
+          patientId,
+          item: { d: isoDate2YYYYMMDD(String(value.date?.props.propValue ?? time)), dHr: time, ownerId, zp, s },
+        })),
+      ),
+    );
+  }
+
+  /** What lists of patients show of one of them, for one identity. */
+  inspect(patient: Patient, identity: string): Record<string, unknown> {
+    const today = isoDate2YYYYMMDD(new Date());
+    const log = specKapLog({ patient: { kapLog: this.kapLog(patient.id).filter(({ d }) => d <= today) } });
+    const last = log[getSpecLekara(identity) ?? '']?.at(-1);
+    const owner = last?.s === 'kp' ? last.ownerId : undefined;
+    const times = this.#db.get<{ lastHr: string | null; lastLab: string | null; visits: number; isDead: number }>(
+      `SELECT max(record ->> 'time') FILTER (WHERE record ->> 'ownerId' = ?1) AS lastHr,
+              max(record ->> 'time') FILTER (WHERE record ->> 'type' = ?2) AS lastLab,
+              count(*) FILTER (WHERE record ->> 'ownerId' = ?1 AND record ->> 'time' > ?3) AS visits,
+              max(record -> '$.data.u-umrtie' IS NOT NULL) AS isDead
+       FROM hr WHERE patientId = ?4 AND record ->> 'type' NOT LIKE '%:del'`,
+      identity,
+      hrTypes.labResults,
+      moveDate(new Date(), -1, 'M').toISOString(),
+      patient.id,
+    );
+    const isDead = Boolean(times?.isDead);
+    return {
+      ztatuz: { isActive: !isDead, jeMrtvy: isDead },
+      kapitovany: owner === this.#accounts.doctorOf(identity),
+      komuPatri: (owner && this.#accounts.identityInfo(owner)?.name) ?? '',
+      nextAppo: this.#appointments.next(patient.id)?.start ?? null,
+      lastHr: times?.lastHr ?? null,
+      lastLab: times?.lastLab ?? null,
+      lmVisits: times?.visits ?? 0,
+      bilancia: this.#stored(patient.code ?? '', identity).bilancia ?? null,
+      'p-telefon': patient.telephone ?? null,
+      'p-lang': patient.lang ?? null,
+    };
+  }
+}

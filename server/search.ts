@@ -1,0 +1,189 @@
+import { buildFullNameFromPatientDoc, parseSearchQuery, type QueryHint } from 'shared/cleverData';
+import { billToZp, isEuPatient } from 'shared/cleverUtils';
+import type { PatientRecord } from 'shared/records';
+import type { SearchItem, SearchResult } from 'shared/search-result';
+import { foldText } from 'shared/search-text';
+import { plainCode } from '#code-lists';
+import type { Database } from '#database';
+
+/** One source of a query with what is looked for in it. */
+interface Wanted {
+  readonly words: readonly string[];
+  readonly hints: Readonly<Record<string, QueryHint>>;
+}
+
+/** Finds at most `limit` items. */
+type Source = (wanted: Wanted, limit: number) => SearchItem[];
+
+const MOST = 1000;
+const USUAL = 40;
+
+// --- Expressions of the full-text tables ----------------------------------------------------------------------------
+
+/** What begins with the word, in one of the columns. Nothing for a word without a letter or digit, such as "*". */
+function beginning(columns: string, word: string): string | undefined {
+  const tokens = foldText(word).match(/[\p{L}\p{N}]+/gu);
+  return tokens ? `{${columns}} : "${tokens.join(' ')}" *` : undefined;
+}
+
+const all = (parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' AND ');
+const any = (parts: readonly (string | undefined)[]) => `(${parts.filter(Boolean).join(' OR ')})`;
+
+/** Hints marked with "?" only say what would be nice. */
+const binding = (hints: Wanted['hints']) => Object.entries(hints).filter(([, { op, val }]) => op !== '?' && plainCode(val) !== '');
+
+// --- Patients -------------------------------------------------------------------------------------------------------
+
+/** Keeps the search in step with a patient's record. */
+export function indexPatient(db: Database, patient: PatientRecord & { readonly id: string }): void {
+  forgetPatient(db, patient.id);
+  const { id, code, rc, telephone, email, tags } = patient;
+  const name = [patient.lastName, patient.firstName, patient.title].filter(Boolean).join(' ');
+  db.run('INSERT INTO patientName (id, name) VALUES (?, ?)', id, foldText(name));
+  db.run(
+    `INSERT INTO patientText (rowid, name, code, telephone, email, tags)
+     VALUES ((SELECT number FROM patientName WHERE id = ?), ?, ?, ?, ?, ?)`,
+    id,
+    name,
+    [code, rc].map((number) => plainCode(number ?? '')).join(' '),
+    plainCode(telephone ?? ''),
+    email ?? '',
+    JSON.stringify(tags ?? ''),
+  );
+}
+
+/** Brings all patients into the search, or those that it lacks. Answers how many. */
+export function indexPatients(db: Database, all = false): number {
+  return db.transaction(() => {
+    const rows = db.all<{ record: string }>(`SELECT record FROM patient WHERE ? OR id NOT IN (SELECT id FROM patientName)`, all ? 1 : 0);
+    for (const { record } of rows) indexPatient(db, JSON.parse(record));
+    return rows.length;
+  });
+}
+
+export function forgetPatient(db: Database, id: string): void {
+  db.run('DELETE FROM patientText WHERE rowid = (SELECT number FROM patientName WHERE id = ?)', id);
+  db.run('DELETE FROM patientName WHERE id = ?', id);
+}
+
+const itemOfPatient = (patient: PatientRecord): SearchItem => {
+  const { id, code, rc, billTo, title, firstName, lastName, birthDate, email, telephone } = patient;
+  return {
+    classId: 'pacient',
+    sourceId: 'pacient',
+    itemId: id ?? '',
+    displayName: buildFullNameFromPatientDoc(patient),
+    displayCode1: rc || (code ?? ''),
+    _cssClass: `zp-${billToZp(billTo) || '0'}${isEuPatient(code, billTo) ? ' eu' : ''}`,
+    payloadSlim: { ids: { id, code }, props: { title, firstName, lastName, birthDate, email, tel: telephone } },
+  };
+};
+
+const PATIENT_HINTS: Readonly<Record<string, string>> = { kod: 'code', rc: 'code', tel: 'telephone', mail: 'email' };
+
+const patients =
+  (db: Database): Source =>
+  ({ words, hints }, limit) => {
+    const given = binding(hints);
+    // What looks like a number may be the code as well as the birth number.
+    const codes = given.filter(([name]) => name === 'kod' || name === 'rc');
+    const expression = all([
+      ...words.map((word) => beginning(word.startsWith('#') ? 'tags' : 'name email', word)),
+      ...(codes.length > 0 ? [any(codes.map(([, { val }]) => beginning('code', plainCode(val))))] : []),
+      ...given.map(([name, { val }]) => {
+        const column = PATIENT_HINTS[name];
+        return column && column !== 'code' ? beginning(column, name === 'tel' ? plainCode(val) : val) : undefined;
+      }),
+    ]);
+    if (!expression) return [];
+    const rows = db.all<{ record: string }>(
+      `SELECT record FROM patientText JOIN patientName ON number = patientText.rowid JOIN patient USING (id)
+       WHERE patientText MATCH ? ORDER BY patientName.name LIMIT ?`,
+      expression,
+      limit,
+    );
+    return onlyExact(
+      rows.map(({ record }) => itemOfPatient(JSON.parse(record))),
+      codes.map(([, { val }]) => val),
+      ({ payloadSlim, displayCode1 }) => [payloadSlim?.ids?.code, displayCode1],
+    );
+  };
+
+/** A code written without a star means the item that has it; only when there is none, those that begin so. */
+function onlyExact(items: SearchItem[], codes: readonly string[], codesOf: (item: SearchItem) => readonly unknown[]): SearchItem[] {
+  if (codes.length === 0 || codes.some((code) => code.includes('*'))) return items;
+  const wanted = codes.map(plainCode);
+  const exact = items.filter((item) => codesOf(item).some((code) => wanted.includes(plainCode(String(code ?? '')))));
+  return exact.length > 0 ? exact : items;
+}
+
+// --- Code lists -----------------------------------------------------------------------------------------------------
+
+/** Hints whose names differ from those of the values that they compare. */
+const VALUE_NAMES: Readonly<Record<string, string>> = { odbor: 'odb', gn: 'gp' };
+
+const codeList =
+  (db: Database, list: string): Source =>
+  ({ words, hints }, limit) => {
+    const given = binding(hints);
+    const code = hints.kod ?? (list === 'psc' ? hints.psc : undefined);
+    const conditions = given.flatMap(([name, { val }]) => {
+      if (hints[name] === code) {
+        // "400" in "ibalgin 400" looks like a code, but is part of the name.
+        return [any([beginning('code', plainCode(val)), beginning('words', val)])];
+      }
+      const value = (valueName: string) => beginning('hints', valueName + plainCode(val));
+      if (val === '0') return [];
+      // A group of drugs may be named by its substance.
+      return [name === 'atc' ? any([value('atc'), value('ul')]) : value(VALUE_NAMES[name] ?? name)];
+    });
+    const without = given.filter(([, { val }]) => val === '0').map(([name]) => `hints : "${VALUE_NAMES[name] ?? name}1"`);
+    const [first = ''] = words;
+    const expression = [
+      all([`list : "${plainCode(list)}"`, ...words.map((word) => beginning('words', word)), ...conditions]),
+      ...without,
+    ].join(' NOT ');
+    const rows = db.all<{ item: string }>(
+      `SELECT item FROM codeText JOIN codeItem ON number = codeText.rowid WHERE codeText MATCH ?
+       ORDER BY codeItem.code = ? DESC, substr(codeItem.name, 1, ?) = ? DESC, codeItem.name LIMIT ?`,
+      expression,
+      plainCode(code?.val ?? ''),
+      ...beginsWith(first),
+      limit,
+    );
+    const items = rows.map((row): SearchItem => JSON.parse(row.item));
+    return code ? onlyExact(items, [code.val], ({ displayCode1 }) => [displayCode1]) : items;
+  };
+
+function beginsWith(word: string): [length: number, text: string] {
+  const text = foldText(word).replace(/\*$/, '');
+  return [text.length, text];
+}
+
+// --- The search -----------------------------------------------------------------------------------------------------
+
+export interface SearchOptions {
+  /** The most items of a source that the user wants to see. */
+  readonly searchGlobalLimit?: unknown;
+}
+
+/** Searches all sources that the queries name. Each query is a text such as `@liek ibalgin atc="M01"`. */
+export function searchMulti(db: Database, queries: readonly string[], { searchGlobalLimit }: SearchOptions = {}): SearchResult {
+  const limit = Math.min(Math.max(Math.floor(Number(searchGlobalLimit)) || USUAL, 1), MOST);
+  const found = new Map<string, { readonly items: Map<string, SearchItem>; all: boolean }>();
+  for (const query of queries) {
+    const { tags, words, hints } = parseSearchQuery(query, ['pacient']);
+    for (const tag of new Set(tags)) {
+      const search = tag === 'pacient' ? patients(db) : codeList(db, tag);
+      const items = search({ words, hints }, limit + 1);
+      const source = found.get(tag) ?? { items: new Map(), all: true };
+      if (items.length > limit) source.all = false;
+      for (const item of items.slice(0, limit)) source.items.set(item.itemId, item);
+      found.set(tag, source);
+    }
+  }
+  return {
+    sources: [...found].map(([src, source]) => ({ src, all: source.all })),
+    items: [...found.values()].flatMap(({ items }) => [...items.values()]),
+  };
+}

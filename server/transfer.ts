@@ -1,0 +1,102 @@
+import { told } from '#errors';
+import { innerOf } from '#http';
+import type { Practice } from '#practice';
+import type { Incoming, Stored } from '#records';
+
+/** A patient's records as they go from one installation to another. Without him only his entries. */
+export function exportPatient({ records }: Practice, patientId: string, hrIds: readonly string[], excludePatient: boolean): object {
+  const patient = records.get('patient', patientId);
+  const isWanted = (id: unknown) => hrIds.length === 0 || hrIds.includes(String(id));
+  const hrs = records.list('hr', 'patientId', patientId).filter(({ id }) => isWanted(id));
+  const hrReportings = records.list('reporting', 'patientId', patientId).filter(({ originHrId }) => isWanted(originHrId));
+  return { ...(!excludePatient && patient), __: { hrs: { data: hrs }, hrReportings: { data: hrReportings } } };
+}
+
+const OVERWRITE = 2;
+
+const listIn = (bundle: Incoming, name: string): Incoming[] => {
+  const { data } = innerOf(innerOf(bundle.__)[name]);
+  return Array.isArray(data) ? data.map(innerOf) : [];
+};
+
+const isNewer = (one: unknown, other: unknown) => Date.parse(String(one ?? '')) > Date.parse(String(other ?? ''));
+
+interface Handling {
+  readonly handlePatient: number;
+  readonly spark: string | undefined;
+  /** Whose the entries are when the bundle holds no patient. */
+  readonly openPatientId: string | undefined;
+}
+
+/**
+ * Takes over what another installation has exported, all of it or nothing. A patient of the same code is the same patient; an
+ * entry that is here already gives way only to a newer one. Answers the patient's id.
+ */
+export function importPatient({ db, records }: Practice, bundle: Incoming, { handlePatient, spark, openPatientId }: Handling): string {
+  const { __: _records, id: givenId, mt: _mt, ...data } = bundle;
+  const accept = <T>(next: T) => next;
+
+  function takePatient(): Stored {
+    const { code } = data;
+    if (!code) {
+      const open = openPatientId && records.find('patient', openPatientId);
+      if (!open) throw told(409, 'Import neobsahuje pacienta. Otvorte toho, ku ktorému sa majú dekurzy pridať.');
+      return open;
+    }
+    const known = records.patientByCode(String(code));
+    if (known && handlePatient !== OVERWRITE) return known;
+    if (known) return records.update('patient', known.id, data, { spark, override: true }, accept);
+    const isFree = typeof givenId === 'string' && !records.find('patient', givenId);
+    return records.create('patient', { ...data, ...(isFree && { id: givenId }) }, { spark }, accept);
+  }
+
+  return db.transaction(() => {
+    const patient = takePatient();
+    const ids = new Map<string, string>();
+    for (const kind of ['hr', 'reporting'] as const) {
+      for (const { id, mt, ...record } of listIn(bundle, kind === 'hr' ? 'hrs' : 'hrReportings')) {
+        const originHrId = kind === 'reporting' ? ids.get(String(record.originHrId)) : undefined;
+        if (kind === 'reporting' && !originHrId) continue; // its entry isn't part of the bundle
+        const own = { ...record, patientId: patient.id, code: patient.code, ...(originHrId && { originHrId }) };
+        const known = typeof id === 'string' ? records.find(kind, id) : undefined;
+        const isSame = known?.patientId === patient.id;
+        const stored =
+          known && isSame
+            ? isNewer(mt, known.mt)
+              ? records.update(kind, known.id, own, { spark, override: true }, accept)
+              : known
+            : records.create(kind, { ...own, ...(!known && { id }) }, { spark }, accept);
+        ids.set(String(id), stored.id);
+      }
+    }
+    return patient.id;
+  });
+}
+
+/** Makes one patient of several: the target gets everything of the others, and they go. */
+export function mergePatients(
+  { appointments, db, patientInfos, records }: Practice,
+  targetId: string,
+  sourceIds: readonly string[],
+  userName: string,
+): Stored[] {
+  if (sourceIds.includes(targetId)) throw told(400, 'Pacient sa nedá zlúčiť sám so sebou.');
+  return db.transaction(() => {
+    const target = records.get('patient', targetId);
+    const moved: Stored[] = [];
+    const owner = { patientId: target.id, code: target.code };
+    for (const sourceId of sourceIds) {
+      const source = records.get('patient', sourceId);
+      for (const kind of ['hr', 'reporting'] as const)
+        for (const id of records.idsOf(kind, 'patientId', source.id)) {
+          const record = records.update(kind, id, owner, { spark: undefined, override: true }, (next) => next);
+          if (kind === 'hr') moved.push(record);
+        }
+      for (const appointment of appointments.of(source.id))
+        appointments.put({ ...appointment, ref: { ...appointment.ref, patientId: target.id } }, appointment.id);
+      patientInfos.move(String(source.code), String(target.code));
+      records.remove('patient', source.id, userName);
+    }
+    return moved;
+  });
+}
