@@ -1,9 +1,170 @@
+import { Button, TextInput } from '@mantine/core';
+import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import logo from 'shared/logo.svg';
+import { versionText } from '#libs/version';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import { Html } from '#resources/components/html.tsx';
+import { type NewsItem, ServerLogin } from '#services/server-login';
+
+/** The application is made for this family of browsers. */
+const isSupported = (): boolean => 'chrome' in window || /CriOS/.test(navigator.userAgent) || Boolean(globalThis.host);
 
 /** Shown without a login. */
-export const Login = () => (
-  <main className="panel">
-    <img src={logo} alt="" width="45" height="40" />
-    <p>Prihlásiť sa dá zatiaľ len v programe Vesk.</p>
-  </main>
+export function Login() {
+  const [login] = useState(() => new ServerLogin());
+  const { error, progress, news } = useSyncExternalStore(login.subscribe, login.state);
+  const [reading, setReading] = useState<NewsItem>();
+  useEffect(() => {
+    document.title = `Prihlásenie na server | VeskUI ${versionText()}`;
+    void login.findServers();
+  }, [login]);
+  if (!isSupported()) return <WrongBrowser />;
+
+  const submit = (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    const typed = new FormData(event.currentTarget);
+    void login.login(String(typed.get('email')).trim(), String(typed.get('password')));
+  };
+  const settle = (isAgreed?: boolean) => {
+    if (reading) login.settleNews(reading, isAgreed);
+    setReading(undefined);
+  };
+  return (
+    <div className="login">
+      {reading && <News item={reading} onSettle={settle} />}
+      {/* What is typed stays while news are read. */}
+      <form className="panel" hidden={Boolean(reading)} onSubmit={submit}>
+        <h1>
+          <img src={logo} alt="" width="36" height="32" />
+          Vesk UI <small className="soft">{versionText()}</small>
+        </h1>
+        <p className={`notice ${error && !progress ? 'error' : ''}`} role="status">
+          {progress && <span className="wheel" />}
+          {error || <span className="soft">Prihlásenie na server</span>}
+        </p>
+        {news.length > 0 && <NewsList news={news} onRead={setReading} />}
+        <TextInput name="email" label="Užívateľ" autoComplete="username" defaultValue={login.email} autoFocus={!login.email} />
+        <TextInput name="password" type="password" label="Heslo" autoComplete="current-password" autoFocus={Boolean(login.email)} />
+        <ServerField login={login} />
+        <ServerLog />
+        <div className="buttons">
+          {globalThis.host && (
+            <Button variant="default" onClick={() => window.close()}>
+              Ukončiť
+            </Button>
+          )}
+          <Button type="submit" disabled={progress}>
+            Prihlásiť sa
+          </Button>
+        </div>
+      </form>
+    </div>
+  );
+}
+
+/** A server from the list, or the address or the installation number of another one. */
+function ServerField({ login }: { readonly login: ServerLogin }) {
+  const { servers, server } = useSyncExternalStore(login.subscribe, login.state);
+  const input = useRef<HTMLInputElement>(null);
+  const open = () => {
+    input.current?.focus();
+    actionDropdown.open(
+      input.current?.parentElement,
+      servers.map(({ id, text }) => ({ label: text, icon: false, id, callback: () => login.chooseServer(text) })),
+      { focusIdx: 0 },
+    );
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'ArrowDown' || actionDropdown.isOpen()) return;
+    event.preventDefault();
+    open();
+  };
+  const publicKey = login.isRemote && globalThis.host?.shared.get<string>('publicKey');
+  return (
+    <>
+      <TextInput
+        ref={input}
+        label="Server"
+        placeholder="Vyberte alebo zadajte dátový sever"
+        autoComplete="off"
+        value={server}
+        onChange={({ currentTarget }) => login.chooseServer(currentTarget.value)}
+        onKeyDown={onKeyDown}
+        rightSection={
+          servers.length > 0 && (
+            <button type="button" className="icon" tabIndex={-1} aria-label="Zoznam serverov" onClick={open}>
+              arrow_drop_down
+            </button>
+          )
+        }
+      />
+      {publicKey && <TextInput label="Váš verejný kľúč" readOnly value={publicKey} />}
+    </>
+  );
+}
+
+/** How the local data server starts, while the host is starting it. */
+function ServerLog() {
+  const { shared } = globalThis.host ?? {};
+  const [lines, setLines] = useState(() => (shared?.get('qvMdStarting') ? (shared.get<readonly string[]>('md-log') ?? []) : undefined));
+  const isStarting = lines !== undefined;
+  useEffect(
+    () => (isStarting ? shared?.watch('md-log-change', () => setLines(shared.get<readonly string[]>('md-log') ?? [])) : undefined),
+    [isStarting, shared],
+  );
+  return lines && <Html className="server-log" text={lines.join('\n')} />;
+}
+
+const stateIcon = ({ readOn, level, isAgreed }: NewsItem): string => {
+  if (!readOn) return 'help';
+  return level === 2 && !isAgreed ? 'cancel' : 'check_circle';
+};
+
+const NewsList = ({ news, onRead }: { readonly news: readonly NewsItem[]; readonly onRead: (item: NewsItem) => void }) => (
+  <section className="news">
+    <h2>Novinky vyžadujúce vašu pozornosť</h2>
+    {news.map((item) => (
+      <button key={item._id} type="button" onClick={() => onRead(item)}>
+        <span className="icon" aria-hidden="true">
+          {stateIcon(item)}
+        </span>
+        {item.summary}
+      </button>
+    ))}
+  </section>
+);
+
+const News = ({ item, onSettle }: { readonly item: NewsItem; readonly onSettle: (isAgreed?: boolean) => void }) => (
+  <article className="panel">
+    <Html text={item.content ?? ''} />
+    <div className="buttons">
+      {item.level === 2 ? (
+        <>
+          <Button variant="default" onClick={() => onSettle(false)}>
+            Nesúhlasím
+          </Button>
+          <Button autoFocus onClick={() => onSettle(true)}>
+            Súhlasím
+          </Button>
+        </>
+      ) : (
+        <Button autoFocus onClick={() => onSettle()}>
+          Beriem na vedomie
+        </Button>
+      )}
+    </div>
+  </article>
+);
+
+const { VITE_REQUIREMENTS: requirements, VITE_CHROMIUM_DOWNLOAD: download } = import.meta.env;
+
+const WrongBrowser = () => (
+  <div className="login">
+    <section className="panel">
+      <h1>Vyžaduje sa Chrome/Chromium prehliadač</h1>
+      <p>Ospravedlňujeme sa, ale táto aplikácia je optimalizovaná a testovaná len pod Chrome/Chromium prehliadačom.</p>
+      {requirements && <a href={requirements}>Technické požiadavky</a>}
+      {download && <a href={download}>Stiahnuť Chromium</a>}
+    </section>
+  </div>
 );
