@@ -99,6 +99,13 @@ export function htmlToText(html: string): string {
   return decode(sanitizeHtml(escapeLooseSigns(line), TEXT));
 }
 
+/** The text that markup shows, with its lines. */
+export const htmlToLines = (html: string): string =>
+  html
+    .split(/<br\s*\/?>/i)
+    .map(htmlToText)
+    .join('\n');
+
 /** Puts rich text into an element of the page. No other code sets markup from data. */
 export function showHtml(element: Element, html: string): void {
   element.innerHTML = cleanHtml(html);

@@ -23,8 +23,9 @@ export {
 } from './values.ts';
 
 /**
- * `configurator`: list fields drop a stored value that is no choice of theirs any more. `view`: for reading only; what the
- * section types don't define is left out. Any other: for editing; it is carried along unseen, so that saving loses nothing.
+ * `configurator`: list fields drop a stored value that is no choice of theirs any more. `view`: for reading only; empty fields
+ * and what the section types don't define are left out. Any other: for editing; all is carried along, so that saving loses
+ * nothing.
  */
 export type RenderMode = 'editor' | 'configurator' | 'view' | (string & {});
 
@@ -90,7 +91,7 @@ function unknownSection(code: string, record: DekurzSectionRecord, id: number | 
 
 /**
  * One stored section to markup, through its type or the one that its props name. Nothing when there is no such type. The
- * type keeps the record's values until it is reset.
+ * type keeps the record's values until it is reset, unless they were only to be read.
  */
 export function JSONSectionToHtml(
   type: Section | null | undefined,
@@ -106,6 +107,7 @@ export function JSONSectionToHtml(
   // A type that an editor works with stays with the section being edited.
   const section = (found.editor ? found.clone() : found).reset();
   for (const field of section.fields) {
+    if (mode === 'view') field._readOf = value;
     const stored = Object.hasOwn(value, field.name) ? value[field.name] : undefined;
     if (!stored) continue;
     const isEmpty = !stored.value || stored.value === '<br>';
@@ -114,7 +116,10 @@ export function JSONSectionToHtml(
   }
   section.setProps(props);
   if (carriesUnknown(mode)) section.setProp(KEPT, unknownFields(section, record));
-  return section.toHtml(record.id || fallbackId, record.tid);
+  const html = section.toHtml(record.id || fallbackId, record.tid);
+  // What was only shown must not turn up in a section that is made of the type next.
+  if (mode === 'view') section.reset();
+  return html;
 }
 
 /** A stored entry to markup: its sections in their order, behind the hidden one with the entry's own data. */
@@ -150,7 +155,8 @@ export function sectionsToJSON(
   forEditor = true,
 ): DekurzJSON {
   const parts = pairs.map(([code, id]) => {
-    const section = sections.find((each) => each.code === code);
+    // The type itself may serve others, who show entries without defaults.
+    const section = sections.find((each) => each.code === code)?.clone();
     if (forEditor) section?.setForEditor(true);
     return section?.toHtml(id) ?? '';
   });

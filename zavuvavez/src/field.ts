@@ -1,7 +1,7 @@
 import type { FieldValue, SectionValues, StoredFieldValue } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
 import { attempt } from './attempt.ts';
-import { cleanHtml, htmlToText } from './clean-html.ts';
+import { cleanHtml, htmlToLines, htmlToText } from './clean-html.ts';
 import { type AppDataProvider, type EntryEditor, type MenuEntry, raise } from './editor.ts';
 import { hideMessage, type MessageContent, toggleMessage } from './message.ts';
 import type { CalcCallback, Section } from './sections.ts';
@@ -114,6 +114,8 @@ export class Field {
   /** Given while no element is bound: the next rendering shows it. */
   _value: FieldInput;
   _error: string | false | undefined;
+  /** Given for a rendering that is only read: what the section stores. Fields without a value are left out of it. */
+  _readOf: Readonly<Record<string, StoredFieldValue>> | undefined;
   _postParentCalc: { basedOn: readonly string[]; calcFn: CalcFn }[] = [];
   _mergeValueWith: object | undefined;
   /** The entry's own record of `_value`, which is written back as it came. */
@@ -338,10 +340,7 @@ export class Field {
 
   /** The text of HTML with its lines. */
   _htmlToText(html: string): string {
-    return html
-      .split(/<br\s*\/?>/i)
-      .map(htmlToText)
-      .join('\n');
+    return htmlToLines(html);
   }
 
   /** This field's element in a section element. */
@@ -529,6 +528,7 @@ export class Field {
     this._value = undefined;
     this._stored = undefined;
     this._error = undefined;
+    this._readOf = undefined;
     this._initialValue = '';
     this.node = undefined;
     return this;
@@ -557,6 +557,7 @@ export class Field {
     const value = this._valueToShow();
     const record = typeof value === 'object' && value !== null ? (value as ValueRecord) : undefined;
     const hasValue = !this._showOnlyInEditor && Boolean(record && 'value' in record ? record.value : value);
+    if (this._readOf && !hasValue) return this.nextLine ? '<br class="on-next-line">' : '';
 
     // Formatting may find an error of its own, which belongs to this rendering alone.
     const givenError = this._error;

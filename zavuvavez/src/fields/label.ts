@@ -1,5 +1,7 @@
+import { attempt } from '../attempt.ts';
 import { Field } from '../field.ts';
 import { WORD_BREAK } from '../title.ts';
+import { adjustProps } from '../values.ts';
 
 /** A text inside a section: a heading, a description or a line of help. It holds no value. */
 export class FieldLabel extends Field {
@@ -20,6 +22,7 @@ export class FieldLabel extends Field {
   }
 
   override toHtml(): string {
+    if (!this._isRead()) return '';
     const ss = this.ssEnabled() ? 'ss' : '';
     const own = this._title._cssClass;
     const classes = ['FieldLabel', this._cssClass, ...this._marks, ss].filter(Boolean).join(' ');
@@ -28,6 +31,14 @@ export class FieldLabel extends Field {
     if (this._marks.includes('heading')) return `<br>${label}<br>`;
     if (this.nextLine) return `<br class="on-next-line${ss && ' ss'}">${label}`;
     return label && WORD_BREAK + label;
+  }
+
+  /** An editor hides the labels whose condition fails; where an entry is only read, they aren't written. */
+  private _isRead(): boolean {
+    const { _readOf: stored, _showIfFn: condition } = this;
+    if (!stored || !condition) return true;
+    const values = Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, adjustProps(value)]));
+    return Boolean(attempt(() => condition.call(this, values, this), false));
   }
 }
 FieldLabel.prototype._our = 'FieldLabel';

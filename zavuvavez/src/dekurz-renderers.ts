@@ -1,0 +1,206 @@
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { readNumber } from './arithmetic.ts';
+import { JSONToDekurz } from './data.ts';
+import { lvTable } from './lab-results.ts';
+import { icon, type Section } from './sections.ts';
+import { lastBefore, nameOf, propOf, textOf } from './stored-texts.ts';
+import { parseValue } from './values.ts';
+import { getVeskSections } from './vesk-setup.ts';
+import { writeAttribute, writeText } from './write-html.ts';
+
+/**
+ * The ways in which stored entries are shown. The page and its rendering worker both use them, so everything is built as
+ * text: the same entry gives the same HTML, whatever document is at hand.
+ */
+
+export { lvTableWithInlineStyles } from './lab-results.ts';
+
+/** The entry as it was written, its sections in their order; attached files as icons. */
+export function JSONToDekurz0(json: DekurzJSON | null | undefined, sections: readonly Section[] = getVeskSections()): string {
+  const { _: _utility, ...records } = json ?? {};
+  return JSONToDekurz(records, sections, 'view').replace(
+    /(<div class="(?:[^"]* )?FieldFiles(?: [^"]*)?"[^>]*>)[^<]*<\/div>/g,
+    (_, opening: string) => `${opening}${filePreviewIcons(`${opening}</div>`)}</div>`,
+  );
+}
+
+/** An overview: tables of prescriptions, aids, laboratory results and performances, then all else. */
+export function JSONToDekurz1(json: DekurzJSON | null | undefined, sections?: readonly Section[]): string {
+  const tables = TABLES.map(({ write }) => write(json ?? {}, {}));
+  return tables.join('') + JSONToDekurz0(withoutTables(json), sections);
+}
+
+/** The same tables folded: a chip each, which shows its table as a tooltip. */
+export function JSONToDekurz2(json: DekurzJSON | null | undefined, sections?: readonly Section[]): string {
+  const chips = TABLES.map(({ chip, write }) => {
+    const table = write(json ?? {}, { cssClass: 'tooltip-table' });
+    return table && `<div class="chip has-tooltip" data-html${writeAttribute('data-tooltip', table)}>${chip}</div>`;
+  });
+  return chips.join('') + JSONToDekurz0(withoutTables(json), sections);
+}
+
+interface TableOptions {
+  readonly cssClass?: string;
+}
+
+const TABLES: readonly { readonly chip: string; readonly write: (json: DekurzJSON, options: TableOptions) => string }[] = [
+  { chip: 'R', write: rTable },
+  { chip: 'PP', write: ppTable },
+  { chip: 'LV', write: lvTable },
+  { chip: 'VV', write: vvTable },
+];
+
+/** Sections that the tables show. Diagnoses and dental areas stand in the rows of what was done for them. */
+const IN_TABLES = new Set(['r', 'r-p', 'r-ml', 'pp', 'vd', 'b-lv', 'lv', 'vv', 'bod', 'oblast']);
+
+const withoutTables = (json: DekurzJSON | null | undefined): DekurzJSON =>
+  Object.fromEntries(Object.entries(json ?? {}).filter(([code]) => !IN_TABLES.has(code)));
+
+// --- Attached files
+
+const FILE_KINDS: readonly (readonly [kind: string, icon: string, endings: readonly string[]])[] = [
+  ['image', 'image', ['gif', 'jpg', 'jpeg', 'png']],
+  ['pdf', 'picture_as_pdf', ['pdf']],
+  ['audio', 'audiotrack', ['wav', 'mp3']],
+  ['video', 'videocam', ['mp4', 'mov', 'wmv', 'flv', 'avi', 'mkv']],
+];
+
+/** An icon for each file of a field element. The history opens them. */
+function filePreviewIcons(field: string): string {
+  const { props = {} } = Object.values(parseValue(field))[0] ?? {};
+  const files = Object.keys(props)
+    .filter((key) => /^f\d+$/.test(key))
+    .sort((one, other) => Number(one.slice(1)) - Number(other.slice(1)))
+    .map((key) => props[key] as { readonly name?: unknown; readonly path?: unknown } | null);
+  return files
+    .map((file) => {
+      if (!file?.path) return '';
+      const ending = String(file.path).split('.').at(-1)?.toLowerCase() ?? '';
+      const [kind, ligature] = FILE_KINDS.find(([, , endings]) => endings.includes(ending)) ?? ['other', 'attach_file'];
+      const data = { 'data-type': kind, 'data-name': file.name ?? '', 'data-path': file.path };
+      const attributes = Object.entries(data).map(([name, value]) => writeAttribute(name, value));
+      return `<i class="material-icons file-preview"${attributes.join('')}>${ligature}</i>`;
+    })
+    .join('');
+}
+
+// --- Tables
+
+/** Cells by caption, as HTML. */
+type Row = Readonly<Record<string, string>>;
+
+/** The first row tells the columns. `lastRow` is HTML and closes the table. */
+function dekurzTable(title: string, rows: readonly Row[], { cssClass = '' }: TableOptions, lastRow = ''): string {
+  if (rows.length === 0) return '';
+  const captions = Object.keys(rows[0] ?? {}).map((caption) => `<th>${caption}</th>`);
+  const body = rows.map((row) => {
+    const cells = Object.values(row).map((html) => `<td>${html}</td>`);
+    return `<tr>${cells.join('')}</tr>`;
+  });
+  return [
+    `<div><b>${title}</b></div>`,
+    `<table${writeAttribute('class', `dekurz-table ${cssClass}`.trim())}>`,
+    `<thead><tr>${captions.join('')}</tr></thead>`,
+    `<tbody>${body.join('')}${lastRow}</tbody></table>`,
+  ].join('');
+}
+
+const cut = (text: string, length: number): string => (text.length > length ? `${text.slice(0, length - 3)}...` : text);
+
+/** A short text that has the whole one as its tooltip. */
+const short = (shown: string, whole: string, cssClass?: string): string =>
+  `<span${writeAttribute('title', whole)}${writeAttribute('class', cssClass)}>${writeText(shown)}</span>`;
+
+/** Codes that the code lists refuse are struck through. */
+const errorClass = (record: DekurzSectionRecord): string => (propOf(record, 'id', 'error') ? 'error-cs' : '');
+
+/** The code of what was chosen; what was only typed has none and shows itself. */
+const codeCell = (record: DekurzSectionRecord): string => {
+  const whole = textOf(record, 'id');
+  return short(String(propOf(record, 'id', 'id') ?? cut(whole, 10)), whole, errorClass(record));
+};
+
+function diagnosisCell(json: DekurzJSON, record: DekurzSectionRecord): string {
+  const diagnosis = lastBefore(json.vd, record);
+  return diagnosis ? codeCell(diagnosis) : '';
+}
+
+function nameCell(record: DekurzSectionRecord, isMagistral = false): string {
+  const whole = textOf(record, isMagistral ? 'title' : 'id');
+  return short(cut(isMagistral ? whole : nameOf(whole), 40), whole, errorClass(record));
+}
+
+function recommendationCell(record: DekurzSectionRecord): string {
+  const doctor = textOf(record, 'recommendedBy');
+  const date = writeText(textOf(record, 'recommendedDate'));
+  return doctor && `<span${writeAttribute('title', doctor)}>${icon('tiny', 'visibility')}${date}</span>`;
+}
+
+/** What is wrong with a prescription, whether it is prescribed for good, and how far it got on its way to the pharmacy. */
+function stateCell(record: DekurzSectionRecord): string {
+  const { error, priority } = record.props ?? {};
+  const isUnclear = ['9', '-9'].includes(textOf(record, 'status'));
+  const sent = textOf(record, 'barcode')
+    ? icon('sent success', 'check_circle')
+    : isUnclear
+      ? icon('sent warn unknown', 'help')
+      : icon('sent not-important', 'check_circle');
+  const icons = [error ? icon('error', 'error') : '', Number(priority) >= 10 ? icon('priority success', 'repeat') : '', sent];
+  return `<span class="state">${icons.join('')}</span>`;
+}
+
+function rTable(json: DekurzJSON, options: TableOptions): string {
+  const row = (record: DekurzSectionRecord, isMagistral = false): Row => {
+    const schedule = textOf(record, 'schedule');
+    const [count, days] = [textOf(record, 'repeatCount'), textOf(record, 'repeatAfter')];
+    return {
+      Stav: stateCell(record),
+      'Dg.': diagnosisCell(json, record),
+      Meno: nameCell(record, isMagistral),
+      Davkovanie: short(cut(schedule, 10), schedule),
+      'Bal.': writeText(textOf(record, 'qty')),
+      'Odp.': recommendationCell(record),
+      'Repet.': count && days ? writeText(`${count}x${days}d`) : '',
+    };
+  };
+  const { r = [], 'r-p': paidByPatient = [], 'r-ml': magistral = [] } = json;
+  const rows = [...[...r, ...paidByPatient].map((record) => row(record)), ...magistral.map((record) => row(record, true))];
+  return dekurzTable('Recepty', rows, options);
+}
+
+function ppTable(json: DekurzJSON, options: TableOptions): string {
+  const rows = (json.pp ?? []).map((record) => ({
+    Stav: stateCell(record),
+    'Dg.': diagnosisCell(json, record),
+    Meno: nameCell(record),
+    Počet: writeText(textOf(record, 'qty')),
+    'Odp.': recommendationCell(record),
+  }));
+  return dekurzTable('Pomôcky', rows, options);
+}
+
+const numberOf = (value: unknown): number => readNumber(String(value || 0)) ?? Number.NaN;
+const toCents = (amount: number): number => Math.round(amount * 100) / 100;
+const amountCell = (amount: number): string => String(toCents(amount)).replace('.', ',');
+
+function vvTable(json: DekurzJSON, options: TableOptions): string {
+  const { vv = [], oblast: areas = [] } = json;
+  const prices = vv.map((record) => {
+    const price = numberOf(propOf(record, 'id', 'propCena')) || 0;
+    return price && toCents(price * numberOf(textOf(record, 'count')));
+  });
+  const total = prices.reduce((sum, price) => sum + price, 0);
+  const rows = vv.map((record, index): Row => {
+    const area = lastBefore(areas, record);
+    return {
+      ...(areas.length > 0 && { Oblasť: area ? short(String(propOf(area, 'kod', 'propValue') ?? ''), textOf(area, 'kod')) : '' }),
+      'Dg.': diagnosisCell(json, record),
+      Vykon: codeCell(record),
+      Počet: writeText(textOf(record, 'count')),
+      ...(total > 0 && { Cena: amountCell(prices[index] ?? 0) }),
+    };
+  });
+  const before = Object.keys(rows[0] ?? {}).length - 1;
+  const sum = `<tr><td colspan="${before}">Celková cena:</td><td>${amountCell(total)}</td></tr>`;
+  return dekurzTable('Výkony', rows, options, total > 0 && rows.length > 1 ? sum : '');
+}

@@ -1,0 +1,126 @@
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { htmlToLines } from './clean-html.ts';
+import { JSONToSectionsArray } from './data.ts';
+import { htmlOf, propOf, textOf } from './stored-texts.ts';
+import { writeAttribute, writeText } from './write-html.ts';
+
+/** A laboratory result as tables show it. All members are plain text. */
+export interface LabValue {
+  readonly code: string;
+  readonly name: string;
+  readonly value: string;
+  readonly unit: string;
+  readonly refMin: string;
+  readonly refMax: string;
+  readonly comment: string;
+  readonly cssClass: '' | 'warning-above' | 'warning-below';
+  /** The same for places without the style sheet. */
+  readonly cssStyle: string;
+}
+
+const inRange = { cssClass: '', cssStyle: '' } as const;
+const above = { cssClass: 'warning-above', cssStyle: 'background-color: #ff8a80;' } as const;
+const below = { cssClass: 'warning-below', cssStyle: 'background-color: #fdd835;' } as const;
+
+/** The bounds in "3.9-5.6". A minus before a number belongs to it: "-2.5-2.5". */
+const readRange = (text: string): readonly string[] =>
+  (text.trim().match(/^(-?[^-]+)-(.*)$/s) ?? text.match(/^([^-]*)-(.*)$/s) ?? []).slice(1).map((bound) => bound.trim());
+
+/** Reads a result whose test is written like "[GLU] Glukóza (mmol/l) [3.9-5.6]". What the laboratory sent apart comes first. */
+export function lvParseValue(record: DekurzSectionRecord): LabValue {
+  const prop = (field: string, name: string) => String(propOf(record, field, name) ?? '');
+  const [, code = '', rest = ''] = textOf(record, 'id').match(/^(?:\[(.*?)\])?(.*)$/s) ?? [];
+  const [, beforeRange = rest, range = ''] = rest.match(/^(.*)\[(.*)\]$/s) ?? [];
+  const [refMin = '', refMax = ''] = readRange(range);
+  const unit = prop('id', 'u');
+  const [, beforeUnit = beforeRange, unitInName = ''] = (!unit && beforeRange.match(/^(.*)\((.*)\)/s)) || [];
+  const rank = textOf(record, 'rank');
+  return {
+    code: prop('id', 'propLabTestId') || code.trim(),
+    name: beforeUnit.trim(),
+    value: prop('value', 'propValue') || htmlToLines(htmlOf(record, 'value')).trim(),
+    unit: unit || unitInName.trim() || '?',
+    refMin: prop('rank', 'propRefMin') || refMin,
+    refMax: prop('rank', 'propRefMax') || refMax,
+    comment: htmlToLines(htmlOf(record, 'comment')).trim(),
+    ...(rank.startsWith('+') ? above : rank ? below : inRange),
+  };
+}
+
+/** Whether a value is a number, with a decimal comma or point. */
+export const isNumericLabValue = (value: unknown): boolean =>
+  typeof value === 'number' || (typeof value === 'string' && value.trim() !== '' && Number.isFinite(Number(value.replaceAll(',', '.'))));
+
+interface Cell {
+  readonly html: string;
+  readonly isHeader?: boolean;
+  readonly span?: number;
+  readonly value?: LabValue;
+}
+
+/** How a table is written: with classes of the style sheet, or with a look of its own. */
+interface Form {
+  readonly table: string;
+  readonly hasComments: boolean;
+  cell(cell: Cell): string;
+  lines(html: string): string;
+}
+
+const textCell = (text: string): Cell => ({ html: writeText(text) });
+
+const commentCell = ({ comment }: LabValue): Cell => ({
+  html: comment && `<i class="material-icons lv-comment"${writeAttribute('title', comment)}>info</i>`,
+});
+
+function resultRow(result: LabValue, form: Form): Cell[] {
+  const { code, name, value, unit, refMin, refMax } = result;
+  const measured = isNumericLabValue(value)
+    ? [{ html: writeText(value), value: result }, textCell(unit), textCell(refMin), textCell(refMax)]
+    : // Words have neither a unit nor a range, and need the place.
+      [{ html: form.lines(writeText(value.replaceAll('\r\n', '\n'))), value: result, span: 4 }];
+  return [textCell(code), textCell(name), ...measured, ...(form.hasComments ? [commentCell(result)] : [])];
+}
+
+function writeTable(json: DekurzJSON, form: Form): string {
+  const { 'b-lv': blocks = [], lv = [] } = json;
+  const captions = ['Kód', 'Názov', 'Hodnota', 'MJ', 'Min', 'Max', ...(form.hasComments ? ['Pozn.'] : [])];
+  const rows = JSONToSectionsArray({ blocks, lv }).flatMap((record): Cell[][] => {
+    if (!blocks.includes(record)) return [resultRow(lvParseValue(record), form)];
+    const heading = [textOf(record, 'date'), textOf(record, 'lab')].filter(Boolean).join(', ');
+    return [
+      [{ html: `<b>${writeText(heading)}</b>`, span: captions.length }],
+      captions.map((caption) => ({ html: caption, isHeader: true })),
+    ];
+  });
+  if (rows.length === 0) return '';
+  const writeCell = (cell: Cell) => {
+    const tag = cell.isHeader ? 'th' : 'td';
+    return `<${tag}${writeAttribute('colspan', cell.span)}${form.cell(cell)}>${cell.html}</${tag}>`;
+  };
+  const body = rows.map((row) => `<tr>${row.map(writeCell).join('')}</tr>`).join('');
+  return `<div><b>Laboratórne výsledky</b></div><table${form.table}><tbody>${body}</tbody></table>`;
+}
+
+/** The laboratory results of an entry, each block under its date and laboratory. */
+export const lvTable = (json: DekurzJSON, { cssClass = '' }: { readonly cssClass?: string } = {}): string =>
+  writeTable(json, {
+    table: writeAttribute('class', `dekurz-table ${cssClass}`.trim()),
+    hasComments: true,
+    cell: ({ value }) => writeAttribute('class', value?.cssClass || undefined),
+    lines: (html) => html,
+  });
+
+const border = ['top', 'bottom', 'right', 'left'].map((side) => `border-${side}: 1px solid #9e9e9e;`).join(' ');
+
+/** The same table for other programs and for print: it brings its own look. */
+export const lvTableWithInlineStyles = (json: DekurzJSON): string =>
+  writeTable(json, {
+    table: writeAttribute(
+      'style',
+      'width: auto; max-width: 100%; table-layout: fixed; margin-bottom: 10px; border-collapse: collapse; border-spacing: 0;',
+    ),
+    hasComments: false,
+    cell: ({ isHeader, value }) =>
+      writeAttribute('style', `padding: 3px; ${border} ${isHeader ? 'text-align: center;' : (value?.cssStyle ?? '')}`.trim()),
+    lines: (html) => html.replaceAll('\n', '<br/>'),
+  });

@@ -1,0 +1,206 @@
+import 'zavuvavez/markup-worker';
+import type { DekurzJSON } from 'shared/entry-json';
+import { describe, expect, test } from 'vitest';
+import { sectionsToJSON } from 'zavuvavez/data';
+import { JSONToDekurz0, JSONToDekurz1, JSONToDekurz2, lvTableWithInlineStyles } from 'zavuvavez/dekurz-renderers';
+import { isNumericLabValue, lvParseValue } from 'zavuvavez/lab-results';
+import { parseMarkup } from 'zavuvavez/markup';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
+import { entry } from './entry-builder.ts';
+
+/** The texts of a table's rows, its head included. */
+const rows = (html: string): string[][] =>
+  [...parseMarkup(html).querySelectorAll('tr')].map((row) => [...row.children].map((cell) => cell.textContent ?? ''));
+
+const drug = (name: string, more = {}) => ({ id: [`[12345] ${name}|24 tbl`, { id: 12345 }] as const, qty: '2', ...more });
+const angina = ['vd', { id: ['[J03.9] Angína', { id: 'J03.9' }] }] as const;
+const flu = ['vd', { id: ['[J11.1] Chrípka', { id: 'J11.1' }] }] as const;
+
+test('a prescription stands in a row with the diagnosis before it', () => {
+  const html = JSONToDekurz1(
+    entry(
+      ['r-ml', { title: 'Ung. leniens', schedule: '2x1', repeatCount: '3' }],
+      angina,
+      ['r', drug('PARALEN', { schedule: '1-0-1-0, tablety', barcode: '987' }), { priority: 20 }],
+      flu,
+      [
+        'r-p',
+        drug('IBALGIN 400 '.repeat(4), {
+          status: '-9',
+          repeatCount: '3',
+          repeatAfter: '30',
+          recommendedBy: 'Dr. "A"',
+          recommendedDate: '1.2.26',
+        }),
+      ],
+    ),
+  );
+  expect(rows(html)).toEqual([
+    ['Stav', 'Dg.', 'Meno', 'Davkovanie', 'Bal.', 'Odp.', 'Repet.'],
+    ['repeatcheck_circle', 'J03.9', 'PARALEN', '1-0-1-0...', '2', '', ''],
+    ['help', 'J11.1', 'IBALGIN 400 IBALGIN 400 IBALGIN 400 I...', '', '2', 'visibility1.2.26', '3x30d'],
+    ['check_circle', '', 'Ung. leniens', '2x1', '', '', ''],
+  ]);
+  expect(html).toContain('<span title="Dr. &quot;A&quot;">');
+});
+
+test('texts are cut between signs, not inside the markup that stands for them', () => {
+  const html = JSONToDekurz1(entry(['r', drug('A &amp; B &lt;5 mg', { schedule: '1 &lt;&lt;&lt;&lt;&lt;&lt;&lt;&lt;&lt;&lt; 2' })]));
+  expect(rows(html)[1]).toEqual(['check_circle', '', 'A & B <5 mg', '1 <<<<<...', '2', '', '']);
+});
+
+describe('performances', () => {
+  const performance = (code: string, price: unknown, count: string) =>
+    ['vv', { id: [`[${code}] x`, { id: code, propCena: price }], count }] as const;
+
+  test.each([
+    [
+      'priced ones have a sum under their prices',
+      [performance('1', 10, '2'), performance('2', 0, '1')],
+      ['20', '0'],
+      ['Celková cena:', '20'],
+    ],
+    ['amounts are whole cents', [performance('1', 1.1, '3'), performance('2', '0.1', '1')], ['3,3', '0,1'], ['Celková cena:', '3,4']],
+    ['one alone needs no sum', [performance('1', 10, '2')], ['20'], undefined],
+  ])('%s', (_, sections, prices, sum) => {
+    const [head, ...body] = rows(JSONToDekurz1(entry(['oblast', { kod: ['zub', { propValue: '11' }] }], ...sections)));
+    expect(head).toEqual(['Oblasť', 'Dg.', 'Vykon', 'Počet', 'Cena']);
+    const last = sum && body.pop();
+    expect(last).toEqual(sum);
+    expect(body.map((row) => row[4])).toEqual(prices);
+    expect(body[0]?.[0]).toBe('11');
+  });
+
+  test('without prices there is no such column', () => {
+    expect(rows(JSONToDekurz1(entry(performance('1', undefined, '2'))))).toEqual([
+      ['Dg.', 'Vykon', 'Počet'],
+      ['', '1', '2'],
+    ]);
+  });
+});
+
+test('the overview and the folded tables leave out what the tables show, and nothing else', () => {
+  const text = ['s', { s: 'bez ťažkostí' }] as const;
+  const plain = JSONToDekurz0(entry(text));
+  expect([JSONToDekurz1(entry(text)), JSONToDekurz2(entry(text))]).toEqual([plain, plain]);
+
+  const withTid: DekurzJSON = entry(angina);
+  withTid._ = { tid: 4 };
+  expect([JSONToDekurz1(withTid), JSONToDekurz2(withTid)]).toEqual(['', '']);
+
+  const results = entry(text, ['b-lv', { lab: 'Alfa' }], ['lv', { id: 'CRP', value: '5' }]);
+  const chips = parseMarkup(JSONToDekurz2(results)).querySelectorAll('.chip.has-tooltip[data-html]');
+  expect([...chips].map(({ textContent }) => textContent)).toEqual(['LV']);
+  const tooltip = chips[0]?.getAttribute('data-tooltip') ?? '';
+  expect(tooltip.replace(' tooltip-table', '') + plain).toBe(JSONToDekurz1(results));
+});
+
+test('attached files are icons that know their file', () => {
+  const files = {
+    propF10_name: 'posledný.txt',
+    propF10_path: 'a/b.c/posledný.TXT',
+    propF2_name: 'bez cesty',
+    propF0_name: 'EKG "1".PDF',
+    propF0_path: 'a/EKG "1".PDF',
+  };
+  const html = JSONToDekurz0(entry(['pril', { file1: ['galéria súborov', files] }]));
+  const icons = [...parseMarkup(html).querySelectorAll('.FieldFiles > *')];
+  expect(icons.map((icon) => [icon.textContent, ...['type', 'name', 'path'].map((name) => icon.getAttribute(`data-${name}`))])).toEqual([
+    ['picture_as_pdf', 'pdf', 'EKG "1".PDF', 'a/EKG "1".PDF'],
+    ['attach_file', 'other', 'posledný.txt', 'a/b.c/posledný.TXT'],
+  ]);
+});
+
+test('markup in stored values stays text, wherever a renderer puts it', () => {
+  const attack = '<img src=x onerror=attacked()>"><script>attacked()</script>';
+  const codes = ['s', 'vd', 'r', 'r-p', 'r-ml', 'pp', 'oblast', 'vv', 'b-lv', 'lv', 'pril'];
+  const given = [attack, { id: attack, error: attack, propValue: attack, u: attack, propRefMin: attack, propF0_path: attack }] as const;
+  const names = ['s', 'id', 'title', 'schedule', 'qty', 'repeatCount', 'repeatAfter', 'recommendedBy', 'recommendedDate', 'kod', 'count'];
+  const all = Object.fromEntries([...names, 'lab', 'date', 'value', 'rank', 'comment', 'file1'].map((name) => [name, given]));
+  const hostile = entry(...codes.map((code) => [code, all, { priority: attack, error: attack, comment: attack }] as const));
+  const shown = [JSONToDekurz0, JSONToDekurz1, JSONToDekurz2, lvTableWithInlineStyles].map((render) => parseMarkup(render(hostile)));
+  const tooltips = [...(shown[2]?.querySelectorAll('[data-tooltip]') ?? [])].map((chip) =>
+    parseMarkup(chip.getAttribute('data-tooltip') ?? ''),
+  );
+  expect(tooltips).toHaveLength(4);
+  for (const content of [...shown, ...tooltips]) {
+    expect(content.querySelectorAll('img, script, [onerror]')).toHaveLength(0);
+    expect(content.children.length).toBeGreaterThan(0);
+  }
+});
+
+test('section types that made defaults for an editor show entries without them', () => {
+  const stored = entry(['r', drug('PARALEN')]);
+  const before = JSONToDekurz0(stored);
+  expect(sectionsToJSON(getVeskSections(), [['r', 1]]).r?.[0]?.value.qty?.value).toBe('1');
+  expect(JSONToDekurz0(stored)).toBe(before);
+  expect(before).not.toContain('repeatCount');
+});
+
+describe('laboratory results', () => {
+  const read = (id: string, more = {}) => lvParseValue(entry(['lv', { id, ...more }]).lv?.[0] as never);
+
+  test.each([
+    ['[GLU] Glukóza (mmol/l) [3.9-5.6]', {}, ['GLU', 'Glukóza', 'mmol/l', '3.9', '5.6']],
+    ['[GLU] Glukóza (mmol/l)', { propLabTestId: '77', u: 'g' }, ['77', 'Glukóza (mmol/l)', 'g', '', '']],
+    ['Base excess [-2.5-2.5]', {}, ['', 'Base excess', '?', '-2.5', '2.5']],
+    ['BE [-5 - -1]', {}, ['', 'BE', '?', '-5', '-1']],
+    ['CRP [-5]', {}, ['', 'CRP', '?', '', '5']],
+    ['CRP [neg.]', {}, ['', 'CRP', '?', '', '']],
+  ])('the test %s with %o', (id, props, expected) => {
+    const { code, name, unit, refMin, refMax } = read('', { id: [id, props] });
+    expect([code, name, unit, refMin, refMax]).toEqual(expected);
+  });
+
+  test('the range that the laboratory sent is filled up from the name', () => {
+    const { refMin, refMax } = read('Glukóza [3.9-5.6]', { rank: ['', { propRefMin: 4 }] });
+    expect([refMin, refMax]).toEqual(['4', '5.6']);
+  });
+
+  test.each([
+    ['+', 'warning-above'],
+    ['++', 'warning-above'],
+    ['-', 'warning-below'],
+    ['', ''],
+  ])('the mark "%s"', (rank, cssClass) => expect(read('CRP', { rank }).cssClass).toBe(cssClass));
+
+  test.each([
+    ['5,6', true],
+    [' 12 ', true],
+    [0, true],
+    ['neg.', false],
+    ['<5', false],
+    ['5,6 %', false],
+    ['', false],
+  ])('%o is a number: %s', (value, expected) => expect(isNumericLabValue(value)).toBe(expected));
+
+  const results = entry(
+    ['lv', { id: 'skôr', value: '1' }],
+    ['b-lv', { date: '05.03.2026', lab: 'Alfa' }],
+    ['lv', { id: 'CRP (mg/l)', value: ['5,6', { propValue: '5,6' }], rank: '++', comment: 'riadok<br>"druhý"' }],
+    ['lv', { id: 'Kultivácia', value: 'E. coli<br>citlivá &lt;5' }],
+  );
+  const head = ['Kód', 'Názov', 'Hodnota', 'MJ', 'Min', 'Max'];
+
+  test('each block has its head; words take the place of unit and range', () => {
+    const html = JSONToDekurz1(results);
+    expect(rows(html)).toEqual([
+      ['', 'skôr', '1', '?', '', '', ''],
+      ['05.03.2026, Alfa'],
+      [...head, 'Pozn.'],
+      ['', 'CRP', '5,6', 'mg/l', '', '', 'info'],
+      ['', 'Kultivácia', 'E. coli\ncitlivá <5', ''],
+    ]);
+    expect(html).toContain('<td class="warning-above">5,6</td>');
+    expect(html).toContain('title="riadok\n&quot;druhý&quot;"');
+  });
+
+  test('for other programs the table brings its look and its line breaks', () => {
+    const html = lvTableWithInlineStyles(results);
+    expect(rows(html).slice(1, 4)).toEqual([['05.03.2026, Alfa'], head, ['', 'CRP', '5,6', 'mg/l', '', '']]);
+    expect(html).toMatch(/<td style="[^"]* background-color: #ff8a80;">5,6</);
+    expect(html).toContain('>E. coli<br/>citlivá &lt;5<');
+    expect(html).not.toContain('class=');
+    expect(lvTableWithInlineStyles(entry(angina))).toBe('');
+  });
+});

@@ -1,0 +1,77 @@
+import 'zavuvavez/markup-worker';
+import { describe, expect, test, vi } from 'vitest';
+import { dekurzToText, htmlToText, type LabTransform, lvModify, lvToText } from 'zavuvavez/dekurz-to-text';
+import { entry } from './entry-builder.ts';
+
+test('every kind of section has its wording, and stands apart from the one before', () => {
+  const json = entry(
+    ['t', { t: '1. kontrola<br>' }],
+    ['vd', { id: '[J03.9] Angína' }],
+    ['lv', { id: 'CRP', value: '5,6' }],
+    ['r', { id: '[12345] PARALEN 500|24 tbl', schedule: '1-0-1-0, tableta, denne' }],
+    ['r', { id: 'IBALGIN | mast', schedule: '' }],
+    ['td', { id: '[I10] Hypertenzia', text: 'od 2019' }],
+    ['oc', { id: 'Tetanus' }],
+    ['oc', { id: 'Chrípka', datum: '1.10.2025', poznamka: 'a &lt; b' }],
+    ['r-p', { id: 'NUROFEN', qty: '2', status: '0' }],
+  );
+  expect(dekurzToText(json, false, false).split('<br>')).toEqual([
+    'CRP:5,6',
+    'PARALEN 500, 1-0-1-0, tableta<br />IBALGIN | mast, ',
+    '[I10] Hypertenzia - od 2019',
+    'Druh očkovania:<br />Tetanus<br />Chrípka, Dátum: 1.10.2025, Poznámka: a &lt; b',
+    expect.stringMatching(/^1\. kontrola Recept hradený pacientom: NUROFEN # bal\. 2/),
+  ]);
+  expect(dekurzToText(entry(['vd', { id: 'J03.9' }], ['b-lv', { lab: 'Alfa' }]), false, false)).toBe('');
+});
+
+describe('laboratory results', () => {
+  const result = (test: string, value: string, rank: string | readonly [string, object] = '') =>
+    ['lv', { id: [`Test ${test}`, { propLabTestId: test }], value, rank: rank as string }] as const;
+  const block = (lab: string, date: string) => ['b-lv', { lab, date: ['', { propValue: date }] }] as const;
+  const json = entry(
+    result('1', 'skôr'),
+    block('ALFA', '2026-03-05T08:30:00'),
+    result('1', '5', ['+', { propRefMin: 2 }]),
+    result('2', '6'),
+    result('3', 'skryté'),
+    block('Beta', '2026-03-04T07:00:00'),
+    result('1', '7'),
+  );
+  const transform: LabTransform = {
+    map: { alfa: { 1: 'GLU', 2: 'CRP', 3: '-' } },
+    def: {
+      lvMap: { GLU: { group: 'bio', order: 2 }, CRP: { group: 'bio', order: 1 } },
+      groups: { bio: { label: 'Biochémia', order: 5 } },
+    },
+  };
+
+  test('stand in one row as the laboratory named them', () => {
+    expect(lvToText(json, false, false)).toBe('04.03.2026 07:00. Test 1:skôr, Test 1:<b><u>5</u></b> +, Test 2:6, Test 3:skryté, Test 1:7');
+  });
+
+  test('or in the groups and with the names of the practice', () => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    expect(lvToText(json, false, transform).split('<br>')).toEqual([
+      '04.03.2026 07:00',
+      '<b>Biochémia:</b> CRP: 6, GLU [2 - x]: <b><u>5</u></b>+',
+      '<b>Nezaradené:</b> Test 1: skôr, Test 1: 7',
+    ]);
+    expect(warn.mock.calls).toEqual([["Not supported lab mapping: 'Beta'. Supported mappings: 'alfa'"]]);
+    warn.mockRestore();
+  });
+
+  test('are left as they are stored', () => {
+    const stored = Object.freeze(json.lv?.map((record) => Object.freeze(record)) ?? []);
+    expect(lvModify(stored, json['b-lv']?.[0], transform).map(({ _code }) => _code)).toEqual(['GLU', 'GLU', 'CRP', '-', 'GLU']);
+  });
+});
+
+test.each([
+  ['', ''],
+  ['<section><label>Obj.:</label><div>hrdlo<br>čisté<br></div></section>', 'Obj.: hrdlo čisté'],
+  ['<section><div>raz<div> a dosť</div></div></section>', 'raz a dosť'],
+  ['<section><div class="hidden">x<div>y</div></div><div>z<span class="hidden">x</span></div></section>', 'z'],
+  ['<section><table><tr><td><div>12</div></td></tr></table></section>', '12'],
+  ['<section><label class="_noval">prázdne</label><div></div><label class="_noval">teraz</label><div>5</div></section>', 'teraz 5'],
+])('%s reads "%s"', (html, text) => expect(htmlToText(html)).toBe(text));
