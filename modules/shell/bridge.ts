@@ -13,8 +13,8 @@ export interface BridgeSettings {
   readonly windowName: string;
   /** Pages of these origins get `window.host`. */
   readonly origins: readonly string[];
-  /** Whether a script of the host's own runs here and speaks to the host, whatever the page. */
-  readonly hasPreload: boolean;
+  /** Whether the window's preload script speaks to the host from outside pages, too. */
+  readonly speaksAnywhere: boolean;
   readonly minWidth: number;
   readonly minHeight: number;
   /** Where own pages leave and fetch the large parts of messages; a new part goes to the address with the token. */
@@ -189,7 +189,7 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
 
   // --- messages
 
-  if (!raw || !(isOwn || settings.hasPreload)) return undefined;
+  if (!raw || !(isOwn || settings.speaksAnywhere)) return undefined;
   let told = 0;
   function tell(...message: BridgeMessage) {
     told++;

@@ -1,7 +1,8 @@
 import type { BridgeMessage, SyncAnswer, SyncCall } from '#shell/bridge';
+import type { Page } from '#shell/page-link';
 import { payloadCodec } from '#shell/payload';
 import type { Caller, Shell, ShellOptions, ShellWindow } from '#shell/types';
-import type { BrowserWindow, Page } from '#shell/window';
+import type { BrowserWindow } from '#shell/window';
 
 interface Handler {
   readonly channel: string;

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Page } from '#shell/page-link';
 import type { PartCarrier } from '#shell/payload';
-import type { Page } from '#shell/window';
 
 /** The path of the parts, on the server of the host's own pages. */
 export const PARTS_PATH = '/~part/';

@@ -68,7 +68,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   const isAllowed = (origin: string) => origins.has(origin);
   const parts = createParts(isAllowed);
   const pages = await servePages(options.pages, parts);
-  const [secret, receiver] = [1, 2].map(() => `vesk${randomBytes(16).toString('hex')}`) as [string, string];
+  const receiver = `vesk${randomBytes(16).toString('hex')}`;
   const downloads = createDownloads(
     `${profile}-downloads`,
     (frameId) => [...windows.values()].find((window) => window.shows(frameId)),
@@ -161,12 +161,11 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
 
   const services: WindowServices = {
     options,
-    secret,
     receiver,
     messages,
     parts,
     browser: () => browser.connection,
-    script: ({ name, preload, minWidth = 0, minHeight = 0 }) =>
+    script: ({ name, hostAccess, preload, minWidth = 0, minHeight = 0 }, secret) =>
       bridgeScript(
         {
           secret,
@@ -174,7 +173,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
           syncPath: SYNC_PATH,
           windowName: name,
           origins: [...origins],
-          hasPreload: preload !== undefined,
+          speaksAnywhere: !hostAccess && preload !== undefined,
           minWidth,
           minHeight,
           parts: PAGES_ORIGIN + PARTS_PATH,

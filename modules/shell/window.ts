@@ -1,37 +1,27 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { type BridgeMessage, type HostMessage, SYNC_PATH, type SyncAnswer, type SyncCall } from '#shell/bridge';
+import { type BridgeMessage, SYNC_PATH } from '#shell/bridge';
 import { watchCertificates } from '#shell/certificates';
 import { permitRequest } from '#shell/cross-origin';
 import type { Messages } from '#shell/messages';
+import { isAnswering, type Page, PageLink } from '#shell/page-link';
 import { BLANK_PAGE } from '#shell/page-server';
 import type { Parts } from '#shell/parts';
-import { type PartCarrier, payloadCodec } from '#shell/payload';
+import { payloadCodec } from '#shell/payload';
+import { placeOf } from '#shell/place';
 import type { Connection, Session } from '#shell/protocol';
 import type { Bounds, PdfOptions, ShellOptions, ShellWindow, WindowEvents, WindowState, WindowTemplate } from '#shell/types';
-
-/** One loaded page that can speak to the host, until it is left. */
-export interface Page {
-  readonly window: BrowserWindow;
-  readonly origin: string;
-  /** Whether it has `window.host`; on other pages only the window's preload script speaks. */
-  readonly isOwn: boolean;
-  tell(...message: HostMessage): void;
-  /** The way of large parts, for own pages. */
-  readonly carrier: PartCarrier | undefined;
-}
 
 /** What windows need of the shell that they belong to. */
 export interface WindowServices {
   readonly options: ShellOptions;
   /** The browser as a whole. */
   browser(): Connection;
-  readonly secret: string;
+  /** The name of the function through which the host reaches pages. */
   readonly receiver: string;
-  script(template: WindowTemplate): string;
+  script(template: WindowTemplate, secret: string): string;
   isAllowed(origin: string): boolean;
   readonly messages: Messages;
   readonly parts: Parts;
@@ -43,14 +33,6 @@ export interface WindowServices {
 export interface Target {
   readonly id: string;
   readonly session: Session;
-}
-
-interface LivePage extends Page {
-  readonly contextId: number;
-  /** The number that the page has given itself. */
-  id: number | undefined;
-  /** How many messages have arrived from the page. */
-  heard: number;
 }
 
 const CODES: Readonly<Record<string, number>> = {
@@ -67,21 +49,9 @@ const CODES: Readonly<Record<string, number>> = {
   ERR_CERT_AUTHORITY_INVALID: -202,
 };
 
-/** The windows whose pages stand still until the current task has answered them. */
-const answering = new AsyncLocalStorage<ReadonlySet<BrowserWindow>>();
-
 const codec = payloadCodec();
 
 const withoutHash = (url: string) => url.split('#', 1)[0];
-
-/** Any page may send something to the address of the calls. */
-function readCall(text = ''): SyncCall | undefined {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 export class BrowserWindow implements ShellWindow {
   template: WindowTemplate;
@@ -89,6 +59,7 @@ export class BrowserWindow implements ShellWindow {
   title = '';
   closed = false;
   readonly #services: WindowServices;
+  readonly #link: PageLink;
   readonly #handlers: { readonly [E in keyof WindowEvents]: Set<WindowEvents[E]> } = {
     ready: new Set(),
     navigate: new Set(),
@@ -99,11 +70,8 @@ export class BrowserWindow implements ShellWindow {
     crashed: new Set(),
   };
   #target: Target | undefined;
-  #page: LivePage | undefined;
   #scriptId: string | undefined;
   #installed = Promise.resolve();
-  /** Calls that came before the page's messages. */
-  readonly #calls = new Set<() => void>();
   /** The address that the host itself is loading; the page isn't asked about it. */
   #hostLoads: string | undefined;
   /** When the browser last began to lead the window elsewhere, until the page has agreed. */
@@ -133,11 +101,12 @@ export class BrowserWindow implements ShellWindow {
   constructor(template: WindowTemplate, services: WindowServices) {
     this.template = template;
     this.#services = services;
+    this.#link = new PageLink(this, services, { take: (message) => this.#take(message), reach: (origin) => this.#reach(origin) });
   }
 
-  /** The page shown now, if it has access to the host. */
+  /** The page shown now, if it can speak to the host. */
   get page(): Page | undefined {
-    return this.#page;
+    return this.#link.page;
   }
 
   get targetId(): string | undefined {
@@ -181,7 +150,7 @@ export class BrowserWindow implements ShellWindow {
 
   /** Has the page itself answer; a page that is gone answers with an error. */
   async #inPage<T>(ask: (session: Session) => Promise<T>): Promise<T> {
-    if (answering.getStore()?.has(this)) throw new Error(`the page of the window ${this.name} waits for this very answer`);
+    if (isAnswering(this)) throw new Error(`the page of the window ${this.name} waits for this very answer`);
     let lose: (() => void) | undefined;
     const lost = new Promise<never>((_, reject) => {
       lose = () => reject(new Error(`the page of the window ${this.name} crashed`));
@@ -198,15 +167,8 @@ export class BrowserWindow implements ShellWindow {
   async attach(target: Target): Promise<void> {
     const { session } = target;
     this.#target = target;
-    this.#page = undefined;
     this.#scriptId = undefined;
 
-    session.on('Runtime.executionContextCreated', ({ context }) => this.#contextCreated(context));
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      if (this.#page?.contextId === executionContextId) this.#pageLeft();
-    });
-    session.on('Runtime.executionContextsCleared', () => this.#pageLeft());
-    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => this.#heard(executionContextId, payload));
     session.on('Fetch.requestPaused', (request) => this.#requested(request));
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => this.#leaves(frameId, url));
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
@@ -223,13 +185,12 @@ export class BrowserWindow implements ShellWindow {
     });
     session.on('Page.javascriptDialogOpening', (dialog) => this.#dialogOpened(dialog));
     session.on('Inspector.targetCrashed', () => this.#crashed());
-    const { hostAccess, preload, userAgent } = this.template;
+    const { userAgent } = this.template;
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Inspector.enable'),
-      session.send('Runtime.enable'),
-      (hostAccess || preload) && session.send('Runtime.addBinding', { name: this.#services.secret }),
+      this.#link.attach(target),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
       this.installScript(),
       this.#interceptRequests(),
@@ -257,7 +218,7 @@ export class BrowserWindow implements ShellWindow {
   async #install(): Promise<void> {
     const { session } = this.#live;
     const before = this.#scriptId;
-    const source = this.#services.script(this.template);
+    const source = this.#services.script(this.template, this.#link.secret);
     const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
     this.#scriptId = identifier;
     if (before) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: before });
@@ -267,7 +228,7 @@ export class BrowserWindow implements ShellWindow {
   async #attachFrames(of: Session): Promise<void> {
     of.on('Target.attachedToTarget', async ({ sessionId }) => {
       const frame = this.#services.browser().session(sessionId);
-      const source = this.#services.script({ name: this.name, hostAccess: false });
+      const source = this.#services.script({ name: this.name, hostAccess: false }, this.#link.secret);
       await Promise.allSettled([
         frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
         watchCertificates(frame, this.#services.options),
@@ -282,106 +243,22 @@ export class BrowserWindow implements ShellWindow {
 
   // --- pages and their messages
 
-  #contextCreated({ id, origin, auxData }: Protocol.Runtime.ExecutionContextDescription): void {
-    const { target, services } = { target: this.#live, services: this.#services };
-    if (!auxData?.isDefault || auxData.frameId !== target.id) return;
-    this.#pageLeft();
-    const isOwn = this.template.hostAccess && services.isAllowed(origin);
-    if (!isOwn && !this.template.preload) return;
-    const page: LivePage = {
-      window: this,
-      origin,
-      isOwn,
-      contextId: id,
-      id: undefined,
-      heard: 0,
-      carrier: undefined,
-      // Named by its context, a message can't reach another page that has just taken the place of this one.
-      tell: (...message) => {
-        const expression = `${services.receiver}(...${JSON.stringify([services.secret, ...message])})`;
-        target.session.send('Runtime.evaluate', { expression, contextId: id }).catch(() => {});
-      },
-    };
-    this.#page = isOwn ? Object.assign(page, { carrier: services.parts.carrier(page) }) : page;
-  }
-
-  #pageLeft(): void {
-    const page = this.#page;
-    this.#page = undefined;
-    if (!page) return;
-    this.#services.messages.forget(page);
-    this.#services.parts.forget(page);
-  }
-
-  #heard(contextId: number, text: string): void {
-    const page = this.#page;
-    if (page?.contextId !== contextId) {
-      this.#services.options.log('warn', `refused a message of a page without host access in the window ${this.name}`);
-      return;
-    }
-    page.heard++;
-    this.#take(page, JSON.parse(text) as BridgeMessage);
-    for (const check of this.#calls) check();
-  }
-
-  #take(page: Page, message: BridgeMessage): void {
+  #take(message: BridgeMessage): void {
     const [kind] = message;
-    if (kind === 'here') (page as LivePage).id = message[2];
-    else if (kind === 'too-small') void this.#grow();
-    else if (kind === 'touched-while-waiting') void this.#modal?.focus();
-    else if (!page.isOwn) this.#services.messages.take(page, message);
-    else if (kind === 'leave') this.#pageLeads(message[2]);
+    if (kind === 'leave') this.#pageLeads(message[2]);
     else if (kind === 'open') this.#pageOpens(message[2]);
     else if (kind === 'close') void this.askToClose();
-    else this.#services.messages.take(page, message);
+    else if (kind === 'too-small') void this.#grow();
+    else if (kind === 'touched-while-waiting') void this.#modal?.focus();
   }
 
-  /**
-   * The page that calls, once everything has been heard that it said before: messages take another way than calls.
-   * Undefined if there is no such page.
-   */
-  #caller({ page: id, before }: SyncCall): Promise<LivePage | undefined> {
-    const PATIENCE_MS = 10_000;
-    return new Promise((resolve) => {
-      const done = (page?: LivePage) => {
-        clearTimeout(patience);
-        this.#calls.delete(check);
-        resolve(page);
-      };
-      const patience = setTimeout(done, PATIENCE_MS);
-      const check = () => {
-        const page = this.#page;
-        if (page?.id === id && page.heard >= before) done(page);
-      };
-      this.#calls.add(check);
-      check();
-    });
-  }
-
-  async #called({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { session, id } = this.#live;
-    const answer = (responseCode: number, value: SyncAnswer) => {
-      const responseHeaders = [{ name: 'content-type', value: 'application/json' }];
-      const body = Buffer.from(JSON.stringify(value)).toString('base64');
-      session.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders, body }).catch(() => {}); // the page has been left
-    };
-    const call = readCall(request.postData);
-    const page = call?.secret === this.#services.secret && frameId === id ? await this.#caller(call) : undefined;
-    if (!call || !page || request.headers.Origin !== page.origin) {
-      this.#services.options.log('warn', `refused a call of ${request.headers.Origin} in the window ${this.name}`);
-      return answer(403, { error: 'refused' });
-    }
-    if (call.kind === 'reach' && page.isOwn) {
-      this.#reached.add(call.about);
-      await this.#interceptRequests();
-      return answer(200, { value: '[]' });
-    }
-    const inside = new Set([...(answering.getStore() ?? []), this]);
-    answer(200, await answering.run(inside, () => this.#services.messages.answer(page, call)));
+  async #reach(origin: string): Promise<void> {
+    this.#reached.add(origin);
+    await this.#interceptRequests();
   }
 
   send(channel: string, payload?: unknown): void {
-    if (this.#page) this.#page.tell('send', codec.encode(payload, this.#page.carrier), channel);
+    if (this.page) this.page.tell('send', codec.encode(payload, this.page.carrier), channel);
     else this.#services.options.log('debug', `no page in the window ${this.name} hears ${channel}`);
   }
 
@@ -390,9 +267,9 @@ export class BrowserWindow implements ShellWindow {
   #requested(request: Protocol.Fetch.RequestPausedEvent): void {
     const { session, id } = this.#live;
     const { url, headers } = request.request;
-    if (new URL(url).pathname === SYNC_PATH) return void this.#called(request);
-    if (request.resourceType !== 'Document' && this.#page?.isOwn && headers.Origin === this.#page.origin)
-      return void permitRequest(session, request, this.#page.origin).catch(() => {}); // given up meanwhile
+    if (new URL(url).pathname === SYNC_PATH) return void this.#link.answer(this.#live, request);
+    if (request.resourceType !== 'Document' && this.page?.isOwn && headers.Origin === this.page.origin)
+      return void permitRequest(session, request, this.page.origin).catch(() => {}); // given up meanwhile
     const leads = request.resourceType === 'Document' && request.frameId === id && !request.redirectedRequestId;
     if (leads) this.#leavingSince = 0;
     if (request.resourceType === 'Document' && request.frameId === id) this.#requestedUrl = url;
@@ -437,7 +314,7 @@ export class BrowserWindow implements ShellWindow {
   async #loaded(): Promise<void> {
     if (this.url.startsWith(BLANK_PAGE)) return;
     const count = this.#navigations;
-    if (this.#modal) this.#page?.tell('wait', '[]', true);
+    if (this.#modal) this.page?.tell('wait', '[]', true);
     if (this.#failure) {
       const { url } = this.#failure;
       const text = String((await this.#peek('loadTimeDataRaw?.errorCode')) ?? 'ERR_FAILED');
@@ -493,8 +370,7 @@ export class BrowserWindow implements ShellWindow {
   /** Spares the user the browser's question whether to leave the page. */
   #letGo(url: string): void {
     this.#hostLoads = url;
-    const { receiver, secret } = this.#services;
-    void this.#peek(`globalThis.${receiver}?.('${secret}', 'let-go')`);
+    void this.#peek(`globalThis.${this.#services.receiver}?.('${this.#link.secret}', 'let-go')`);
   }
 
   async load(url: string): Promise<void> {
@@ -518,7 +394,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #crashed(): void {
-    this.#pageLeft();
+    this.#link.left();
     for (const { done } of this.#loads) done(new Error(`the page of the window ${this.name} crashed`));
     for (const lose of this.#onCrash) lose();
     this.#emit('crashed');
@@ -546,11 +422,11 @@ export class BrowserWindow implements ShellWindow {
   /** Greys the window out until the other is closed. */
   waitFor(other: BrowserWindow): void {
     this.#modal = other;
-    this.#page?.tell('wait', '[]', true);
+    this.page?.tell('wait', '[]', true);
     other.on('closed', () => {
       if (this.#modal !== other) return;
       this.#modal = undefined;
-      this.#page?.tell('wait', '[]', false);
+      this.page?.tell('wait', '[]', false);
       if (!this.closed) void this.focus().catch(() => {});
     });
   }
@@ -584,14 +460,14 @@ export class BrowserWindow implements ShellWindow {
   /** The browser has ended by itself; the window waits for `attach` and its last address. */
   lost(): void {
     if (this.#closing) return void this.detached();
-    this.#pageLeft();
+    this.#link.left();
     this.#target = undefined;
     for (const { done } of this.#loads) done(new Error('the browser ended by itself'));
   }
 
   /** The browser no longer shows the window. */
   detached(): void {
-    this.#pageLeft();
+    this.#link.left();
     this.#target = undefined;
     this.closed = true;
     for (const { done } of this.#loads) done(new Error(`the window ${this.name} was closed`));
@@ -602,12 +478,10 @@ export class BrowserWindow implements ShellWindow {
 
   /** Makes the window one of another template; its next page is the first that knows. */
   async change(template: WindowTemplate): Promise<void> {
-    const { session } = this.#live;
-    const { hostAccess, preload, userAgent = '', bounds, state } = template;
+    const { userAgent = '', bounds, state } = template;
     this.template = template;
-    const speaks = hostAccess || preload !== undefined;
-    await session.send(speaks ? 'Runtime.addBinding' : 'Runtime.removeBinding', { name: this.#services.secret });
-    await session.send('Emulation.setUserAgentOverride', { userAgent });
+    await this.#link.permit(this.#live);
+    await this.#live.session.send('Emulation.setUserAgentOverride', { userAgent });
     await this.installScript();
     if (bounds) await this.setBounds(bounds);
     if (state) await this.setState(state);
@@ -670,25 +544,20 @@ export class BrowserWindow implements ShellWindow {
     return Buffer.from(data, 'base64');
   }
 
-  async #place(): Promise<Protocol.Browser.GetWindowForTargetResponse> {
-    return this.#services.browser().send('Browser.getWindowForTarget', { targetId: this.#live.id });
+  get #place() {
+    return placeOf(this.#services.browser(), this.#live.id);
   }
 
   async bounds(): Promise<Bounds & { readonly state: WindowState }> {
-    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = (await this.#place()).bounds;
-    return { x: left, y: top, width, height, state: windowState };
+    return this.#place.bounds();
   }
 
-  async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
-    const { windowId, bounds } = await this.#place();
-    if (bounds.windowState !== 'normal') await this.setState('normal');
-    const wanted = {
-      ...(x !== undefined && { left: x }),
-      ...(y !== undefined && { top: y }),
-      ...(width !== undefined && { width }),
-      ...(height !== undefined && { height }),
-    };
-    if (Object.keys(wanted).length) await this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: wanted });
+  async setBounds(bounds: Partial<Bounds>): Promise<void> {
+    return this.#place.setBounds(bounds);
+  }
+
+  async setState(state: WindowState): Promise<void> {
+    return this.#place.setState(state);
   }
 
   /** Brings the window back to its smallest size. */
@@ -696,17 +565,6 @@ export class BrowserWindow implements ShellWindow {
     const { minWidth = 0, minHeight = 0 } = this.template;
     const { width, height, state } = await this.bounds();
     if (state === 'normal') await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
-  }
-
-  async setState(state: WindowState): Promise<void> {
-    // The browser refuses to go from one special state to another.
-    if (state !== 'normal') await this.setState('normal');
-    const { windowId, bounds } = await this.#place();
-    if (bounds.windowState === state) return;
-    await this.#services.browser().send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } });
-    // The system's window manager takes its time, and needn't obey.
-    const TRIES = 100;
-    for (let tries = 0; tries < TRIES && (await this.#place()).bounds.windowState !== state; tries++) await pause(20);
   }
 
   async focus(): Promise<void> {

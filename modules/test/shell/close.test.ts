@@ -1,9 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types';
 import { type Display, startXvfb } from '../xvfb.ts';
-import { startShell, type TestShell } from './fixture.ts';
-
-const PATIENCE = { timeout: 15_000, interval: 100 };
+import { PATIENCE, startShell, type TestShell, untilFocused } from './fixture.ts';
 
 let display: Display;
 let running: TestShell;
@@ -27,9 +25,8 @@ afterAll(async () => {
 
 const page = (path: string) => running.shell.pageUrl(path);
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
-/** The keyboard is the page's again a moment after the window was to be closed. */
 const write = async (text: string) => {
-  await vi.waitFor(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true), PATIENCE);
+  await untilFocused(window);
   await display.run('xdotool', 'type', text);
 };
 const closeBySystem = () => display.run('wmctrl', '-c', 'Text');
@@ -104,7 +101,7 @@ describe('the user closes the window', { timeout: 60_000 }, () => {
 test('a page that is left or loaded again is not closed', { timeout: 60_000 }, async () => {
   const asked = vi.fn(() => false);
   window.on('close', asked);
-  await display.run('xdotool', 'type', 'a word');
+  await write('a word');
   await window.reload();
   const loaded = () =>
     new Promise<void>((resolve) => {

@@ -3,9 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types';
 import { type Display, startXvfb } from '../xvfb.ts';
-import { startShell, type TestShell } from './fixture.ts';
-
-const PATIENCE = { timeout: 15_000, interval: 100 };
+import { PATIENCE, startShell, type TestShell, untilFocused } from './fixture.ts';
 
 let display: Display;
 let running: TestShell;
@@ -34,6 +32,7 @@ const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
 beforeEach(async () => {
   for (const open of running.shell.windows()) await open.close();
   main = await running.shell.open({ name: 'main', hostAccess: true, bounds: { x: 50, y: 40, width: 800, height: 500 } }, page('text.html'));
+  await untilFocused(main);
 });
 
 describe('size and state', { timeout: 60_000 }, () => {
