@@ -6,4 +6,10 @@ export const environment = {
   mergePatientsHelp: import.meta.env.VITE_MERGE_PATIENTS_HELP as string | undefined,
   /** Address of the knowledge-base service; a setting of the build. Without one it isn't searched. */
   kbHost: import.meta.env.VITE_KB_HOST as string | undefined,
+  /** Identities whose code holds this text get the alternative keys of the editor; a setting of the build. */
+  alternativeKeysMarker: import.meta.env.VITE_ALTERNATIVE_KEYS_MARKER as string | undefined,
+  /** Address of the page that presents the exchange service; a setting of the build. */
+  exchangeInfo: import.meta.env.VITE_EXCHANGE_INFO as string | undefined,
+  /** Name of the state's portal of COVID-19 test requests; a setting of the build. */
+  covidRequestPortal: import.meta.env.VITE_COVID_PORTAL as string | undefined,
 } as const;

@@ -1,6 +1,7 @@
 import { applyMiddleware, legacy_createStore as createStore, type Middleware } from '@reduxjs/toolkit';
 import createSagaMiddleware, { type Saga, type Task } from 'redux-saga';
 import storeConfig from '#configs/storeConfig';
+import { completeButton } from '#libs/message-buttons';
 import { type PageStore, provideStore } from '#libs/store';
 import rootReducer, { type StoreState } from '#reducers/index';
 import { completeMessage } from '#reducers/messages';
@@ -8,7 +9,7 @@ import type { Action } from '#reducers/slice';
 
 /** Completes an action before reducers and workflows see it. */
 type Completion = (action: Action, state: StoreState) => Action;
-const completions = new Set<Completion>([completeMessage]);
+const completions = new Set<Completion>([completeMessage, completeButton]);
 
 /** For what needs more than the store itself; the workflows bring it along. */
 export const addCompletion = (complete: Completion): void => void completions.add(complete);

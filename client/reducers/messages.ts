@@ -79,15 +79,36 @@ export interface UiMessage {
   /** Shown by a button of the message bar instead of the list. */
   readonly hide?: boolean;
   readonly _button?: string;
+  /** What the message makes of that button; only until it is stored. */
+  readonly buttonState?: MessageButton;
 }
 
-/** The present look of a button of the message bar. */
+/** The pages on which a button of the message bar shows. */
+export type MessagesContext = 'patient' | 'global';
+
+/** A button of the message bar. What is a function is looked up whenever it is shown or used. */
 export interface MessageButton {
   readonly id: string;
+  /** File of the picture. */
+  readonly icon?: string | (() => string);
+  readonly label?: string;
+  /** HTML. */
+  readonly tooltip?: string;
+  /** Only a look: what the button offers can be used. */
+  readonly disabled?: boolean | (() => boolean);
+  readonly actions?: readonly MessageAction[] | (() => readonly MessageAction[]);
+  /** The code of the action that a double click runs. */
+  readonly defaultAction?: string | ((state: StoreState) => string) | undefined;
+  /** Without one the button shows everywhere. */
+  readonly context?: MessagesContext;
+  readonly row?: number;
   /** The server process whose run the button shows. */
   readonly refId?: string;
   readonly progress?: boolean;
-  readonly [member: string]: unknown;
+  readonly hide?: boolean;
+  readonly severity?: number;
+  /** Stands below the picture. */
+  readonly text?: string;
 }
 
 export interface MessagesState {
@@ -96,7 +117,7 @@ export interface MessagesState {
   /** The ids of the messages, in display order. */
   readonly list: readonly string[];
   readonly buttons: readonly MessageButton[];
-  readonly buttonsContext: 'patient' | 'global' | null;
+  readonly buttonsContext: MessagesContext | null;
 }
 
 /** A job of the server. */
@@ -131,6 +152,8 @@ export const sagaHandleDownload = action<UiMessage>('SAGA_HANDLE_DOWNLOAD');
 export const sagaDownloadFile = action<MessageDownload>('SAGA_DOWNLOAD_FILE');
 
 const additions = [redAddUiMessage, redAddUiStatus, remoteMessage, remoteStatus];
+export const isAddition = (added: Action): added is Action<UiMessage> =>
+  additions.some((creator) => creator.match(added)) && Boolean(added.payload);
 
 let lastId = 0;
 
@@ -139,8 +162,9 @@ let lastId = 0;
  * it. Two messages of one millisecond are two messages.
  */
 export function completeMessage(added: Action): Action {
-  const message = additions.some((creator) => creator.match(added)) && (added.payload as UiMessage | undefined);
-  if (!message || message.text === true || typeof message.id === 'string') return added;
+  if (!isAddition(added)) return added;
+  const message = added.payload;
+  if (message.text === true || typeof message.id === 'string') return added;
   lastId = Math.max(Date.now(), lastId + 1);
   return { ...added, payload: { ...message, id: String(message.id ?? lastId) } };
 }
@@ -178,7 +202,14 @@ function removeMessage(state: MessagesState, id: UiMessage['id']): MessagesState
   return keepMessages(state, (_message, each) => !isNamed(each));
 }
 
-function addMessage(state: MessagesState, message: UiMessage, root: StoreState): MessagesState {
+/** The buttons with a changed one; before the bar is first shown it may not be among them. */
+function changeButton({ buttons }: MessagesState, button: MessageButton): readonly MessageButton[] {
+  const others = buttons.filter(({ id }) => id !== button.id);
+  return others.length === buttons.length ? [...buttons, button] : buttons.map((each) => (each.id === button.id ? button : each));
+}
+
+function addMessage(before: MessagesState, { buttonState, ...message }: UiMessage, root: StoreState): MessagesState {
+  const state = buttonState ? { ...before, buttons: changeButton(before, buttonState) } : before;
   if (!isValidMessage(message, root) || message.dialog?.only) return state;
   if (message.text === true) return removeMessage(state, message.id);
   const id = String(message.id);

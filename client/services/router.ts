@@ -121,6 +121,8 @@ export async function navigateToRoute(name: string, params: Readonly<Record<stri
   });
 }
 
+export const hasRoute = (name: string): boolean => Boolean(options?.routes.some((route) => route.name === name));
+
 /** One page back. */
 export function navigateBack(): void {
   if (depth() > 0) history.back();
