@@ -2,8 +2,7 @@ import type { ReactNode } from 'react';
 import { Provider } from 'react-redux';
 import routerConfig from '#configs/routerConfig';
 import { createPageStore } from '#libs/page-store';
-import { type CurrentUser, redCuUpdate } from '#reducers/current-user';
-import { installQuit } from '#sagas/current-user-sagas';
+import { type CurrentUser, redCuUpdate, sagaCuLoad } from '#reducers/current-user';
 import { startRouter } from '#services/router';
 import { App } from './app.tsx';
 
@@ -18,7 +17,13 @@ export async function showApplication(render: (page: ReactNode) => void, current
   );
   await startRouter(routerConfig);
   // The entry library comes with them.
-  const { default: rootSaga } = await import('#sagas/index');
+  const [{ default: rootSaga }, { installWindowFunctions }, { handleE2Ui }] = await Promise.all([
+    import('#sagas/index'),
+    import('#libs/window-functions'),
+    import('#libs/host-messages'),
+  ]);
   run(rootSaga);
-  installQuit();
+  store.dispatch(sagaCuLoad({ user: currentUser }));
+  installWindowFunctions();
+  globalThis.host?.on('e2ui', handleE2Ui);
 }

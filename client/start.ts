@@ -4,8 +4,8 @@ import { authConfig } from '#configs/authConfig';
 import { serverInfo } from '#configs/serverInfo';
 import type { Failure } from '#libs/errors';
 import type { CurrentUser } from '#reducers/current-user';
-import { fetchUserData } from '#sagas/current-user-sagas';
 import { getAccessToken, isLoginExpired, storeLogin } from '#services/stored-login';
+import { fetchUserData } from '#services/user-data';
 
 /** Whom the user logged in as, and where. */
 export interface LastLogin {

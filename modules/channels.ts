@@ -6,6 +6,7 @@ import { download, orTellUser } from '#download';
 import type { HelloInfo, Host } from '#host';
 import { LEVELS, type Level, withoutQuery } from '#log';
 import type { MainWindow } from '#main-window';
+import { registerPageFiles } from '#page-files';
 import type { QuitAnswer } from '#quit';
 import type { FileFilter } from '#shell/types';
 
@@ -146,6 +147,7 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
 
   shell.handleSync<QuitAnswer | undefined>('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
   if (host.server) shell.handle('ui-backup-dlg', host.server.backup);
+  registerPageFiles(host);
 
   shell.handle<{ level: Level; text: string }>('page-log', ({ level, text }, { window }) => {
     if (LEVELS.includes(level)) pageLog(level, '%s', `${window.name}: ${text}`);

@@ -1,6 +1,12 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import type { MessageAction, UiMessage } from '#reducers/messages';
 
+/** Something that the entry's editor is to do, such as "append_section" with records or configurations of sections. */
+export interface EditorFieldAction {
+  readonly action: string;
+  readonly [member: string]: unknown;
+}
+
 /** What views and workflows tell each other beside the store: event name → what comes with it. */
 export interface PageEvents {
   /** The view of the current entry looks at its editor's state again. */
@@ -18,6 +24,16 @@ export interface PageEvents {
   /** The history draws one entry again. */
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
   readonly 'focus-demographics-field': { readonly field: string };
+  /** The shown editor runs the action, and calls `taken` when it could. */
+  readonly editor_field_action: {
+    readonly section?: string | undefined;
+    readonly field?: string | undefined;
+    readonly executeOnLastFocusedField?: boolean;
+    readonly executeOnOpenerField?: boolean;
+    readonly focusField?: boolean;
+    readonly data: EditorFieldAction;
+    readonly taken?: () => void;
+  };
   /** Whether data are on their way to the server. */
   readonly 'signal-write': boolean;
   /** A field of the open patient was edited. */

@@ -39,6 +39,8 @@ export interface ViewModel {
   closeActiveDropdown?(): void;
   /** Raises or lowers the count by which the view loads its editor again from the store. */
   arm?(up: boolean): void;
+  /** What the search bar holds for whoever started its search. */
+  readonly token?: unknown;
   /** Store key of the entry that is focused in the history. */
   readonly focusedSession?: string | null;
 }

@@ -132,7 +132,14 @@ export const sagaSetSpeedDialItems = action<{ readonly items?: readonly SpeedDia
 /** Puts the action that it describes. */
 export const sagaMetaAction = action<{ readonly type: string; readonly payload?: unknown }>('SAGA_META_ACTION');
 export const sagaRealtimeMessageSend = action<{ readonly msg: string; readonly data?: unknown }>('SAGA_REALTIME_MESSAGE_SEND');
-export const sagaSaveFiles = action<unknown>('SAGA_SAVE_FILES');
+/** A file to be kept by the user. Its name may lead into subfolders. */
+export interface SavedFile {
+  readonly fn: string;
+  readonly content?: string | Uint8Array<ArrayBuffer>;
+  /** Where it is, in place of its content. */
+  readonly url?: string;
+}
+export const sagaSaveFiles = action<{ readonly files: readonly SavedFile[]; readonly finalMessage?: string }>('SAGA_SAVE_FILES');
 export const sagaHandleError = action<{ readonly key: string; readonly error?: unknown }>('SAGA_HANDLE_ERROR');
 export const sagaShowStoreStateInfo = action('SAGA_SHOW_STORE_STATE_INFO');
 export const sagaImportData = action<{ readonly type: string }>('SAGA_IMPORT_DATA');

@@ -1,6 +1,7 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import { specsKapitujuce } from 'shared/cs/care';
 import { defaultSectionShortcutMap, patientModes } from 'shared/cs/entries';
+import type { DekurzJSON } from 'shared/entry-json';
 import type { HelloUser, Identity, IdentityInfo } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import { globalState } from '#libs/store';
@@ -8,10 +9,26 @@ import type { StoreState } from '#reducers/index';
 import type { PatientMode } from '#reducers/patient/state';
 import { action, noItems, noMembers, reducer } from '#reducers/slice';
 
+/** By what the server chooses the templates that a user gets. */
+export interface TemplateFilter {
+  readonly user: string;
+  readonly identities: readonly string[];
+  readonly roles: readonly string[];
+  readonly sources: readonly string[];
+  readonly syncTags: readonly string[];
+}
+
 /** The logged-in user as the server describes him, with the server itself. `ci` is the identity he works under now. */
 export interface CurrentUser extends HelloUser {
   readonly serverName: string;
   readonly serverVersion: string;
+  /** The server asks for a newer client. */
+  readonly newUI?: boolean;
+  readonly templateFilter?: TemplateFilter;
+  /** This client. */
+  readonly ui?: { readonly version: string; readonly hostname: string };
+  /** The desktop program's settings of this computer and account. */
+  readonly _local?: Readonly<Record<string, unknown>>;
   /** The monthly batches can be computed again for a group of doctors. */
   readonly davkaSupportTLL?: boolean;
 }
@@ -23,7 +40,8 @@ export const redCuUpdate = action<{ readonly currentUser: CurrentUser }>('RED_CU
 export const cuIdentityChanged = action<{ readonly identity: string }>('CU_IDENTITY_CHANGED');
 export const sagaCuLoad = action<{ readonly user: CurrentUser }>('SAGA_CU_LOAD');
 export const cuLoaded = action<CurrentUser>('CU_LOADED');
-export const sagaCuUpdate = action<Readonly<Record<string, unknown>>>('SAGA_CU_UPDATE');
+/** Saves the settings that the document holds; others stay as they are. */
+export const sagaCuUpdate = action<{ readonly data: DekurzJSON; readonly navigateBack?: boolean }>('SAGA_CU_UPDATE');
 export const sagaCuReload = action<CurrentUser | undefined>('SAGA_CU_RELOAD');
 export const cuChangeIdentity = action<{ readonly identity: string; readonly autoSwitch?: boolean }>('CU_CHANGE_IDENTITY');
 export const serCuLogout = action<{ readonly force?: boolean } | undefined>('SER_CU_LOGOUT');

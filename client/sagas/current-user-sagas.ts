@@ -1,48 +1,327 @@
-import type { HelloAnswer } from 'shared/md';
+import { buffers } from 'redux-saga';
+import type { DekurzJSON } from 'shared/entry-json';
 import toBoolean from 'shared/to-boolean';
+import { actionChannel, call, delay, fork, put, race, select, spawn, take } from 'typed-redux-saga';
 import { authConfig } from '#configs/authConfig';
-import { serverInfo } from '#configs/serverInfo';
-import { createError } from '#libs/errors';
-import type { CurrentUser } from '#reducers/current-user';
+import { type PrinterProfile, printerProfilesDocument } from '#configs/config-fragments';
+import { environment } from '#configs/environment';
+import hotkeyMap from '#configs/hotkeyMap';
+import { createError, normalizeError } from '#libs/errors';
+import { askHost } from '#libs/host-messages';
+import { setVeskHostname } from '#libs/hostname';
+import { eventAggregator } from '#libs/page-events';
+import { buildRefKey } from '#libs/ref-helpers';
+import { handleErrorFromApi } from '#libs/report-error';
+import { pushEditorsToModel, uiStateToMd } from '#libs/view-models';
+import {
+  primusOpen,
+  redSetMdSagaState,
+  sagaImportPrintConfigs,
+  sagaRealtimeMessageSend,
+  serForceCommitAll,
+  serNavigateTo,
+  serUiStarted,
+} from '#reducers/app';
+import {
+  type CurrentUser,
+  cuChangeIdentity,
+  cuIdentityChanged,
+  cuLoaded,
+  redCuUpdate,
+  remoteConfigChanged,
+  remoteSagaUploadLogs,
+  sagaCuLoad,
+  sagaCuReload,
+  sagaCuUpdate,
+  sagaImportPrintSettings,
+  sagaUploadLogs,
+  selCurrentIdentityCode,
+  selCurrentUser,
+  serCuLogout,
+  serQuit,
+} from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import { sagaFetchMonths } from '#reducers/month';
+import { serAutoSwitchHrs } from '#reducers/patient';
+import { sagaStackReconnect } from '#reducers/stack';
+import { mdDispatch } from '#sagas/apis/api-helpers';
+import { mdUploadLogs } from '#sagas/apis/md-admin';
+import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo } from '#sagas/application-sagas';
+import { workDisconnectPrimus } from '#sagas/realtime-sagas';
+import { handleErrorFromSaga, type SerialMap, takeEach } from '#sagas/saga-helpers';
 import { endLogin } from '#services/authentication';
+import { Busy } from '#services/Busy';
 import { apiS, path, setIdentityHeader } from '#services/endpoints';
+import { guardLeaving, releaseLeaving } from '#services/leave-guard';
+import { navigateBack } from '#services/router';
+import { isLoginExpired } from '#services/stored-login';
+import { fetchUserData, rememberIdentity } from '#services/user-data';
 
-/** Asks the server who is logged in, and tells the host. */
-export async function fetchUserData(): Promise<CurrentUser> {
-  const stored = (key: string) => localStorage.getItem(key) ?? '';
-  const query = { uiVer: stored('vesk_version_info'), uiHostname: stored('vesk_hostname') };
-  const {
-    updates: _updates,
-    upgrade: _upgrade,
-    classOptions: _classOptions,
-    news: _news,
-    ...hello
-  } = await apiS.find<HelloAnswer & { updates?: unknown }>(path`hello`, query);
-  if (!hello.user) throw createError('the answer names no user', { statusCode: 401 });
-  setIdentityHeader(hello.user.ci);
-  globalThis.host?.sendSync('ui-user-info', { ...hello, serverInfo });
-  return { ...hello.user, serverName: hello.serverName, serverVersion: hello.serverVersion };
+export { fetchUserData };
+
+// --- The user's data ------------------------------------------------------------------------------------------------
+
+/** Some providers' identities come with keyboards on which these keys are better to reach. */
+const alternativeKeys = {
+  delete: 'alt+del',
+  moveSectionUp: 'alt+↑',
+  moveSectionDown: 'alt+↓',
+  previousSection: 'ctrl+↑',
+  nextSection: 'ctrl+↓',
+};
+
+/** Reads the user anew. He works on under his identity, also when he changed it meanwhile, as long as he has it. */
+function* readUser(): Generator<unknown, CurrentUser> {
+  const asked = yield* select(selCurrentIdentityCode);
+  const user = yield* call(fetchUserData, asked);
+  const ci = yield* select(selCurrentIdentityCode);
+  if (!ci || ci === user.ci || !Object.hasOwn(user.identities, ci)) return user;
+  setIdentityHeader(ci);
+  return { ...user, ci };
 }
 
-/** Leaves nothing behind that the user doesn't want kept, then tells the host that the program may end. */
-async function quit(): Promise<void> {
-  const keep = toBoolean(localStorage.getItem(authConfig.keepLoggedInStorageKey));
-  if (!keep) await endLogin();
-  globalThis.host?.sendSync('ui-quit', { allGood: true });
-  // Should the user stay after all, the program shows its login page.
-  if (!keep) location.assign(authConfig.logoutRedirect);
+/** Everything that follows the user's data does its work again. */
+function* workSagaCurrentUserLoad({ payload: { user } }: ReturnType<typeof sagaCuLoad>): Generator<unknown, void> {
+  setIdentityHeader(user.ci);
+  const { alternativeKeysMarker } = environment;
+  if (alternativeKeysMarker && user.ci.includes(alternativeKeysMarker)) Object.assign(hotkeyMap, alternativeKeys);
+  yield* put(redCuUpdate({ currentUser: user }));
+  yield* put(cuLoaded(user));
+  yield* put(serUiStarted(user));
+  yield* put(sagaImportPrintConfigs({ user: user.userName }));
 }
 
-declare global {
-  interface Window {
-    /** Called by the host before the program ends; true says that the page answers by itself. */
-    safeQuit?: () => true;
+/**
+ * Takes over what has changed in the user's settings. When the server can't be asked, the user works on with the old ones, and the
+ * next connection brings the new ones.
+ */
+export function* workSagaCurrentUserReload({ payload }: ReturnType<typeof sagaCuReload>): Generator<unknown, void> {
+  try {
+    yield* put(sagaCuLoad({ user: payload ?? (yield* readUser()) }));
+  } catch (error) {
+    yield* call(handleErrorFromApi, 'hello', error);
   }
 }
 
-export function installQuit(): void {
-  window.safeQuit = () => {
-    void quit();
-    return true;
-  };
+// --- Settings -------------------------------------------------------------------------------------------------------
+
+/** Settings that belong to this computer are kept here. */
+function keepLocalSettings({ a_prefs: sections }: DekurzJSON): void {
+  const prefs = sections?.[0];
+  if (!prefs) return;
+  const { logout_on_close: logoutOnClose, startPage, veskHostnameUser } = prefs.value;
+  localStorage.setItem(authConfig.keepLoggedInStorageKey, String(!toBoolean(logoutOnClose?.props.propValue)));
+  const page = startPage?.props.propValue;
+  if (page) localStorage.setItem('startPage', String(page));
+  setVeskHostname(veskHostnameUser?.value ?? '');
+}
+
+/** Saves settings and loads the user with them. Answers false when they could not be saved: nothing has changed then. */
+export function* workSagaCurrentUserUpdate(settings: DekurzJSON): Generator<unknown, boolean> {
+  const { id } = yield* select(selCurrentUser);
+  try {
+    yield* call(() => apiS.post(path`accounts/${id}/settings`, settings));
+  } catch (error) {
+    const failure = yield* call(handleErrorFromApi, 'settingsSet', error);
+    const details = failure && 'details' in failure ? failure.details : {};
+    if (!details._md && !details.context) {
+      yield* put(redAddUiMessage({ id: 'cu_update', text: 'Chyba pri ukladaní konfigurácie', when: new Date(), severity: 10 }));
+    }
+    return false;
+  }
+  keepLocalSettings(settings);
+  yield* workSagaCurrentUserReload(sagaCuReload());
+  return true;
+}
+
+/** The page of the settings stays open with all that was typed when they could not be saved. */
+function* workUpdate({ payload: { data, navigateBack: isLeaving } }: ReturnType<typeof sagaCuUpdate>): Generator<unknown, void> {
+  Busy.on();
+  try {
+    if ((yield* workSagaCurrentUserUpdate(data)) && isLeaving) yield* call(navigateBack);
+  } finally {
+    Busy.off();
+  }
+}
+
+/** What a file of printer profiles holds: by print, then by profile. */
+type ProfilesFile = Readonly<Record<string, Readonly<Record<string, Omit<PrinterProfile, 'profileId'>>> | null>>;
+
+function* workImportPrintSettings({ payload: { file } }: ReturnType<typeof sagaImportPrintSettings>): Generator<unknown, void> {
+  Busy.on();
+  try {
+    const identity = (yield* select(selCurrentIdentityCode)) ?? '';
+    const read: ProfilesFile = JSON.parse(yield* call([file, file.text]));
+    if (typeof read !== 'object') throw createError('Súbor neobsahuje profily tlačiarní.');
+    const profiles = Object.entries(read).flatMap(([printId, ofPrint]) =>
+      Object.entries(ofPrint ?? {}).map(([profileId, profile]) => ({ ...profile, printId, profileId })),
+    );
+    if (profiles.length > 0 && !(yield* workSagaCurrentUserUpdate(printerProfilesDocument(identity, profiles)))) return;
+    yield* put(redAddUiMessage({ text: '... import bol úspešný.', severity: 1 }));
+  } catch (error) {
+    yield* handleErrorFromSaga(buildRefKey('import-data'), error);
+  } finally {
+    Busy.off();
+  }
+}
+
+// --- The server learns of the page ----------------------------------------------------------------------------------
+
+/** Nobody waits for the answer. */
+function* announce(type: string): Generator<unknown, void> {
+  try {
+    yield* call(mdDispatch, { type }, uiStateToMd());
+  } catch (error) {
+    console.error(`${type} was not announced`, error);
+  }
+}
+
+function* workChangeIdentity({ payload: { identity, autoSwitch } }: ReturnType<typeof cuChangeIdentity>): Generator<unknown, void> {
+  const from = (yield* select(selCurrentIdentityCode)) ?? '';
+  yield* put(cuIdentityChanged({ identity }));
+  setIdentityHeader(identity);
+  rememberIdentity(identity);
+  yield* put(sagaRealtimeMessageSend({ msg: 'UI_IDENTITY_CHANGE', data: identity }));
+  yield* spawn(announce, 'UI_RECONNECTED');
+  eventAggregator.publish('EVENT_IDENTITY_CHANGED', undefined);
+  yield* put(sagaFetchMonths());
+  if (autoSwitch) yield* put(serAutoSwitchHrs({ from, to: identity }));
+}
+
+/** The server may have been replaced or set up anew while the page was without it. */
+function* catchUp(): Generator<unknown, void> {
+  const { configVersion } = yield* select(selCurrentUser);
+  const user = yield* readUser();
+  if (user.newUI) {
+    yield* put(serQuit({ dontConfirmQuit: true }));
+    return;
+  }
+  yield* put(sagaStackReconnect({ db: user.dbInfo.stackDb, testMode: user.stackTestMode }));
+  if (!user.configVersion || user.configVersion === configVersion) return;
+  console.log(`configuration ${configVersion} is now ${user.configVersion}`);
+  yield* put(sagaCuReload(user));
+}
+
+function* watchConnection(): Generator<unknown, never> {
+  // Of several connections that come while one is dealt with, the last one counts.
+  const opened = yield* actionChannel(primusOpen, buffers.sliding<ReturnType<typeof primusOpen>>(1));
+  while (true) {
+    const { payload } = yield* take(opened);
+    if (!payload?.firstConnect) {
+      try {
+        yield* catchUp();
+      } catch (error) {
+        console.error('the user could not be read after the connection had come back', error);
+      }
+    }
+    yield* spawn(announce, 'UI_CONNECTED');
+  }
+}
+
+// --- Logout and quit ------------------------------------------------------------------------------------------------
+
+/** A server that gives no answer must not keep the user. */
+const LONGEST_FAREWELL = 5000;
+
+/** Ends the login when nothing is lost by it. Answers false when the user stays; otherwise the page is only to be left. */
+function* endSession(force = false): Generator<unknown, boolean> {
+  if (force) {
+    // The login is over already and nothing can be saved any more, but the user can still take his text with him.
+    pushEditorsToModel();
+    if (hasUnsavedChanges() && !(yield* askForLoss())) return false;
+  } else {
+    try {
+      yield* workSerNavigateTo(serNavigateTo({ route: 'home' }), { ref: 'workSerCuLogout' });
+    } catch (error) {
+      console.error('logging out from the page that is shown', error);
+    }
+    if ((yield* workSerForceCommitAll(serForceCommitAll({ askForSave: true, dbgRef: { ref: 'workSerCuLogout' } }))) === false) return false;
+  }
+  try {
+    const farewell = { answer: call(mdDispatch, { type: 'UI_LOGOUT' }, uiStateToMd()), isLate: delay(LONGEST_FAREWELL) };
+    const { answer } = yield* race(farewell);
+    if (answer) yield* put(redSetMdSagaState(answer.mdSagaState));
+  } catch (error) {
+    console.error('server is not notified about logout', error);
+  }
+  yield* call(endLogin);
+  yield* workDisconnectPrimus();
+  releaseLeaving();
+  return true;
+}
+
+const leavePage = (): void => location.assign(authConfig.logoutRedirect);
+
+export function* workSerCuLogout({ payload }: ReturnType<typeof serCuLogout>): Generator<unknown, boolean> {
+  const isOver = yield* endSession(payload?.force);
+  if (isOver) yield* call(leavePage);
+  return isOver;
+}
+
+/** Makes sure that nothing is lost, leaves no login behind that the user doesn't want kept, and tells the host how it went. */
+export function* workSerQuit({ payload }: ReturnType<typeof serQuit>): Generator<unknown, void> {
+  const isKept = toBoolean(localStorage.getItem(authConfig.keepLoggedInStorageKey));
+  const commit = serForceCommitAll({ askForSave: true, dbgRef: { ref: 'workSerQuit' } });
+  const allGood = isKept ? yield* workSerForceCommitAll(commit) : yield* endSession();
+  if (globalThis.host) {
+    // A server that asks for a newer client can wait until the user has saved.
+    const dontConfirmQuit = allGood !== false && payload?.dontConfirmQuit;
+    const mayEnd = globalThis.host.sendSync('ui-quit', { ...(dontConfirmQuit && { dontConfirmQuit }), allGood });
+    if (mayEnd) releaseLeaving();
+  }
+  // Should the user stay after all, he finds the login page.
+  if (!isKept && allGood) yield* call(leavePage);
+}
+
+/** Without a login nothing can be saved, so its end is not waited for. */
+function* watchExpiry(): Generator<unknown, void> {
+  const MINUTE = 60;
+  while (!isLoginExpired(2 * MINUTE)) yield* delay(MINUTE * 1000);
+  yield* put(serCuLogout());
+}
+
+// --- Log files ------------------------------------------------------------------------------------------------------
+
+interface LogTexts {
+  readonly ui?: string;
+  readonly renderer?: string;
+  readonly ezdravie?: string;
+  readonly ezdravieStats?: string;
+}
+
+/** Leaves the log files of this computer at the data server, where the support finds them. */
+function* workUploadLogs(): Generator<unknown, void> {
+  if (!globalThis.host) return;
+  const refKey = buildRefKey('upload-logs');
+  try {
+    const { ui = '', renderer = '', ezdravie = '', ezdravieStats = '' } = yield* call(askHost<LogTexts>, 'ui-read-logs');
+    const response = yield* call(mdUploadLogs, { ui, renderer, ezdravie, ezdravieStats });
+    yield* handleErrorFromSaga(refKey, response.ok ? undefined : yield* call(normalizeError, response));
+  } catch (error) {
+    yield* handleErrorFromSaga(refKey, error);
+  }
+}
+
+// --------------------------------------------------------------------------------------------------------------------
+
+export const serialMap: SerialMap = { [serCuLogout.type]: workSerCuLogout, [serQuit.type]: workSerQuit };
+
+export default function* watchCurrentUserSagas(): Generator<unknown, void> {
+  yield* takeEach(sagaCuLoad, workSagaCurrentUserLoad);
+  yield* takeEach(sagaCuReload, workSagaCurrentUserReload);
+  yield* takeEach(sagaCuUpdate, workUpdate);
+  yield* takeEach(cuChangeIdentity, workChangeIdentity);
+  yield* takeEach(remoteConfigChanged, function* () {
+    yield* put(sagaCuReload());
+  });
+  yield* takeEach(sagaImportPrintSettings, workImportPrintSettings);
+  yield* takeEach([sagaUploadLogs, remoteSagaUploadLogs], workUploadLogs);
+  if (!globalThis.host) {
+    guardLeaving(() => {
+      pushEditorsToModel();
+      return hasUnsavedChanges();
+    });
+  }
+  yield* fork(watchExpiry);
+  yield* watchConnection();
 }

@@ -1,7 +1,11 @@
 import { delay, spawn, takeEvery } from 'typed-redux-saga';
 import { createError, type FailureDetails } from '#libs/errors';
 import { sagaHandleError } from '#reducers/app';
+import watchApplicationSagas, { serialMap as applicationSerialMap } from '#sagas/application-sagas';
+import watchCurrentUserSagas, { serialMap as userSerialMap } from '#sagas/current-user-sagas';
+import watchMessagesSagas from '#sagas/messages-sagas';
 import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
+import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
 
@@ -15,7 +19,15 @@ function* watchErrors(): Generator<unknown, void> {
   yield* takeEvery(sagaHandleError, workHandleError);
 }
 
-const watchers = { watchErrors, watchStoreChanges, patientSagas };
+const watchers = {
+  watchErrors,
+  watchStoreChanges,
+  patientSagas,
+  watchMessagesSagas,
+  watchApplicationSagas,
+  watchCurrentUserSagas,
+  watchRealtimeSagas,
+};
 const RESTART = 1000;
 
 /** Keeps a watcher running: what it lets escape is shown, and ends nothing but itself for a moment. */
@@ -25,6 +37,6 @@ function* keepRunning(name: string, watcher: () => Generator<unknown, unknown>):
 
 /** All workflows of the page. They run from the moment the application is shown until the page is left. */
 export default function* rootSaga(): Generator<unknown, void> {
-  yield* spawn(composeSerial([patientSerialMap, storeSerialMap]));
+  yield* spawn(composeSerial([patientSerialMap, storeSerialMap, applicationSerialMap, userSerialMap]));
   for (const [name, watcher] of Object.entries(watchers)) yield* spawn(keepRunning, name, watcher);
 }

@@ -2,7 +2,7 @@ import type { Task } from 'redux-saga';
 import { buffers } from 'redux-saga';
 import type { ActionPattern } from 'redux-saga/effects';
 import { escapeHtml } from 'shared/escape-html';
-import { actionChannel, call, cancel, delay, fork, put, take } from 'typed-redux-saga';
+import { actionChannel, call, cancel, delay, fork, put, take, takeEvery } from 'typed-redux-saga';
 import { environment } from '#configs/environment';
 import { type Failure, type FailureDetails, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
@@ -11,7 +11,7 @@ import { blurEditors, pushEditorsToModel } from '#libs/view-models';
 import { serCuLogout } from '#reducers/current-user';
 import { redAddUiMessage, type UiMessage } from '#reducers/messages';
 import { sagaModelConflictDecision, serSwitchCurrentPatient } from '#reducers/patient';
-import type { Action } from '#reducers/slice';
+import type { Action, ActionCreator } from '#reducers/slice';
 import { redStoreDismissChange } from '#reducers/store-changes';
 import { findLiveModel, freezeAllModels } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
@@ -149,6 +149,17 @@ export function takeLeading<A extends unknown[]>(
   });
 }
 
+/**
+ * Runs the worker at once for every matching action, beside those that are still at work. What one lets escape is shown, and stops
+ * no other.
+ */
+export function* takeEach<P>(
+  pattern: ActionCreator<P> | readonly ActionCreator<P>[],
+  worker: (action: Action<P>) => Generator<unknown, unknown>,
+) {
+  yield* takeEvery(asPattern(matcher(pattern)), (action) => runSafely(action.type, () => worker(action as Action<P>)));
+}
+
 /** Ends the editing in all open editors and brings what is typed there into the live models. */
 export function* workPushEditorsToModel(ref?: unknown): Generator<unknown, unknown> {
   yield* call(blurEditors);
@@ -176,6 +187,7 @@ const describeField = (field: string, codes: readonly string[], text: string | u
 
 const logoutPrompt = {
   name: 'not-authorized',
+  hasOk: true,
   okText: 'Odhlásiť',
   hasCancel: false,
   callbackOk: () => globalStore().dispatch(serCuLogout({ force: true })),

@@ -23,4 +23,5 @@ export const forgetLogin = (): void => localStorage.removeItem(authConfig.storag
 /** The token that stands for the login in every request, bare. */
 export const getAccessToken = (): string | undefined => read()?.id;
 
-export const isLoginExpired = (): boolean => (read()?.expires ?? Number.POSITIVE_INFINITY) <= now();
+/** Whether the login is over, or will be in so many seconds. */
+export const isLoginExpired = (within = 0): boolean => (read()?.expires ?? Number.POSITIVE_INFINITY) <= now() + within;

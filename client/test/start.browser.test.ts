@@ -2,7 +2,6 @@ import type { HostBridge } from 'shared/host';
 import type { HelloAnswer } from 'shared/md';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serverInfo } from '../configs/serverInfo.ts';
-import { installQuit } from '../sagas/current-user-sagas.ts';
 import { endpointUrl, start } from '../start.ts';
 
 const SERVER = 'http://10.0.0.5:3000/';
@@ -94,15 +93,6 @@ test.each([
   [{ server: 12345, serverOverride: 'http://10.1.1.1:3000' }, 'http://10.1.1.1:3000/'],
   [{ server: 'http://a:3000/' }, 'http://a:3000/'],
 ])('the data server of %j is %s', (last, url) => expect(endpointUrl(last)).toBe(url));
-
-test('the host may end the program at once when the login is kept', async () => {
-  store({ keep_login: '1' });
-  inHost(false);
-  installQuit();
-  expect(window.safeQuit?.()).toBe(true);
-  await vi.waitFor(() => expect(sent).toEqual([['ui-quit', { allGood: true }]]));
-  expect(requests).toEqual([]);
-});
 
 test('the command page gives no command from within a frame', async () => {
   expect(window.top).not.toBe(window.self);

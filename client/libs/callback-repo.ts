@@ -1,0 +1,169 @@
+import { isTempSessionId } from 'shared/cleverData';
+import { hrAlterOperations, patientModes } from 'shared/cs/entries';
+import { globalState, globalStore } from '#libs/store';
+import { blurEditors, pushEditorsToModel } from '#libs/view-models';
+import { serNavigateTo, serSafeFlushModels } from '#reducers/app';
+import { selPreferredPatientMode } from '#reducers/current-user';
+import {
+  type HrAlteration,
+  type PatientMode,
+  type SwitchPatient,
+  sagaNavigateToHr,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSessionId,
+  selSeesReportingEditor,
+  selSeesSessionEditor,
+  serHrAlterOnMd,
+  serSwitchCurrentPatient,
+  serSwitchCurrentSession,
+} from '#reducers/patient';
+import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
+import type { Action } from '#reducers/slice';
+
+// What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
+// when it is called, not when it is made.
+
+export type Callback = () => void;
+type Done = (error: unknown, result?: unknown) => void;
+type Id = string | null | undefined;
+
+const dispatch = (action: Action) => void globalStore().dispatch(action);
+
+/** So that the workflow finds what the user has typed. */
+function flushEditors(): void {
+  blurEditors();
+  pushEditorsToModel();
+}
+
+// --- Patients and pages ---------------------------------------------------------------------------------------------
+
+/** Opens the patient again, in another view. */
+export const createCbSwitchPatient =
+  (mode?: PatientMode, cbDone?: Done): Callback =>
+  () => {
+    const state = globalState();
+    const changeMode = mode ?? selCurrentPatientMode(state);
+    dispatch(
+      serSwitchCurrentPatient({
+        patientId: selCurrentPatientId(state),
+        sessionId: selCurrentPatientSessionId(state),
+        ...(changeMode && { changeMode }),
+        ...(cbDone && { cbDone }),
+      }),
+    );
+  };
+
+export function createCbNavigateTo(route: string, params?: Readonly<Record<string, unknown>>, cbDone?: Done): Callback {
+  if (route === 'patient') return createCbSwitchPatient(params?.mode as PatientMode | undefined, cbDone);
+  return () => {
+    flushEditors();
+    dispatch(serNavigateTo({ route, ...(params && { params }), ...(cbDone && { cbDone }) }));
+  };
+}
+
+/** Opens a patient, or with an entry's id that entry; without a patient's id the one who is open. Another one is left first. */
+export const createCbGotoPatient =
+  (patientId?: Id, mode?: string | null, sessionId?: Id, options?: SwitchPatient): Callback =>
+  () => {
+    flushEditors();
+    const state = globalState();
+    const current = selCurrentPatientId(state);
+    if (patientId && current && current !== patientId) {
+      createCbNavigateTo('home')();
+      dispatch(serSwitchCurrentPatient({ patientId: null }));
+    }
+    const target = patientId || current;
+    if (!target) return;
+    const changeMode = (mode ?? selPreferredPatientMode(state)) as PatientMode;
+    dispatch(
+      serSwitchCurrentPatient({ allowEditClosed: false, ...options, patientId: target, changeMode, ...(sessionId && { sessionId }) }),
+    );
+  };
+
+const isSplit = () => selCurrentPatientMode(globalState()) === patientModes.MODE_SPLIT;
+
+/** Opens an entry of the open patient for writing. */
+export const createCbNavigateToEditDekurz =
+  (sessionId: string): Callback =>
+  () =>
+    createCbGotoPatient(null, isSplit() ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION, sessionId)();
+
+export const createCbNavigateToEditClosedDekurz =
+  (sessionId: string): Callback =>
+  () =>
+    createCbGotoPatient(null, isSplit() ? null : patientModes.MODE_SESSION, sessionId, { allowEditClosed: true })();
+
+export const createCbNavigateToHistory =
+  (sessionId?: string): Callback =>
+  () =>
+    createCbGotoPatient(null, isSplit() ? patientModes.MODE_SPLIT : patientModes.MODE_HISTORY, sessionId)();
+
+export const createCbNavigateToSectionInHistory =
+  (sessionId: string, sectionId?: number | string): Callback =>
+  () => {
+    dispatch(sagaNavigateToHr({ sessionId, ...(sectionId !== undefined && { sectionId }) }));
+    dispatch(redSearchSaveUi({ isOpen: false }));
+  };
+
+export const createCbOpenPatientAndNavigateToSectionInHistory =
+  (patientId: string, mode: PatientMode | null | undefined, sessionId: string): Callback =>
+  () => {
+    flushEditors();
+    dispatch(serSwitchCurrentPatient({ patientId, sessionId, changeMode: mode ?? patientModes.MODE_HISTORY, dispose: true }));
+  };
+
+/** Does something for which no editor may be open: the waiting room comes first, unless the page has to stay. */
+export const createCbLeaveEditors =
+  (callback?: unknown): Callback =>
+  () => {
+    const proceed = () => void (typeof callback === 'function' && callback());
+    const state = globalState();
+    if (!selSeesSessionEditor(state) && !selSeesReportingEditor(state)) return proceed();
+    createCbNavigateTo('stack', undefined, (error) => {
+      if (error) return;
+      dispatch(serSwitchCurrentSession({ sessionId: false }));
+      proceed();
+    })();
+  };
+
+export const createCbFlushModels =
+  (from?: unknown): Callback =>
+  () =>
+    dispatch(serSafeFlushModels({ dbgRef: { ref: 'createCbFlushModels', from } }));
+
+export const createCbDispatchSearch =
+  (query: string, options?: Parameters<typeof sagaSearchEmit>[0]): Callback =>
+  () =>
+    dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, ...options }));
+
+// --- Sections of stored entries, changed on the server --------------------------------------------------------------
+
+const alter =
+  (alteration: HrAlteration): Callback =>
+  () =>
+    dispatch(serHrAlterOnMd({ bulkPayload: [alteration], speakToUi: true }));
+
+type SectionId = number | string;
+
+export const createCbAlterSectionPToggleDone = (_value: unknown, hrId: string, sectionId: SectionId): Callback =>
+  alter({ action: hrAlterOperations.sectionPToggleDone, hrId, sectionId });
+export const createCbAlterSectionPSet = (payload: unknown, hrId: string, sectionId: SectionId): Callback =>
+  alter({ action: hrAlterOperations.sectionPSet, hrId, sectionId, payload });
+export const createCbAlterSectionComment = (payload: unknown, hrId: string, sectionId: SectionId): Callback =>
+  alter({ action: hrAlterOperations.sectionComment, hrId, sectionId, payload });
+export const createCbAlterSectionPriority = (payload: unknown, hrId: string, sectionId: SectionId): Callback =>
+  alter({ action: hrAlterOperations.sectionPriority, hrId, sectionId, payload });
+export const createCbAlterSectionPriorityBulk = (
+  payload: unknown,
+  hrId: string,
+  sectionId: SectionId,
+  patientId: string,
+  onAllHrs = false,
+): Callback => alter({ action: hrAlterOperations.sectionPriorityBulk, hrId, sectionId, payload, patientId, onAllHrs });
+
+/** Marks an entry as deleted. One that only this page has is none of the server's. */
+export const createCbHrDelete = (payload: unknown, hrId: string, sectionId?: SectionId): Callback =>
+  isTempSessionId(hrId)
+    ? () => {}
+    : alter({ action: hrAlterOperations.hrDeleted, hrId, payload, ...(sectionId !== undefined && { sectionId }) });

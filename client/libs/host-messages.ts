@@ -1,0 +1,36 @@
+import { createCbDispatchSearch } from '#libs/callback-repo';
+import { getVmRef } from '#libs/view-models';
+
+/** What the host tells the page on its own, on the channel `e2ui`. */
+interface HostMessage {
+  readonly type: string;
+  readonly payload?: Readonly<Record<string, unknown>>;
+}
+
+/** Where batches of the monthly closing were saved last. */
+const BATCH_FOLDER = 'defaultPathUzavierka';
+
+export function handleE2Ui({ type, payload = {} }: HostMessage): void {
+  if (type === 'save-path-ui-process-bundle') localStorage.setItem(BATCH_FOLDER, String(payload.defaultPath));
+  // The user has picked a drug in the window of the drug database.
+  else if (type === 'dispatch-search-item') {
+    const searchBar = getVmRef('searchBar') || undefined;
+    if (payload.query) createCbDispatchSearch(String(payload.query), { token: searchBar?.token ?? null })();
+  } else console.warn('unknown handleE2Ui message', type, payload);
+}
+
+/** The host takes a finished batch over and asks where it shall go. */
+export const qvDesktopProcessBundle = (bundle: unknown): void =>
+  globalThis.host?.send('ui-process-bundle', { defaultPath: localStorage.getItem(BATCH_FOLDER), ...(bundle as object | undefined) });
+
+/** Asks the host, which answers on the channel of the same name behind which ":re" stands. */
+export const askHost = <T>(channel: string, request?: unknown): Promise<T> =>
+  new Promise((resolve, reject) => {
+    const { host } = globalThis;
+    if (!host) return reject(new Error(`${channel} is answered inside the desktop program only`));
+    const stop = host.on(`${channel}:re`, (answer: T) => {
+      stop();
+      resolve(answer);
+    });
+    host.send(channel, request);
+  });

@@ -1,0 +1,57 @@
+import { globalState, globalStore } from '#libs/store';
+import { redSetPluginData, redSetPluginOpts, selPluginDocuments } from '#reducers/app';
+import { selUiFlag } from '#reducers/current-user';
+import { sagaCalculatePatientSummary, selCurrentPatient } from '#reducers/patient';
+import { reported } from '#sagas/apis/api-helpers';
+import { apiS, path } from '#services/endpoints';
+
+// What plug-ins know of the open patient: his documents, and his electronic sick leave.
+
+const recalculate = (dbgRef: string) =>
+  globalStore().dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: { ref: dbgRef } }));
+/** The view that shows the data gets the time to draw them first. */
+const recalculateSoon = (dbgRef: string) => void setTimeout(recalculate, 200, dbgRef);
+
+/** Practices of old keep their patients' documents in folders of the computer. */
+const documentsAreLocal = () => Boolean(selUiFlag(globalState(), 'oldFileAPI'));
+
+const isOpen = (code: string) => selCurrentPatient(globalState())?.code === code;
+const setDocuments = (documents: unknown) => void globalStore().dispatch(redSetPluginData({ documents }));
+
+let isListening = false;
+
+function askHost(code: string): void {
+  const { host } = globalThis;
+  if (!host) return;
+  if (!isListening) {
+    host.on('re:documents-refresh', (answer: { readonly code: string; readonly data: unknown }) => {
+      if (isOpen(answer.code)) setDocuments(answer.data);
+      recalculate('qvDocumentsRefresh');
+    });
+    isListening = true;
+  }
+  host.send('documents-refresh', { code });
+}
+
+/** Learns how many documents the open patient has. Without a patient there are none. */
+export async function qvDocumentsRefresh(code: string | false): Promise<void> {
+  if (!code) setDocuments({});
+  else if (documentsAreLocal()) return askHost(code);
+  else {
+    const found = await reported('filesInfo', () => apiS.find(path`attachments/info/${code}`));
+    if (found && isOpen(code)) setDocuments(found);
+  }
+  recalculateSoon('qvDocumentsRefresh');
+}
+
+export function qvEdpnRefresh(data?: unknown): void {
+  globalStore().dispatch(redSetPluginData({ edpn: data || false }));
+  recalculateSoon('qvEdpnRefresh');
+}
+
+/** Whether the patients' documents are to be had on this computer. */
+export function qvDesktopDocumentsIsActive(): void {
+  if (!globalThis.host) return;
+  const enabled = !documentsAreLocal() || globalThis.host.sendSync<boolean>('documents-is-active');
+  globalStore().dispatch(redSetPluginOpts({ documents: { ...selPluginDocuments(globalState()), enabled } }));
+}

@@ -1,0 +1,199 @@
+import { escapeHtml } from 'shared/escape-html';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { openUrl } from '#libs/open-url';
+import { type EditorFieldAction, eventAggregator } from '#libs/page-events';
+import { globalState, globalStore } from '#libs/store';
+import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
+import { serQuit } from '#reducers/current-user';
+import { type MessageDownload, redAddUiMessage, type UiMessage } from '#reducers/messages';
+import { type PatientMode, selCurrentPatientId, selCurrentPatientSessionId, selPatient } from '#reducers/patient';
+import { type SearchState, sagaSearchEmit } from '#reducers/search';
+import UiMsg from '#resources/UiMsg';
+import { firstIdOf } from '#sagas/apis/md-post';
+import { dialogActive } from '#services/dialogs';
+
+// What other windows, device drivers and the host make the page do, by name. The page's own modules use the same functions.
+
+/** While the user waits or answers a dialog, others may not cut in. Their call is dropped, and they call again. */
+function isIgnored(name: string, allowWhenBusy: boolean, ...what: readonly unknown[]): boolean {
+  if (allowWhenBusy || (selBusy(globalState()).active === 0 && !dialogActive())) return false;
+  console.warn(`${name} ignore`, ...what);
+  return true;
+}
+
+// --- Opening --------------------------------------------------------------------------------------------------------
+
+export function uiOpenPatient(patientId: string, mode: PatientMode = 'demographics', force = false): void {
+  if (!isIgnored('uiOpenPatient', force, patientId)) createCbGotoPatient(patientId, mode)();
+}
+
+export function uiOpenSession(patientId: string, sessionId: string, _mode?: unknown, force = false): void {
+  if (!isIgnored('uiOpenSession', force, patientId, sessionId)) createCbGotoPatient(patientId, 'session', sessionId, { dispose: true })();
+}
+
+export function uiOpenDocById(docId: string, targetMode?: string, allowWhenBusy = true): void {
+  if (isIgnored('uiOpenDocById', allowWhenBusy, docId)) return;
+  globalStore().dispatch(serOpenDocById({ docId, ...(targetMode && { targetMode }) }));
+}
+
+type Entry = { readonly patientId: string; readonly sessionId: string; readonly mode?: unknown };
+
+/** Searches for the query in the search bar, or opens an entry. */
+export function qvDispatchSearch(
+  query: string | Entry,
+  follow?: SearchState['follow'],
+  followParams?: SearchState['followParams'],
+  context?: SearchState['context'],
+  contextParams?: unknown,
+  allowWhenBusy = true,
+): void {
+  if (isIgnored('qvDispatchSearch', allowWhenBusy, { query, follow, context })) return;
+  if (typeof query === 'object') {
+    uiOpenSession(query.patientId, query.sessionId, query.mode);
+    return;
+  }
+  globalStore().dispatch(
+    sagaSearchEmit({
+      query,
+      isOpen: true,
+      focusEditor: true,
+      ...(follow && { follow, ...(followParams && { followParams }) }),
+      ...(context && { context, ...(contextParams !== undefined && { contextParams }) }),
+    }),
+  );
+}
+
+// --- Messages and actions -------------------------------------------------------------------------------------------
+
+/** Adds a message: a built one, a record, or a text with the rest given apart. */
+export function qvDispatchUiMessage(
+  message: UiMsg | UiMessage | string,
+  id: string | null = null,
+  processId: string | null = null,
+  severity: number | null = null,
+  modal: UiMessage['modal'] | null = null,
+  allowWhenBusy = true,
+): void {
+  if (isIgnored('qvDispatchUiMessage', allowWhenBusy, message)) return;
+  const given = message instanceof UiMsg ? message.payload : message;
+  const own = { ...(id && { id }), ...(processId && { processId }), ...(modal && { modal }) };
+  const record: UiMessage = typeof given === 'object' ? given : { ...own, text: given };
+  globalStore().dispatch(redAddUiMessage({ ...record, ...(severity && { severity }) }));
+}
+
+/** Pages that were opened from here put actions of the store this way. */
+export const qvMsgPrint2Ui = (type: string, payload?: unknown): void => void globalStore().dispatch(sagaMetaAction({ type, payload }));
+
+// --- Results of devices ---------------------------------------------------------------------------------------------
+
+/** Whose result it is: the patient and entry that were open when the measurement began. */
+export interface SectionTarget {
+  readonly patientId: string;
+  readonly hrId?: string | null;
+}
+
+const isSame = (one: string, other: string | null) => other !== null && firstIdOf(one) === firstIdOf(other);
+
+function isOpen({ patientId, hrId }: SectionTarget): boolean {
+  const state = globalState();
+  return isSame(patientId, selCurrentPatientId(state)) && (!hrId || isSame(hrId, selCurrentPatientSessionId(state)));
+}
+
+/** Results that wait for their entry; the user was told. */
+const waiting = new Set<string>();
+
+function tellWaiting(id: string, { patientId, hrId }: SectionTarget): void {
+  if (waiting.has(id)) return;
+  waiting.add(id);
+  const { lastName, firstName, code } = selPatient(globalState(), patientId) ?? {};
+  const name = [lastName, firstName].filter(Boolean).join(' ') || code || patientId;
+  globalStore().dispatch(
+    redAddUiMessage({
+      id,
+      text: `Výsledok merania patrí pacientovi <b>${escapeHtml(name)}</b>. Zapíše sa, keď otvoríte jeho dekurz.`,
+      severity: 5,
+      when: new Date(),
+      action: createCbGotoPatient(patientId, 'session', hrId),
+    }),
+  );
+}
+
+/**
+ * Appends sections to the entry that they belong to, or without a target to the one that was written in last. Answers whether the
+ * entry took them: whoever has them keeps them and calls again until it did.
+ */
+export function qvAddSectionToDekurz(sections: unknown, target?: SectionTarget | null, allowWhenBusy = true): boolean {
+  if (isIgnored('qvAddSectionToDekurz', allowWhenBusy)) return false;
+  const id = target ? `device|${target.patientId}|${target.hrId ?? ''}` : '';
+  if (target && !isOpen(target)) {
+    tellWaiting(id, target);
+    return false;
+  }
+  let isTaken = false;
+  const action: EditorFieldAction = { action: 'append_section', section: [sections].flat() };
+  const taken = () => {
+    isTaken = true;
+  };
+  eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, data: action, taken });
+  if (isTaken && waiting.delete(id)) globalStore().dispatch(redAddUiMessage({ id, text: true }));
+  return isTaken;
+}
+
+// --- Files ----------------------------------------------------------------------------------------------------------
+
+function saveFromBrowser({ fn, content, url }: SavedFile): void {
+  const address = content === undefined ? url : URL.createObjectURL(new Blob([content]));
+  if (!address) return;
+  const link = document.createElement('a');
+  link.href = address;
+  link.download = fn || (new URL(address, location.href).pathname.split('/').at(-1) ?? '');
+  link.click();
+  if (content !== undefined) setTimeout(() => URL.revokeObjectURL(address), 60_000);
+}
+
+/** Lets the user keep files: inside the desktop program in a folder that he chooses, else as downloads. */
+export function qvSaveToDisk(files: readonly SavedFile[], finalMessage?: string): void {
+  if (files.length === 0) return;
+  if (globalThis.host) globalStore().dispatch(sagaSaveFiles({ files, ...(finalMessage && { finalMessage }) }));
+  else for (const file of files) saveFromBrowser(file);
+}
+
+export function qvOpenPdf(pdf: string, options: { readonly base64?: boolean } = {}): void {
+  if (globalThis.host) {
+    globalThis.host.send('ui-view-pdf', { pdf, options });
+    return;
+  }
+  const content = options.base64 ? Uint8Array.from(atob(pdf), (letter) => letter.charCodeAt(0)) : pdf;
+  window.open(URL.createObjectURL(new Blob([content], { type: 'application/pdf' })), '_blank', 'noopener');
+}
+
+/** The host asks where the file shall go, and saves or downloads it there. */
+export const qvDesktopDownloadFile = ({ fn, fnUrl, data, defaultPath }: MessageDownload): void =>
+  globalThis.host?.send('ui-dialog-save-file', { fn, fnUrl, data, defaultPath });
+
+// --------------------------------------------------------------------------------------------------------------------
+
+const windowFunctions = {
+  qvMsgPrint2Ui,
+  qvSaveToDisk,
+  qvOpenPdf,
+  openUrl,
+  qvOpenDocById: (docId: string, targetMode?: string) => uiOpenDocById(docId, targetMode, false),
+  qvDispatchSearch: (...[query, follow, followParams, context, contextParams]: Parameters<typeof qvDispatchSearch>) =>
+    qvDispatchSearch(query, follow, followParams, context, contextParams, false),
+  qvDispatchUiMessage: (...[message, id, processId, severity, modal]: Parameters<typeof qvDispatchUiMessage>) =>
+    qvDispatchUiMessage(message, id, processId, severity, modal, false),
+  qvAddSectionToDekurz: (sections: unknown, target?: SectionTarget) => qvAddSectionToDekurz(sections, target, false),
+  /** Called by the host before the program ends. True says that the page saves and answers by itself. */
+  safeQuit(): true {
+    globalStore().dispatch(serQuit());
+    return true;
+  },
+};
+
+declare global {
+  interface Window extends Readonly<Partial<typeof windowFunctions>> {}
+}
+
+/** Opens the page to the outside. */
+export const installWindowFunctions = (): void => void Object.assign(window, windowFunctions);

@@ -1,0 +1,328 @@
+import { isTempSessionId } from 'shared/cleverData';
+import { call, delay, put, race, select, spawn } from 'typed-redux-saga';
+import { ExpandHistory, type PickHistories } from 'zavuvavez/expand-history';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { openPrompt } from '#libs/dialogs';
+import { createError, extendError, LOST_CONNECTION } from '#libs/errors';
+import { askHost } from '#libs/host-messages';
+import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
+import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { globalState } from '#libs/store';
+import { blurEditors, focusEditorIfPossible, getVmPushable, pushEditorsToModel } from '#libs/view-models';
+import {
+  hotkeysEnable,
+  redSetCsMeta,
+  redSetSpeedDialItems,
+  sagaMetaAction,
+  sagaSaveFiles,
+  sagaSetSpeedDialItems,
+  serForceCommitAll,
+  serNavigateTo,
+  serOpenDocById,
+  serSafeFlushModels,
+  serUiStarted,
+  showSidebar,
+  statusBarMessage,
+} from '#reducers/app';
+import { cuLoaded, sagaUploadLogs } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import { sagaFetchMonths } from '#reducers/month';
+import { type SessionRecord, selCurrentPatientSessionId, selSeesSessionEditor } from '#reducers/patient';
+import { redSearchSaveUi } from '#reducers/search';
+import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
+import { freezeAllModels, isEmptyDocument, unfreezeAllModels } from '#resources/models/live';
+import { apiToValues } from '#sagas/apis/api-helpers';
+import { loadDevices } from '#sagas/apis/devices';
+import { fetchBundlesMeta, fetchCodeSystemItems } from '#sagas/apis/md-codesystem';
+import { mdFetchDoc } from '#sagas/apis/md-patient';
+import { getMdModelHandler } from '#sagas/apis/md-post';
+import { workPushModelsToMd, workPushModelsToStore, workPushSessionModelToMd } from '#sagas/patient/push-models';
+import { handleErrorFromSaga, type SerialMap, takeEach, workPushEditorsToModel } from '#sagas/saga-helpers';
+import { workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
+import { Busy } from '#services/Busy';
+import { hasRoute, navigateToRoute } from '#services/router';
+
+/**
+ * The workflow on whose behalf the editors are emptied. By it the entry's editor decides whether an empty entry holds the workflow
+ * up and is dealt with first.
+ */
+export interface CallerRef {
+  readonly ref: string;
+}
+
+// --- After the login, and after every reload of the user ------------------------------------------------------------
+
+/** Item ids are "list/code". */
+const listOf = (itemId: string) => itemId.split('/', 1)[0] ?? '';
+
+/** The histories with the items as they are now, and without those that are no longer in lists that the server answered. */
+export function refreshHistories(histories: PickHistories, found: Awaited<ReturnType<typeof fetchCodeSystemItems>>): PickHistories {
+  const refreshed = Object.entries(histories).map(([field, entries]) => {
+    const kept = Object.entries(entries).flatMap(([itemId, entry]) => {
+      const list = listOf(itemId);
+      if (!Object.hasOwn(found, list)) return [[itemId, entry] as const];
+      const item = found[list]?.[itemId.slice(list.length + 1)];
+      return item ? [[itemId, { ...entry, value: item }] as const] : [];
+    });
+    return [field, Object.fromEntries(kept)];
+  });
+  return Object.fromEntries(refreshed);
+}
+
+/** Brings what the user once picked in fields in line with the server's code lists. */
+function* workUpdateExpandHistory(): Generator<unknown, void> {
+  const refKey = buildRefKey('workUpdateExpandHistory');
+  const history = new ExpandHistory();
+  try {
+    const meta = yield* call(fetchBundlesMeta);
+    yield* put(redSetCsMeta(Object.fromEntries(Object.entries(meta).map(([name, list]) => [name, apiToValues(list)]))));
+    const picked = Object.values(history._getHistoryItems()).flatMap(Object.keys);
+    const known = [...new Set(picked)].filter((itemId) => Object.hasOwn(meta, listOf(itemId)));
+    if (known.length === 0) return;
+    const found = yield* call(fetchCodeSystemItems, known);
+    // The user may have picked more meanwhile.
+    history.setData(refreshHistories(history._getHistoryItems(), found));
+    history.setLastUpdate();
+  } catch (error) {
+    yield* handleErrorFromSaga(refKey, error);
+  }
+}
+
+const START_PAGE = 'startPage';
+
+function* openStartPage(): Generator<unknown, void> {
+  let route = localStorage.getItem(START_PAGE);
+  if (!route) return;
+  if (route === 'help') {
+    route = 'home';
+    localStorage.setItem(START_PAGE, route);
+  }
+  if (hasRoute(route)) {
+    yield* workSerNavigateTo(serNavigateTo({ route }));
+    return;
+  }
+  console.error(`wrong route name in localStorage.startPage ('${route}') reseting to 'home'`);
+  localStorage.setItem(START_PAGE, 'home');
+}
+
+let hasStarted = false;
+
+/**
+ * Runs whenever the user's data were loaded. Only the first time it leads to his start page: later he is at work, and settings
+ * saved elsewhere must neither move him nor hold him up.
+ */
+export function* workSerUiStarted(): Generator<unknown, void> {
+  yield* put(sagaFetchMonths({ slim: true }));
+  yield* spawn(workUpdateExpandHistory); // a slow server keeps nobody waiting
+  qvDesktopDocumentsIsActive();
+  if (!hasStarted) {
+    hasStarted = true;
+    Busy.on();
+    try {
+      yield* openStartPage();
+    } catch (error) {
+      console.error('the start page was not opened', error); // the one that is shown will do
+    } finally {
+      Busy.off();
+    }
+  }
+  console.log('uploading logs to md on app start');
+  yield* put(sagaUploadLogs());
+}
+
+// --- Navigation -----------------------------------------------------------------------------------------------------
+
+/** A page that never comes would hold up everything behind it, and with it the end of the program. */
+const LONGEST_NAVIGATION = 15_000;
+/** The new page gets the time to build its editors before anybody works with them. */
+const PAGE_SETTLES = 200;
+
+/** Saves what the page that is being left holds. Answers whether it may be left. */
+function* flushBeforeLeaving({ route, params, forced }: Navigation, ref: CallerRef): Generator<unknown, boolean> {
+  const entryEditor = (yield* select(selSeesSessionEditor)) ? getVmPushable('session') : null;
+  if (entryEditor && entryEditor.pushEditorToModel?.(false, ref) !== true) return false;
+  if (forced) return true;
+  if (!(yield* workPushEditorsToModel(ref))) return false;
+  // What the server has already is saved by itself; an entry that it doesn't have is nowhere yet.
+  const entryId = yield* select(selCurrentPatientSessionId);
+  if (!entryId || !isTempSessionId(entryId) || (yield* workPushSessionModelToMd())) return true;
+  return route === 'patient' && params?.mode === 'session';
+}
+
+type Navigation = ReturnType<typeof serNavigateTo>['payload'];
+
+/**
+ * Goes to a page once everything on the present one is safe. Whoever waits for it is called back in any case: with an error when
+ * the page stayed. Without a callback a page that can't be shown is the caller's failure.
+ */
+export function* workSerNavigateTo(
+  { payload }: ReturnType<typeof serNavigateTo>,
+  ref: CallerRef = { ref: 'workSerNavigateTo' },
+): Generator<unknown, void> {
+  const { route, params, cbDone } = payload;
+  if (!(yield* flushBeforeLeaving(payload, ref))) {
+    cbDone?.(createError(`the page stayed: ${route} was not opened`, { mute: true }));
+    return;
+  }
+  yield* put(hotkeysEnable(false));
+  try {
+    yield* put(redSearchSaveUi({ isOpen: false }));
+    const { isLate } = yield* race({ isShown: call(navigateToRoute, route, params), isLate: delay(LONGEST_NAVIGATION) });
+    if (isLate) throw createError(LOST_CONNECTION, { context: 'no-answer' });
+    if (cbDone) yield* delay(PAGE_SETTLES);
+  } catch (error) {
+    if (!cbDone) throw error;
+    cbDone(error);
+    return;
+  } finally {
+    yield* put(hotkeysEnable(true));
+  }
+  cbDone?.(undefined);
+}
+
+// --- Saving everything ----------------------------------------------------------------------------------------------
+
+/** Whether a pending change would be lost with the page. An entry without content isn't worth a question. */
+function isWorthKeeping(key: string): boolean {
+  const ref = reduxChangeKeyToRef(key);
+  const record = getMdModelHandler(ref)?.data;
+  return Boolean(record) && !(ref.type === 'session' && isEmptyDocument((record as SessionRecord).data));
+}
+
+/** Whether the user would lose anything if the page ended now. */
+export const hasUnsavedChanges = (): boolean => Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping);
+
+const LOSS =
+  '<p>Nepodarilo sa uložiť všetky zmeny na server. Môže dôjsť k strate údajov.</p><p style="text-align:center">Pokračovať a stratiť údaje ?</p>';
+
+/** Asks whether what could not be saved may be lost. Who stays finds the caret in his entry. */
+export function* askForLoss(): Generator<unknown, boolean> {
+  yield* put(showSidebar(false));
+  const { wasCancelled } = yield* call(openPrompt, { body: LOSS });
+  if (wasCancelled) focusEditorIfPossible();
+  return !wasCancelled;
+}
+
+/**
+ * Saves all that isn't saved yet, whichever patient it belongs to. Asked to, it lets the user decide about what could not be saved,
+ * and answers whether the page may end.
+ */
+export function* workSerForceCommitAll({ payload }: ReturnType<typeof serForceCommitAll>): Generator<unknown, boolean | undefined> {
+  const { askForSave, quitSilent, dbgRef } = payload ?? {};
+  try {
+    Busy.on();
+    let isRead: boolean;
+    try {
+      isRead = (yield* workPushEditorsToModel(dbgRef)) === true;
+      yield* workSerStoreProcessChanges();
+    } finally {
+      Busy.off();
+    }
+    if (!askForSave) return undefined;
+    return quitSilent || (isRead && !hasUnsavedChanges()) || (yield* askForLoss());
+  } catch (error) {
+    yield* handleErrorFromSaga(buildRefKey('workSagaCommitAll'), error);
+    return false;
+  }
+}
+
+function* writeModelsToStore(reason: string, ref: unknown): Generator<unknown, void> {
+  freezeAllModels(reason);
+  try {
+    yield* workPushModelsToStore({}, ref);
+  } finally {
+    unfreezeAllModels();
+  }
+  yield* put(statusBarMessage());
+}
+
+/** Saves what is open and brings it to the store, also when the server did not take it. Answers how the saving went. */
+export function* workSerSafeFlushModels(
+  { payload }: ReturnType<typeof serSafeFlushModels>,
+  ref: unknown = payload?.dbgRef,
+): ReturnType<typeof workPushModelsToMd> {
+  yield* call(blurEditors);
+  const saved = yield* workPushModelsToMd(true, { patient: !payload?.skipPatient }, ref);
+  yield* writeModelsToStore('workSerSafeFlushModels', ref);
+  return saved;
+}
+
+/** Brings what is typed to the store, and saves nothing. */
+export function* workSagaSafeFlushEditorsToStore(_action: unknown, ref?: CallerRef): Generator<unknown, void> {
+  yield* call(blurEditors);
+  yield* call(pushEditorsToModel, false, ref);
+  yield* writeModelsToStore('workSagaSafeFlushEditorsToStore', ref);
+}
+
+// --- Documents by their ids -----------------------------------------------------------------------------------------
+
+function* prepareForDocument({ dismissChange }: ReturnType<typeof serOpenDocById>['payload']): Generator<unknown, void> {
+  if (dismissChange) {
+    yield* put(redStoreDismissChange(dismissChange));
+    yield* workCleanPatientStore();
+    return;
+  }
+  const ref: CallerRef = { ref: 'workSagaOpenDocById' };
+  yield* workPushEditorsToModel(ref);
+  yield* workPushModelsToMd(true, { patient: true }, ref);
+  yield* workPushModelsToStore({}, ref);
+}
+
+/** Opens the patient or entry that the server has under the id. */
+function* workSerOpenDocById({ payload }: ReturnType<typeof serOpenDocById>): Generator<unknown, void> {
+  const { docId, targetMode } = payload;
+  yield* prepareForDocument(payload);
+  Busy.on();
+  try {
+    const found = yield* call(mdFetchDoc, docId);
+    if ('err' in found) {
+      const failure = yield* call(extendError, found.err, { details: { message: 'neznámy objekt' } });
+      yield* handleErrorFromSaga(buildRefKey('open-doc', docId), failure);
+      return;
+    }
+    const { loopbackModel, id = docId, patientId } = found as { loopbackModel?: string; id?: string; patientId?: string };
+    if (loopbackModel === 'patient') createCbGotoPatient(id, targetMode)();
+    else if (loopbackModel === 'hr') createCbGotoPatient(patientId, targetMode, id)();
+    else yield* put(redAddUiMessage({ text: 'neznamy objekt' }));
+  } finally {
+    Busy.off();
+  }
+}
+
+// --- Files that the user keeps --------------------------------------------------------------------------------------
+
+const LAST_FOLDER = 'saveFilesDefaultPath';
+
+/** The host lets the user choose a folder and writes there. Only when every file is in it, that is said. */
+function* workSaveFiles({ payload: { files, finalMessage } }: ReturnType<typeof sagaSaveFiles>): Generator<unknown, void> {
+  if (!globalThis.host || files.length === 0) return;
+  const request = { files, defaultPath: localStorage.getItem(LAST_FOLDER) };
+  const saved = yield* call(askHost<{ readonly folder: string; readonly failed: readonly string[] } | null>, 'ui-save-files', request);
+  if (!saved) return;
+  localStorage.setItem(LAST_FOLDER, saved.folder);
+  const message = saved.failed.length > 0 ? `Nepodarilo sa uložiť: ${saved.failed.join(', ')}` : finalMessage;
+  if (message) globalThis.host.send('ui-show-message', { message });
+}
+
+// --------------------------------------------------------------------------------------------------------------------
+
+export const serialMap: SerialMap = {
+  [serUiStarted.type]: workSerUiStarted,
+  [serNavigateTo.type]: workSerNavigateTo,
+  [serForceCommitAll.type]: workSerForceCommitAll,
+  [serSafeFlushModels.type]: workSerSafeFlushModels,
+  [serOpenDocById.type]: workSerOpenDocById,
+};
+
+export default function* watchApplicationSagas(): Generator<unknown, void> {
+  yield* takeEach(cuLoaded, function* () {
+    yield* call(loadDevices);
+  });
+  yield* takeEach(sagaMetaAction, function* ({ payload: { type, payload } }) {
+    yield* put({ type, payload });
+  });
+  yield* takeEach(sagaSaveFiles, workSaveFiles);
+  yield* takeEach(sagaSetSpeedDialItems, function* ({ payload }) {
+    yield* put(redSetSpeedDialItems(payload));
+  });
+}

@@ -1,0 +1,150 @@
+import { buffers } from 'redux-saga';
+import { actionChannel, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
+import { prefDefaults } from '#configs/defaults';
+import { openMessageDialog, uiPrompt } from '#libs/dialogs';
+import { qvDesktopProcessBundle } from '#libs/host-messages';
+import { actionsOf, refreshMessageButtons } from '#libs/message-buttons';
+import { openUrl } from '#libs/open-url';
+import { eventAggregator } from '#libs/page-events';
+import { qvDesktopDownloadFile, qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
+import { appNavigationSuccess, selRouteName } from '#reducers/app';
+import { cuIdentityChanged, selUserPrefs } from '#reducers/current-user';
+import {
+  isValidMessage,
+  type MessageAction,
+  redAddUiMessage,
+  redAddUiStatus,
+  redSetMessages,
+  redSetMessagesButtons,
+  redSetMessagesButtonsContext,
+  remoteMessage,
+  remotePluginStatuses,
+  remoteProcessBundle,
+  sagaDownloadFile,
+  sagaHandleDownload,
+  selMessagesButtonById,
+  selMessagesButtonsContext,
+  type UiMessage,
+} from '#reducers/messages';
+import { sagaPatientSetEzdravieHrs, serSwitchCurrentPatientDone } from '#reducers/patient';
+import type { Action, ActionCreator } from '#reducers/slice';
+import type { PromptModel } from '#resources/components/prompt.tsx';
+import { runSafely, takeEach } from '#sagas/saga-helpers';
+
+/** Shows the message in a dialog of its own. The action that the user chooses there runs as any other of a message. */
+function* showDialog(message: UiMessage): Generator<unknown, void> {
+  const { id, text, dialog, actions, download, grid } = message;
+  const body = dialog?.body ?? (typeof text === 'string' ? text : '');
+  const { wasCancelled, output } = yield* call(openMessageDialog, {
+    body,
+    hasCancel: dialog?.hasCancel !== false && message.hasCancel !== false,
+    ...(id !== undefined && { id }),
+    ...(actions && { actions }),
+    ...(download && { download }),
+    ...(grid !== undefined && { grid }),
+  });
+  if (!wasCancelled && typeof output === 'object') eventAggregator.publish('message_execute_action', output as MessageAction);
+}
+
+let isPromptOpen = false;
+
+/** One at a time: a second modal message is only listed. */
+function* showPrompt({ text, modal }: UiMessage): Generator<unknown, void> {
+  if (isPromptOpen || typeof text !== 'string') return;
+  isPromptOpen = true;
+  try {
+    yield* call(uiPrompt, text, modal === true ? {} : (modal as PromptModel));
+  } finally {
+    isPromptOpen = false;
+  }
+}
+
+function* removeLater(id: string | number, after: number): Generator<unknown, void> {
+  yield* delay(after);
+  yield* put(redAddUiMessage({ id, text: true }));
+}
+
+/** The examinations that a message brought from the national records join the patient's history, unless the user doesn't want them. */
+function* showExaminations(): Generator<unknown, void> {
+  const state = yield* select();
+  const wanted = selUserPrefs(state, 'history_prefs').loadEzRecords ?? prefDefaults.historyLoadEzRecords;
+  const button = selMessagesButtonById('eVysetrenia')(state);
+  if (!Number(wanted) || !button) return;
+  const opener = actionsOf(button).find(({ code, payload }) => code === '_openMessage' && payload?.mode === 'grid');
+  const { grid } = (opener?.payload?.message ?? {}) as { readonly grid?: { readonly data?: unknown } };
+  if (grid?.data) yield* put(sagaPatientSetEzdravieHrs(grid.data));
+}
+
+/** Gives a message the effects that it asks for, beside being listed. Only its dialog holds up the next one. */
+function* workMessage(message: UiMessage): Generator<unknown, void> {
+  if (!isValidMessage(message, yield* select())) return;
+  const { id, autoOpen, openFile, dialog, autoremove, modal, _button } = message;
+  if (autoOpen) eventAggregator.publish('message_open', message);
+  if (openFile) globalThis.host?.send('ui-open-file', { fn: openFile });
+  if (dialog) yield* showDialog(message);
+  if (id === undefined || id === '') return;
+  if (autoremove) yield* spawn(removeLater, id, autoremove);
+  if (modal) yield* spawn(showPrompt, message);
+  if (_button === 'eVysetrenia') yield* showExaminations();
+}
+
+/** Takes messages one after another: those that come while a dialog is open wait for their turn. */
+function* inTurn<P>(creators: readonly ActionCreator<P>[], messagesOf: (payload: P) => readonly UiMessage[]): Generator<unknown, never> {
+  const types = creators.map(({ type }) => type);
+  const added = yield* actionChannel(types, buffers.expanding<Action<P>>(10));
+  while (true) {
+    const { type, payload } = yield* take(added);
+    for (const message of messagesOf(payload)) yield* runSafely(type, () => workMessage(message));
+  }
+}
+
+// --- The buttons of the message bar ---------------------------------------------------------------------------------
+
+/** Brings the buttons in line with page and user. For another patient those that speak of the patient start anew. */
+function* refreshButtons(startsAnew = false): Generator<unknown, void> {
+  const { buttons, buttonsContext } = (yield* select()).messages;
+  yield* put(redSetMessagesButtons(refreshMessageButtons(buttons, buttonsContext ?? 'global', startsAnew)));
+}
+
+function* workNavigated(): Generator<unknown, void> {
+  const state = yield* select();
+  const context = selRouteName(state) === 'patient' ? 'patient' : 'global';
+  if (context === selMessagesButtonsContext(state)) return;
+  yield* put(redSetMessagesButtonsContext(context));
+  yield* refreshButtons();
+}
+
+// --- What messages and the server offer to take ---------------------------------------------------------------------
+
+function* workHandleDownload({ payload: { download } }: ReturnType<typeof sagaHandleDownload>): Generator<unknown, void> {
+  if (!download) return;
+  const { pdf, content, url, fn } = download;
+  if (pdf && content) qvOpenPdf(content, { base64: true });
+  else if ('fnUrl' in download) yield* put(sagaDownloadFile(download));
+  else if (url) openUrl(url);
+  else qvSaveToDisk([{ fn: fn ?? 'vesk', content: content ?? '' }], 'Súbor bol úspešne uložený.');
+}
+
+/** How the practice's plug-ins do. */
+function* workPluginStatuses({ payload }: ReturnType<typeof remotePluginStatuses>): Generator<unknown, void> {
+  for (const status of Object.values(payload)) yield* put(redAddUiStatus(status));
+}
+
+export default function* watchMessagesSagas(): Generator<unknown, void> {
+  yield* fork(() => inTurn([redAddUiMessage, remoteMessage], (message) => [message]));
+  yield* fork(() => inTurn([redSetMessages], Object.values));
+  yield* takeEach(appNavigationSuccess, workNavigated);
+  yield* takeEach(cuIdentityChanged, () => refreshButtons());
+  yield* takeEach(serSwitchCurrentPatientDone, function* ({ payload }) {
+    if (payload?.patientChanged) yield* refreshButtons(true);
+  });
+  yield* takeEach(sagaHandleDownload, workHandleDownload);
+  yield* takeEach(sagaDownloadFile, function* ({ payload }) {
+    yield* call(qvDesktopDownloadFile, payload);
+  });
+  yield* takeEach(remotePluginStatuses, workPluginStatuses);
+  yield* takeEach(remoteProcessBundle, function* ({ payload }) {
+    yield* call(qvDesktopProcessBundle, payload);
+  });
+  yield* workNavigated(); // the first page is there already
+}

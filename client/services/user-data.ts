@@ -1,0 +1,56 @@
+import type { HelloAnswer, Identity } from 'shared/md';
+import { serverInfo } from '#configs/serverInfo';
+import { createError } from '#libs/errors';
+import { getVeskHostname } from '#libs/hostname';
+import type { CurrentUser, TemplateFilter } from '#reducers/current-user';
+import { apiS, path, setIdentityHeader } from '#services/endpoints';
+
+const identityKey = (): string => `lastIdentity_${serverInfo.username}_${serverInfo.endpointUrl}`;
+
+/** Keeps the identity for the next start of this user at this server. */
+export const rememberIdentity = (code: string): void => localStorage.setItem(identityKey(), code);
+
+const unique = (words: readonly string[]): readonly string[] => [...new Set(words)];
+
+/** The words that the identities' settings list, separated by commas. */
+const wordsOf = (identities: readonly Identity[], name: 'sources' | 'syncTags') =>
+  unique(
+    identities.flatMap(({ info }) => {
+      const settings = info.config.vzory as Readonly<Record<string, unknown>> | undefined;
+      const words = String(settings?.[name] ?? '').split(',');
+      return words.map((word) => word.trim()).filter(Boolean);
+    }),
+  );
+
+function templateFilterOf({ userName, identities }: CurrentUser): TemplateFilter {
+  const all = Object.values(identities ?? {});
+  return {
+    user: userName,
+    identities: Object.keys(identities ?? {}),
+    roles: unique(all.flatMap(({ roles }) => roles)),
+    sources: wordsOf(all, 'sources'),
+    syncTags: wordsOf(all, 'syncTags'),
+  };
+}
+
+/**
+ * Asks the server who is logged in, and tells the host. The answer names the user as he works under the given identity, or under
+ * the one that he chose last.
+ */
+export async function fetchUserData(identity = localStorage.getItem(identityKey()) ?? undefined): Promise<CurrentUser> {
+  const version = localStorage.getItem('vesk_version_info') ?? '';
+  const hostname = getVeskHostname();
+  const query = { ci: identity, uiVer: version, uiHostname: hostname };
+  const {
+    updates: _updates,
+    upgrade: _upgrade,
+    classOptions: _classOptions,
+    news: _news,
+    ...hello
+  } = await apiS.find<HelloAnswer & { updates?: unknown }>(path`hello`, query);
+  if (!hello.user) throw createError('Authorization Required', { statusCode: 401 });
+  setIdentityHeader(hello.user.ci);
+  const local = globalThis.host?.sendSync<Readonly<Record<string, unknown>>>('ui-user-info', { ...hello, serverInfo });
+  const user = { ...hello.user, serverName: hello.serverName, serverVersion: hello.serverVersion, ui: { version, hostname } };
+  return { ...user, templateFilter: templateFilterOf(user), ...(local && { _local: local }) };
+}
