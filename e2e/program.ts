@@ -104,7 +104,6 @@ export class TestUser {
   /** Starts the program and waits for the page of its main window. */
   async start(...args: string[]): Promise<Program> {
     const launch = this.launch(...args);
-    rmSync(this.#portFile, { force: true });
     const failed = launch.exited.then((code) => {
       throw new Error(`the program ended with ${code}:\n${launch.errors()}`);
     });
@@ -119,8 +118,11 @@ export class TestUser {
 
   /** Connects to the browser of the running program, beside the program itself. */
   async attach(): Promise<{ readonly browser: Browser; readonly page: Page }> {
-    const port = await until('the browser', () => existsSync(this.#portFile) && readFileSync(this.#portFile, 'utf8').split('\n')[0]);
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const browser = await until('the browser', async () => {
+      if (!existsSync(this.#portFile)) return undefined;
+      const [port, path] = readFileSync(this.#portFile, 'utf8').split('\n');
+      return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`).catch(() => undefined); // left by a browser that has ended
+    });
     const pages = () => browser.contexts().flatMap((context) => context.pages());
     return { browser, page: await until('the main window', () => pages().find((one) => /dashboard|\/ui\//.test(one.url()))) };
   }
