@@ -128,6 +128,11 @@ export class Accounts {
     return account(row);
   }
 
+  find(userName: string): Account | undefined {
+    const row = this.#db.get<AccountRow>('SELECT * FROM account WHERE userName = ?', userName);
+    return row && account(row);
+  }
+
   /** Takes a hashed password; without one it stays. */
   update(id: string, data: AccountData, password?: string): void {
     this.#db.run('UPDATE account SET data = ?, password = coalesce(?, password) WHERE id = ?', JSON.stringify(data), password ?? null, id);

@@ -12,6 +12,30 @@ type Values = Record<string, unknown>;
 /** Lists in which a code alone names no single item, with what belongs to it. */
 const KEYS: Readonly<Record<string, 'kod2' | 'nazov'>> = { lekar: 'kod2', psc: 'nazov' };
 
+export interface CodeRow {
+  readonly kod: string;
+  readonly kod2?: string | undefined;
+  readonly nazov: string;
+  readonly popis?: string | undefined;
+  readonly ids?: Values;
+  readonly props?: Values;
+}
+
+/** An item of a code list as searches answer it. */
+export function codeItem(list: string, { kod, kod2, nazov, popis, ids, props = {} }: CodeRow): SearchItem {
+  const second = KEYS[list] === 'nazov' ? nazov : KEYS[list] && kod2;
+  return {
+    classId: list,
+    sourceId: list,
+    itemId: second ? `${kod}/${second}` : kod,
+    displayName: nazov,
+    displayCode1: kod,
+    ...(kod2 && { displayCode2: kod2 }),
+    ...(popis && { displaySubtitle: popis }),
+    payloadSlim: { ids: { id: kod, ...ids }, props },
+  };
+}
+
 const readValue = (text: string): unknown => {
   if (text.includes('|')) return text.split('|').filter(Boolean);
   return /^(0|-?[1-9]\d{0,14})([.,]\d+)?$|^0[.,]\d+$/.test(text) ? Number(text.replace(',', '.')) : text;
@@ -31,7 +55,7 @@ export function readCodeList(list: string, csv: string): SearchItem[] {
   return data.map((row, index) => {
     const { kod = '', kod2, nazov = '', popis, ...others } = row;
     if (!kod || !nazov) throw told(400, `Súbor sa nedá prečítať, v riadku ${index + 2} chýba kód alebo názov.`);
-    const ids: Values = { id: kod };
+    const ids: Values = {};
     const props: Values = {};
     for (const [column, text] of Object.entries(others)) {
       if (!text) continue;
@@ -40,25 +64,16 @@ export function readCodeList(list: string, csv: string): SearchItem[] {
       else if (member) props[name] = { ...(props[name] as Values | undefined), [member]: readValue(text) };
       else props[name] = readValue(text);
     }
-    const second = KEYS[list] && row[KEYS[list]];
-    return {
-      classId: list,
-      sourceId: list,
-      itemId: second ? `${kod}/${second}` : kod,
-      displayName: nazov,
-      displayCode1: kod,
-      ...(kod2 && { displayCode2: kod2 }),
-      ...(popis && { displaySubtitle: popis }),
-      payloadSlim: { ids, props },
-    };
+    return codeItem(list, { kod, kod2, nazov, popis, ids, props });
   });
 }
 
-/** What hints such as `atc=M01` compare: name and value as one word. */
+/** What hints such as `atc=M01` compare: name and value as one word. Prices and amounts aren't looked for. */
 function hintsOf({ payloadSlim }: SearchItem): string {
-  const values = { ...payloadSlim?.props, ...payloadSlim?.ids };
-  return Object.entries(values)
-    .flatMap(([name, value]) => (Array.isArray(value) ? value : [value]).map((each) => name + plainCode(String(each))))
+  const isLookedFor = (value: unknown) => typeof value === 'string' || value === 0 || value === 1 || Array.isArray(value);
+  return Object.entries({ ...payloadSlim?.props, ...payloadSlim?.ids })
+    .filter(([, value]) => isLookedFor(value))
+    .flatMap(([name, value]) => [value].flat().map((each) => name + plainCode(String(each))))
     .join(' ');
 }
 
@@ -78,25 +93,27 @@ export class CodeLists {
   put(list: string, items: readonly SearchItem[]): void {
     const db = this.#db;
     db.transaction(() => {
+      const isNew = !db.get('SELECT number FROM codeItem WHERE list = ? LIMIT 1', list);
       for (const item of items) {
         const { itemId, displayCode1: code = '', displayCode2 = '', displayName = '', displaySubtitle = '' } = item;
-        const { number } = db.get<{ number: number }>(
+        const key = plainCode(itemId);
+        const plain = code === itemId ? key : plainCode(code);
+        if (!isNew) db.run('DELETE FROM codeText WHERE rowid = (SELECT number FROM codeItem WHERE list = ? AND key = ?)', list, key);
+        db.run(
           `INSERT INTO codeItem (list, key, code, name, item) VALUES (?, ?, ?, ?, ?)
-           ON CONFLICT (list, key) DO UPDATE SET name = excluded.name, item = excluded.item RETURNING number`,
+           ON CONFLICT (list, key) DO UPDATE SET name = excluded.name, item = excluded.item`,
           list,
-          plainCode(itemId),
-          plainCode(code),
+          key,
+          plain,
           foldText(displayName),
           JSON.stringify(item),
-        ) as { number: number };
-        db.run('DELETE FROM codeText WHERE rowid = ?', number);
+        );
         db.run(
-          'INSERT INTO codeText (rowid, list, code, words, hints) VALUES (?, ?, ?, ?, ?)',
-          number,
-          list,
-          plainCode(code),
+          'INSERT INTO codeText (rowid, list, code, words, hints) SELECT number, list, code, ?, ? FROM codeItem WHERE list = ? AND key = ?',
           [displayName, code, displayCode2, displaySubtitle].join(' '),
           hintsOf(item),
+          list,
+          key,
         );
       }
       db.run(
@@ -114,6 +131,11 @@ export class CodeLists {
       this.#db.get<Row>('SELECT item FROM codeItem WHERE list = ? AND key = ?', list, plain) ??
       this.#db.get<Row>('SELECT item FROM codeItem WHERE list = ? AND code = ? ORDER BY key', list, plain);
     return row && JSON.parse(row.item);
+  }
+
+  /** All items of a list by name. */
+  all(list: string): SearchItem[] {
+    return this.#db.all<Row>('SELECT item FROM codeItem WHERE list = ? ORDER BY name', list).map(({ item }) => JSON.parse(item));
   }
 
   versions(): Record<string, { version: string }> {

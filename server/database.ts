@@ -67,7 +67,7 @@ const SCHEMA = [
    CREATE INDEX journalTime ON journal (time);`,
   // Full-text tables find rows by number, and only a declared number stays the same in a copy.
   `CREATE TABLE patientName (number INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, name TEXT NOT NULL) STRICT;
-   CREATE VIRTUAL TABLE patientText USING fts5 (name, code, telephone, email, tags, tokenize = 'unicode61 remove_diacritics 2', prefix = '1 2 3');
+   CREATE VIRTUAL TABLE patientText USING fts5 (name, code, telephone, email, tags, tokenize = 'unicode61 remove_diacritics 2', prefix = '2 3');
    CREATE TABLE codeList (name TEXT PRIMARY KEY, version TEXT NOT NULL) STRICT;
    CREATE TABLE codeItem (
      number INTEGER PRIMARY KEY,
@@ -80,7 +80,7 @@ const SCHEMA = [
    ) STRICT;
    CREATE INDEX codeItemCode ON codeItem (list, code);
    CREATE INDEX codeItemName ON codeItem (list, name);
-   CREATE VIRTUAL TABLE codeText USING fts5 (list, code, words, hints, tokenize = 'unicode61 remove_diacritics 2', prefix = '1 2 3');
+   CREATE VIRTUAL TABLE codeText USING fts5 (list, code, words, hints, tokenize = 'unicode61 remove_diacritics 2', prefix = '2 3');
    CREATE INDEX hrTime ON hr (record ->> 'time');
    CREATE INDEX hrCapitation ON hr (patientId) WHERE record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL;
    CREATE TABLE patientInfo (

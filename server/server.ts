@@ -24,6 +24,8 @@ import { CodeLists } from '#code-lists';
 import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
 import { prepareAccounts } from '#demo/accounts';
+import { addCodeLists } from '#demo/code-lists/index';
+import { planHistories, writeHistories } from '#demo/histories';
 import { addPatients } from '#demo/patients';
 import { createHttp, serveApi } from '#http';
 import { forgetOldJournal } from '#journal';
@@ -87,7 +89,8 @@ async function run(options: Options): Promise<void> {
     const addAccounts = await prepareAccounts();
     db.transaction(() => {
       addAccounts(accounts);
-      addPatients(records);
+      planHistories(db, addPatients(records));
+      addCodeLists(codeLists);
     });
   }
 
@@ -174,6 +177,7 @@ async function run(options: Options): Promise<void> {
 
   console.log(`listening on http://127.0.0.1:${port}/`);
   log.user('lokálny server je naštartovaný');
+  writeHistories(practice, () => stopping).catch((error: unknown) => log.error('the demo practice is incomplete', error));
 }
 
 async function main(): Promise<void> {

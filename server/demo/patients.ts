@@ -1,34 +1,5 @@
+import { FIRST_NAMES, randomNumbers, SURNAMES } from '#demo/people';
 import type { Records } from '#records';
-
-// Surnames of men and women; most Slovak families have both forms.
-const SURNAMES = `Kováč Kováčová, Horváth Horváthová, Varga Vargová, Tóth Tóthová, Nagy Nagyová, Baláž Balážová, Szabó Szabová,
-Molnár Molnárová, Balog Balogová, Lukáč Lukáčová, Novák Nováková, Kovács Kovácsová, Polák Poláková, Gajdoš Gajdošová,
-Kollár Kollárová, Hudák Hudáková, Németh Némethová, Kováčik Kováčiková, Oláh Oláhová, Oravec Oravcová, Hudec Hudecová,
-Šimko Šimková, Takáč Takáčová, Bartoš Bartošová, Krajčír Krajčírová, Urban Urbanová, Blaho Blahová, Mikuš Mikušová,
-Sedlák Sedláková, Vaško Vašková, Juhász Juhászová, Hruška Hrušková, Kučera Kučerová, Bielik Bieliková, Vlček Vlčeková,
-Slezák Slezáková, Zeman Zemanová, Benko Benková, Ďurica Ďuricová, Majer Majerová, Farkaš Farkašová, Kubík Kubíková,
-Michalík Michalíková, Žiak Žiaková, Černý Černá, Malý Malá, Biely Bielá, Suchý Suchá, Tichý Tichá, Pokorný Pokorná,
-Čierny Čierna, Gregor Gregorová, Jurík Juríková, Krištof Krištofová, Lacko Lacková, Ondruš Ondrušová, Pavlík Pavlíková,
-Rusnák Rusnáková, Štefánik Štefániková, Valent Valentová, Záhradník Záhradníková, Chovanec Chovancová, Dvorský Dvorská,
-Hlaváč Hlaváčová, Klimek Klimeková, Masár Masárová, Palkovič Palkovičová, Šebo Šebová, Trnka Trnková, Vrábel Vráblová`
-  .split(/,\s+/)
-  .map((pair) => pair.split(' ') as [string, string]);
-
-// First names by the years in which they were given most.
-const FIRST_NAMES = {
-  male: {
-    1930: 'Jozef Ján Štefan Michal Juraj Pavol Ľudovít František Vojtech Imrich Anton Ondrej',
-    1955: 'Peter Milan Ľubomír Vladimír Jaroslav Miroslav Dušan Ľuboš Rastislav Stanislav Igor Ján',
-    1975: 'Martin Marek Róbert Tomáš Roman Andrej Branislav Radoslav Slavomír Erik Richard Peter',
-    1992: 'Lukáš Michal Patrik Dávid Jakub Matúš Filip Samuel Adam Šimon Kristián Matej',
-  },
-  female: {
-    1930: 'Mária Anna Margita Helena Irena Alžbeta Júlia Emília Ružena Veronika Terézia Žofia',
-    1955: 'Eva Jana Viera Oľga Marta Ľudmila Zuzana Darina Elena Daniela Ľubica Božena',
-    1975: 'Katarína Monika Martina Andrea Lucia Ivana Silvia Renáta Adriana Miriam Petra Soňa',
-    1992: 'Kristína Barbora Veronika Simona Natália Michaela Dominika Nikola Viktória Ema Sofia Laura',
-  },
-};
 
 const TOWN = {
   city: 'Trnava',
@@ -48,18 +19,6 @@ const VILLAGES = [
   ['Zeleneč', '919 21'],
 ].map(([city = '', postcode = '']) => ({ city, postcode, streets: VILLAGE_STREETS }));
 
-/** The same numbers in every run, so that every demo practice has the same people. */
-function randomNumbers(seed: number) {
-  let state = seed;
-  const next = () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return state / 2 ** 32;
-  };
-  const below = (limit: number) => Math.floor(next() * limit);
-  const pick = <T>(list: readonly T[]): T => list[below(list.length)] as T;
-  return { below, pick, chance: (part: number) => next() < part };
-}
-
 const two = (value: number) => String(value).padStart(2, '0');
 
 /** A birth number; since 1954 with a check digit that makes it divisible by eleven. */
@@ -75,9 +34,10 @@ function birthNumber(born: Date, isWoman: boolean, serial: number): string {
 
 const COUNT = 300;
 
-/** The patients of a general practitioner in Trnava. None of them exists. */
-export function addPatients(records: Records): void {
+/** The patients of a general practitioner in Trnava. None of them exists. Answers their ids. */
+export function addPatients(records: Records): string[] {
   const { below, pick, chance } = randomNumbers(20_260_101);
+  const ids: string[] = [];
   const codes = new Set<string>();
   while (codes.size < COUNT) {
     const isWoman = chance(0.54);
@@ -111,6 +71,7 @@ export function addPatients(records: Records): void {
     };
     if (codes.has(rc)) continue;
     codes.add(rc);
-    records.create('patient', patient, { spark: undefined }, (record) => record);
+    ids.push(records.create('patient', patient, { spark: undefined }, (record) => record).id);
   }
+  return ids;
 }

@@ -1,0 +1,41 @@
+import 'zavuvavez/markup-worker';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { dekurzToJSON } from 'zavuvavez/data';
+import type { FieldInput } from 'zavuvavez/field';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
+
+/** A section's code with the values of its fields, by their names. */
+export type Written = readonly [code: string, values: Readonly<Record<string, FieldInput>>];
+
+const types = new Map(getVeskSections().map((section) => [section.code, section]));
+
+// Many people hear and get the same: what is written twice is made once.
+const made = new Map<string, DekurzSectionRecord>();
+
+function makeSection([code, values]: Written): DekurzSectionRecord {
+  const key = code + JSON.stringify(values);
+  let record = made.get(key);
+  if (!record) {
+    const section = types.get(code)?.clone().reset();
+    if (!section) throw new Error(`there are no sections "${code}"`);
+    for (const [name, value] of Object.entries(values)) section.byName(name)?.setValue(value);
+    [record] = dekurzToJSON(section.toHtml(1))[code] ?? [];
+    if (!record) throw new Error(`the section "${code}" can not be stored`);
+    made.set(key, record);
+  }
+  return record;
+}
+
+/** The data of an entry with these sections, as the editor would store it. */
+export function writeEntry(sections: readonly Written[]): DekurzJSON {
+  const data: DekurzJSON = {};
+  let tid = 0;
+  for (const [order, written] of sections.entries()) {
+    const [code] = written;
+    const isTracked = types.get(code)?._trackId;
+    const record = { ...makeSection(written), id: order + 1, order, ...(isTracked && { tid: ++tid }) };
+    data[code] = [...(data[code] ?? []), record];
+  }
+  data._ = tid ? { tid } : {};
+  return data;
+}

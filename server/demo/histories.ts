@@ -1,0 +1,102 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { dateDifference, moveDate, startOf } from 'shared/dates';
+import type { PatientRecord } from 'shared/records';
+import type { Database } from '#database';
+import { randomNumbers } from '#demo/people';
+import type { Practice } from '#practice';
+import type { Incoming } from '#records';
+
+const PENDING = 'demoPatients';
+
+interface Pending {
+  /** How many patients have their histories already. */
+  readonly done: number;
+  readonly ids: readonly string[];
+}
+
+const remember = (db: Database, pending: Pending) =>
+  db.run(
+    'INSERT INTO setting (name, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value',
+    PENDING,
+    JSON.stringify(pending),
+  );
+
+/** Notes the patients whose histories are still to be written. */
+export const planHistories = (db: Database, ids: readonly string[]): unknown => remember(db, { done: 0, ids });
+
+const AT_ONCE = 10;
+
+/**
+ * Gives the demo patients some years of entries while the server already works. A patient gets all of his or none, and
+ * what a stop interrupts goes on with the next start.
+ */
+export async function writeHistories({ accounts, appointments, codeLists, db, records }: Practice, isOver: () => boolean): Promise<void> {
+  const stored = db.get<{ value: string }>('SELECT value FROM setting WHERE name = ?', PENDING);
+  if (!stored) return;
+  // The entry library is big, and only a new practice needs it.
+  const { historian } = await import('#demo/entries');
+  const { done, ids }: Pending = JSON.parse(stored.value);
+  const doctor = accounts.find('doktor');
+  const [ci, identity] = Object.entries(doctor ? accounts.identities(doctor) : {})[0] ?? [];
+  if (!doctor || !ci || !identity || isOver()) return;
+  const historyOf = historian(codeLists, { userName: doctor.userName, ci, identity });
+  const accept = <T>(record: T) => record;
+  const patientOf = (id: string) => records.find('patient', id) as (PatientRecord & { id: string }) | undefined;
+  const isOld = (patient: PatientRecord | undefined) =>
+    patient && dateDifference(new Date(), new Date(String(patient.birthDate)), 'Y') > 74;
+  const longest = ids.find((id) => isOld(patientOf(id)));
+
+  for (let next = done; next < ids.length; next += AT_ONCE) {
+    const entries: Incoming[] = [];
+    for (const [index, id] of ids.slice(next, next + AT_ONCE).entries()) {
+      const patient = patientOf(id);
+      if (patient) entries.push(...(historyOf(patient, next + index, id === longest) as unknown as Incoming[]));
+      await nextTurn();
+      if (isOver()) return;
+    }
+    db.transaction(() => {
+      for (const entry of entries) records.create('hr', entry, { spark: undefined }, accept);
+      remember(db, { done: next + AT_ONCE, ids });
+    });
+  }
+  db.transaction(() => {
+    fillCalendar(
+      ids.map(patientOf).filter((patient) => patient !== undefined),
+      (appointment) => appointments.put(appointment),
+    );
+    db.run('DELETE FROM setting WHERE name = ?', PENDING);
+  });
+}
+
+const PURPOSES = [
+  ['O', 'Objednanie'],
+  ['K', 'Kontrola'],
+  ['OKI', 'Odbery krvi/injekcie'],
+  ['P', 'Preventívna prehliadka'],
+] as const;
+
+/** Terms of the last and the next weeks. */
+function fillCalendar(patients: readonly (PatientRecord & { id: string })[], put: (appointment: Incoming) => unknown): void {
+  const { below, pick } = randomNumbers(12);
+  for (let day = -10; day <= 25; day++) {
+    const date = moveDate(startOf(new Date(), 'day'), day, 'd');
+    if (date.getDay() % 6 === 0) continue;
+    for (let minutes = 8 * 60; minutes < 12 * 60; minutes += 10 + 5 * below(5)) {
+      const patient = pick(patients);
+      const [type, typeText] = pick(PURPOSES);
+      const start = moveDate(date, minutes, 'm');
+      const name = `${patient.lastName} ${patient.firstName}`;
+      put({
+        title: `${name} - ${typeText}`,
+        start: start.toISOString(),
+        end: moveDate(start, 10, 'm').toISOString(),
+        patient: name,
+        type,
+        typeText,
+        display: 1,
+        style: 0,
+        ref: { source: 'calendar', patientId: patient.id },
+      });
+    }
+  }
+}
