@@ -1,5 +1,5 @@
 import { applyMiddleware, legacy_createStore as createStore, type Middleware } from '@reduxjs/toolkit';
-import createSagaMiddleware, { type Saga, type Task } from 'redux-saga';
+import createSagaMiddleware, { type Saga, stdChannel, type Task } from 'redux-saga';
 import storeConfig from '#configs/storeConfig';
 import { completeButton } from '#libs/message-buttons';
 import { type PageStore, provideStore } from '#libs/store';
@@ -20,11 +20,24 @@ const completing: Middleware<object, StoreState> =
   (dispatched) =>
     next([...completions].reduce((action, complete) => complete(action, getState()), dispatched as Action));
 
-/** Makes the store of this page. Its workflows start with `run`, once the application is shown. */
+/** Makes the store of this page. Its workflows start with `run`, and then get what the user asked for before they were there. */
 export function createPageStore() {
-  const sagas = createSagaMiddleware();
+  const channel = stdChannel<Action>();
+  const sagas = createSagaMiddleware({ channel });
+  let early: Action[] | undefined = [];
+  const keepEarly: Middleware<object, StoreState> = () => (next) => (dispatched) => {
+    early?.push(dispatched as Action);
+    return next(dispatched);
+  };
   const reduce = (state = storeConfig.initState, action: Action) => rootReducer(state, action);
-  const store: PageStore = createStore(reduce, applyMiddleware(completing, sagas));
+  const store: PageStore = createStore(reduce, applyMiddleware(completing, keepEarly, sagas));
   provideStore(store);
-  return { store, run: (root: Saga): Task => sagas.run(root) };
+  const run = (root: Saga): Task => {
+    const task = sagas.run(root);
+    const missed = early ?? [];
+    early = undefined;
+    for (const action of missed) channel.put(action);
+    return task;
+  };
+  return { store, run };
 }

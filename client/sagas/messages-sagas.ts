@@ -146,5 +146,4 @@ export default function* watchMessagesSagas(): Generator<unknown, void> {
   yield* takeEach(remoteProcessBundle, function* ({ payload }) {
     yield* call(qvDesktopProcessBundle, payload);
   });
-  yield* workNavigated(); // the first page is there already
 }

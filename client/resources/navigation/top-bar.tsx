@@ -1,10 +1,11 @@
 import { Button } from '@mantine/core';
 import { useSelector } from 'react-redux';
 import { LOST_CONNECTION } from '#libs/errors';
+import { globalStore } from '#libs/store';
 import { selIsPrimusConnected, selRouteTitle } from '#reducers/app';
-import { selCurrentIdentityName, selCurrentUserName, selUiFlag } from '#reducers/current-user';
+import { selCurrentIdentityName, selCurrentUserName, selUiFlag, serCuLogout } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { logout } from '#services/authentication';
+import { MessagesBadge } from '#resources/navigation/components/messages-badge.tsx';
 
 const selIsCritical = (state: StoreState) => selIsPrimusConnected(state) === false && !selUiFlag(state, 'disableDisconnectAnimation');
 
@@ -20,8 +21,9 @@ export function TopBar() {
       <p className="state" role="status">
         {isCritical && LOST_CONNECTION}
       </p>
+      <MessagesBadge />
       <span className="user">{identityName}</span>
-      <Button variant="white" onClick={() => void logout()}>
+      <Button variant="white" onClick={() => globalStore().dispatch(serCuLogout())}>
         Odhlásiť
       </Button>
     </header>

@@ -1,0 +1,89 @@
+import 'zavuvavez/markup-worker';
+import Primus from 'primus';
+import { takeEvery } from 'typed-redux-saga';
+import { onTestFinished, vi } from 'vitest';
+import type { RunningServer } from '../../../server/test/server-process.ts';
+import { serverInfo } from '../../configs/serverInfo.ts';
+import { createPageStore } from '../../libs/page-store.ts';
+import { redCuUpdate, sagaCuLoad } from '../../reducers/current-user.ts';
+import { redPatientPartialUpdate, redUpsertPatient } from '../../reducers/patient.ts';
+import { redStoreChangeSave } from '../../reducers/store-changes.ts';
+import rootSaga from '../../sagas/index.ts';
+import { openDialogs } from '../../services/dialogs.ts';
+import { apiS, path } from '../../services/endpoints.ts';
+import { storeLogin } from '../../services/stored-login.ts';
+import { fetchUserData } from '../../services/user-data.ts';
+
+const storage = () => {
+  const items = new Map<string, string>();
+  return {
+    getItem: (key: string) => items.get(key) ?? null,
+    setItem: (key: string, value: string) => void items.set(key, value),
+    removeItem: (key: string) => void items.delete(key),
+  };
+};
+
+/** What the workflows need of a browser. The push client is the package's: the server's is made of it, for browsers only. */
+function standInForBrowser(url: string) {
+  vi.stubGlobal('localStorage', storage());
+  vi.stubGlobal('location', { href: `${url}ui/`, hash: '', assign: vi.fn() });
+  vi.stubGlobal('history', { back: vi.fn(), state: { depth: 1 } });
+  vi.stubGlobal('getSelection', () => null);
+  const append = (script: { onload(): void }) => {
+    vi.stubGlobal('Primus', Primus.createSocket({ transformer: 'websockets', pathname: '/primus' }));
+    script.onload();
+  };
+  vi.stubGlobal('document', { activeElement: null, createElement: () => ({ remove: () => {} }), head: { append } });
+}
+
+/** The page of a logged-in doctor inside the desktop program, with all its workflows at a real server, and without views. */
+export async function openPage(server: RunningServer, userName = 'doktor') {
+  const url = `${server.url}/`;
+  standInForBrowser(url);
+  const toHost = vi.fn<(channel: string, payload?: unknown) => unknown>((channel) => channel === 'ui-quit');
+  vi.stubGlobal('host', { sendSync: toHost, send: toHost, on: () => () => {} });
+  serverInfo.endpointUrl = url;
+  serverInfo.username = userName;
+  storeLogin(await server.login(userName));
+  const { store, run } = createPageStore();
+  const currentUser = await fetchUserData();
+  store.dispatch(redCuUpdate({ currentUser }));
+  /** Types of all actions since the start. */
+  const actions: string[] = [];
+  const { dispatch } = store;
+  const task = run(function* root() {
+    yield* takeEvery('*', ({ type }) => void actions.push(type));
+    yield* rootSaga();
+  });
+  onTestFinished(() => task.cancel());
+  dispatch(sagaCuLoad({ user: currentUser }));
+  await vi.waitFor(() => {
+    if (!store.getState().app.primus) throw new Error('not connected');
+  }, 20_000);
+
+  return {
+    store,
+    state: store.getState,
+    actions,
+    /** What the host was told on a channel. */
+    told: (channel: string) => toHost.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload),
+    dialog: () =>
+      vi.waitFor(() => {
+        const open = openDialogs().at(-1);
+        if (!open) throw new Error('no dialog');
+        return { model: open.model as { readonly body?: string }, ...open.dialog } as never as {
+          readonly model: { readonly body: string };
+          ok(): void;
+          cancel(): void;
+        };
+      }, 20_000),
+    /** Changes a patient who is on the server, but not open here. */
+    async changePatient(code: string, telephone: string) {
+      const data = await apiS.post<{ id: string }>(path`patients`, { code, lastName: 'Malá' });
+      dispatch(redUpsertPatient({ id: data.id, data }));
+      dispatch(redPatientPartialUpdate({ patientId: data.id, data: { telephone } }));
+      dispatch(redStoreChangeSave({ id: `patient_${data.id}` }));
+      return data.id;
+    },
+  };
+}

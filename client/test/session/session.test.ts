@@ -1,0 +1,130 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
+import { hotkeysEnable } from '../../reducers/app.ts';
+import { cuChangeIdentity, cuLoaded, sagaCuUpdate, sagaImportPrintSettings, serCuLogout, serQuit } from '../../reducers/current-user.ts';
+
+beforeEach(() => {
+  vi.resetModules();
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+async function start() {
+  const data = newFolder();
+  const server = await startServer(data);
+  const { openPage } = await import('./page.ts');
+  const page = await openPage(server);
+  return { data, server, page };
+}
+
+const preferences = (values: Record<string, unknown>) => ({
+  a_prefs: [
+    {
+      id: 1,
+      order: 0,
+      props: { type: 'a_prefs' },
+      value: Object.fromEntries(Object.entries(values).map(([name, propValue]) => [name, { value: '', props: { propValue } }])),
+    },
+  ],
+});
+
+test('a quit saves what is pending, also of patients who are not open; without a server the user decides', async () => {
+  const { data, server, page } = await start();
+  localStorage.setItem('keep_login', 'true');
+  const saved = await page.changePatient('1', '+421905111111');
+  page.store.dispatch(serQuit());
+  await vi.waitFor(() => expect(page.told('ui-quit')).toEqual([{ allGood: true }]), 20_000);
+  const phoneOf = async (running: RunningServer, id: string) =>
+    (await running.call('GET', `/api/patients/${id}`, { token: (await running.login()).id })).body.telephone;
+  expect(await phoneOf(server, saved)).toBe('+421905111111');
+
+  const kept = await page.changePatient('2', '+421905222222');
+  await server.kill();
+  page.store.dispatch(serQuit());
+  const question = await page.dialog();
+  expect(question.model.body).toContain('Pokračovať a stratiť údaje ?');
+  question.cancel();
+  await vi.waitFor(() => expect(page.told('ui-quit').at(-1)).toEqual({ allGood: false }));
+
+  const again = await startServer(data, server.port);
+  page.store.dispatch(serQuit());
+  await vi.waitFor(() => expect(page.told('ui-quit').at(-1)).toEqual({ allGood: true }), 20_000);
+  expect(await phoneOf(again, kept)).toBe('+421905222222');
+});
+
+test('settings from another window reach the user at his work, and a server that restarts finds its page again', async () => {
+  const { data, server, page } = await start();
+  await vi.waitFor(() => expect(page.actions).toContain('SAGA_UPLOAD_LOGS'));
+  page.actions.length = 0;
+  const { id } = page.state().currentUser;
+  const other = await server.login();
+  const save = (running: RunningServer, values: object) =>
+    running.call('POST', `/api/accounts/${id}/settings`, { token: other.id, body: preferences({ ...values }) });
+  await save(server, { patientMode: 'history' });
+  await vi.waitFor(() => expect(page.state().currentUser.prefs).toMatchObject({ patientMode: 'history' }), 20_000);
+  await vi.waitFor(() => expect(page.actions).toContain('SAGA_UPLOAD_LOGS'));
+  expect(page.actions).not.toContain(hotkeysEnable.type); // no page was opened
+  expect(page.actions).not.toContain('RED_APP_BUSY');
+
+  const first = globalThis.qvSparkId;
+  await server.kill();
+  const second = await startServer(data, server.port);
+  await second.kill();
+  const third = await startServer(data, server.port);
+  await save(third, { patientMode: 'session' });
+  await vi.waitFor(() => expect(page.state().currentUser.prefs).toMatchObject({ patientMode: 'session' }), 40_000);
+  expect(globalThis.qvSparkId).not.toBe(first);
+  // The server knows the page by its newest connection.
+  const holds = () => third.call('POST', '/api/customs/dispatch', { token: other.id, body: { action: { type: 'X' }, ctx: {} } });
+  await vi.waitFor(async () => expect((await holds()).body.mdSagaState).toHaveProperty(String(globalThis.qvSparkId)), 20_000);
+});
+
+test('the user works on under the identity that he chose; printer profiles come back whole', async () => {
+  const { server, page } = await start();
+  const codes = Object.keys(page.state().currentUser.identities ?? {});
+  const chosen = codes.find((code) => code !== page.state().currentUser.ci) ?? '';
+  page.store.dispatch(cuChangeIdentity({ identity: chosen }));
+
+  page.actions.length = 0;
+  const profile = { printerId: 'HP', x: 2, y: -1, copies: 3, eco: 1 };
+  const file = new File(
+    [JSON.stringify({ recept: { doma: profile, praca: { printerId: 'Brother' } }, nalez: { doma: profile }, prazdne: {} })],
+    'x',
+  );
+  page.store.dispatch(sagaImportPrintSettings({ file }));
+  await vi.waitFor(
+    () => expect(page.state().messages.list.map((id) => page.state().messages.items[id]?.text)).toContain('... import bol úspešný.'),
+    20_000,
+  );
+  await vi.waitFor(
+    () =>
+      expect(page.state().currentUser.identities?.[chosen]?.info.config.printProfiles).toMatchObject({
+        recept: { doma: profile, praca: { printerId: 'Brother' } },
+        nalez: { doma: profile },
+      }),
+    20_000,
+  );
+  expect(page.state().currentUser.ci).toBe(chosen);
+  expect(page.actions.filter((type) => type === cuLoaded.type)).toHaveLength(1);
+
+  // Nothing typed is lost when settings can't be saved: their page stays.
+  await server.kill();
+  page.store.dispatch(sagaCuUpdate({ data: preferences({ startPage: 'home', logout_on_close: 1 }), navigateBack: true }));
+  await vi.waitFor(() => expect(page.state().messages.items['no-answer_']).toBeDefined(), 20_000);
+  expect(localStorage.getItem('startPage')).toBeNull();
+  expect(history.back).not.toHaveBeenCalled();
+});
+
+test('a logout saves, ends the login on the server and leaves the page', async () => {
+  const { server, page } = await start();
+  const token = JSON.parse(localStorage.getItem('vesk_auth') ?? '{}').id;
+  const id = await page.changePatient('1', '+421905333333');
+  page.store.dispatch(serCuLogout());
+  await vi.waitFor(() => expect(location.assign).toHaveBeenCalled(), 20_000);
+  expect((await server.call('GET', `/api/patients/${id}`, { token })).status).toBe(401);
+  expect((await server.call('GET', `/api/patients/${id}`, { token: (await server.login()).id })).body.telephone).toBe('+421905333333');
+  expect(localStorage.getItem('vesk_auth')).toBeNull();
+  await pause(10);
+});
