@@ -219,7 +219,8 @@ export class BrowserWindow implements ShellWindow {
     const { session } = this.#live;
     const before = this.#scriptId;
     const source = this.#services.script(this.template, this.#link.secret);
-    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
+    // The page that is there now has run the one before, and a second run would fail.
+    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: !before });
     this.#scriptId = identifier;
     if (before) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: before });
   }
@@ -230,6 +231,7 @@ export class BrowserWindow implements ShellWindow {
       const frame = this.#services.browser().session(sessionId);
       const source = this.#services.script({ name: this.name, hostAccess: false }, this.#link.secret);
       await Promise.allSettled([
+        frame.send('Page.enable'),
         frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
         watchCertificates(frame, this.#services.options),
         this.#attachFrames(frame),

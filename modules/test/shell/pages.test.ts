@@ -1,7 +1,8 @@
+import { lookup } from 'node:dns/promises';
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { servePages } from '#shell/page-server';
@@ -125,6 +126,31 @@ describe('a page as a document', { timeout: 60_000 }, () => {
     expect((await window.capture()).readUInt16BE(0)).toBe(0xffd8);
   });
 });
+
+/** This computer's own name, where it leads to the computer itself: an address that browsers don't trust without TLS. */
+const own = await lookup(hostname()).catch(() => undefined);
+
+test.skipIf(!own?.address.startsWith('127.'))(
+  'a plain http server logged in to counts as secure from the next start on',
+  { timeout: 120_000 },
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'vesk-secure-'));
+    const server = createServer((_, response) => response.end('<title>Server</title>')).listen(0, own?.address);
+    await new Promise((resolve) => server.once('listening', resolve));
+    const origin = `http://${hostname()}:${(server.address() as AddressInfo).port}`;
+    for (const secure of [false, true]) {
+      const { shell, stop } = await startShell({}, { folder });
+      shell.allowOrigin(origin);
+      const window = await shell.open({ name: 'main', hostAccess: true }, origin);
+      expect(await window.evaluate('[isSecureContext, typeof host]')).toEqual([secure, 'object']);
+      if (secure)
+        expect(await window.evaluate('navigator.permissions.query({ name: "camera" }).then(({ state }) => state)')).toBe('granted');
+      await stop();
+    }
+    server.close();
+    rmSync(folder, { recursive: true, force: true });
+  },
+);
 
 test('what pages store survives a restart, each folder has its own, and all of it can be cleared', { timeout: 120_000 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-kept-'));
