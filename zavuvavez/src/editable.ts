@@ -39,7 +39,8 @@ export class EditableCtl {
   }
 
   blur(): void {
-    this.elEdit.blur();
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && this.elEdit.contains(activeElement)) activeElement.blur();
     getSelection()?.removeAllRanges();
   }
   select(): void {
@@ -66,10 +67,12 @@ export class EditableCtl {
   }
 
   setCaretAtStart(node: Node = this.elEdit): void {
-    this._collapse(node, node, 0);
+    const [inside, offset] = startOf(node);
+    this._collapse(node, inside, offset);
   }
   setCaretAtEnd(node: Node = this.elEdit): void {
-    this._collapse(node, node, node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').length : node.childNodes.length);
+    const inside = node.lastChild?.nodeName === 'BR' ? 1 : 0;
+    this._collapse(node, node, (node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').length : node.childNodes.length) - inside);
   }
   setCaretAtPosition(node: Node, offset: number): void {
     this._collapse(node, node, offset);
@@ -162,13 +165,20 @@ export class EditableCtl {
   }
 }
 
+/** The first place in an element: in its text, if it begins with one. Beside the text letters may land before the element. */
+export function startOf(node: Node): Position {
+  let leaf = node;
+  while (leaf.firstChild) leaf = leaf.firstChild;
+  return [leaf.nodeType === Node.TEXT_NODE ? leaf : node, 0];
+}
+
 export function selectRange(range: Range): void {
   const selection = getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);
 }
 
-type Position = readonly [node: Node, offset: number];
+export type Position = readonly [node: Node, offset: number];
 /** Selects from one position to another, which further selecting moves. */
 export function selectBetween([from, fromOffset]: Position, [to, toOffset]: Position): void {
   getSelection()?.setBaseAndExtent(from, fromOffset, to, toOffset);
@@ -179,8 +189,11 @@ export function caretBox(range: Range): DOMRect {
   const [box] = range.getClientRects();
   if (box) return box;
   const { startContainer, startOffset } = range;
-  const element = startContainer.childNodes[startOffset] ?? startContainer;
-  return (element instanceof Element ? element : (element.parentElement as Element)).getBoundingClientRect();
+  const beside = startContainer.childNodes[startOffset] ?? startContainer;
+  if (beside instanceof Element) return beside.getBoundingClientRect();
+  const text = document.createRange();
+  text.selectNode(beside);
+  return text.getClientRects()[0] ?? (beside.parentElement as Element).getBoundingClientRect();
 }
 
 const rangeTo = (root: Node, node: Node, offset: number): Range => {
@@ -208,8 +221,17 @@ function* piecesOf(root: Node): Generator<Text | HTMLBRElement> {
 const lengthOf = (piece: Text | HTMLBRElement): number => (piece instanceof Text ? piece.length : 1);
 
 export function placesBefore(root: Node, node: Node, offset: number): number {
-  const content = rangeTo(root, node, offset).cloneContents();
-  return [...piecesOf(content)].reduce((sum, piece) => sum + lengthOf(piece), 0);
+  const next = node instanceof Text ? node : node.childNodes[offset];
+  const isBefore = (piece: Node) =>
+    next
+      ? piece !== next && !next.contains(piece) && !(next.compareDocumentPosition(piece) & Node.DOCUMENT_POSITION_FOLLOWING)
+      : node.contains(piece) || Boolean(node.compareDocumentPosition(piece) & Node.DOCUMENT_POSITION_PRECEDING);
+  let places = node instanceof Text ? offset : 0;
+  for (const piece of piecesOf(root)) {
+    if (!isBefore(piece)) break;
+    places += lengthOf(piece);
+  }
+  return places;
 }
 
 /** The position after so many places; nothing when there are fewer. On the border of two texts it belongs to the earlier one. */

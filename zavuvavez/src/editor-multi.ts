@@ -1,5 +1,5 @@
 import { sectionCodeToShortcut } from 'shared/cs/entries';
-import type { DekurzJSON } from 'shared/entry-json';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { cleanEntry } from './clean-entry.ts';
 import { dekurzToJSON } from './data.ts';
@@ -11,7 +11,7 @@ import { codeOf, isBlankText, isCarried, sectionOf, sectionsOf } from './editor-
 import * as evaluation from './editor-multi/evaluation.ts';
 import { attachEvents } from './editor-multi/events.ts';
 import { EntryHistory } from './editor-multi/history.ts';
-import { type InsertOptions, insertHtml } from './editor-multi/insert-html.ts';
+import { type InsertOptions, insertHtml, insertSectionsFromHistory } from './editor-multi/insert-html.ts';
 import { EditorKeyHandler } from './editor-multi/key-handler.ts';
 import * as operations from './editor-multi/operations.ts';
 import type { EditorOptions, EditorServices } from './editor-multi/services.ts';
@@ -82,7 +82,6 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   readonly untouched = new Map<string, string>();
 
   // Built next: sections, templates and texts on offer.
-  declare insertSectionsFromHistory: EntryEditor['insertSectionsFromHistory'];
   declare insertTemplate: EntryEditor['insertTemplate'];
   declare insertTemplateAsText: EntryEditor['insertTemplateAsText'];
   declare setContinueWithVzor: EntryEditor['setContinueWithVzor'];
@@ -391,6 +390,14 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   insertHtml(html: string, position?: InsertPosition, section?: Element, options?: InsertOptions): boolean {
     return insertHtml(this, html, position, section, options);
+  }
+  insertSectionsFromHistory(
+    records: readonly DekurzSectionRecord[],
+    position?: InsertPosition,
+    section?: Element,
+    options?: InsertOptions,
+  ): Promise<boolean> {
+    return insertSectionsFromHistory(this, records, position, section, options);
   }
   removeSection(section?: HTMLElement, keepCaret = false, force = false): void {
     operations.removeSection(this, section, keepCaret, force);

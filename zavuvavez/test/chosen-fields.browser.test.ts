@@ -105,7 +105,7 @@ beforeEach(() => {
     });
   }
 });
-afterEach(() => editor.destroy());
+afterEach(() => editor.remove());
 
 const item = (classId: string, id: string, displayName: string, more: Partial<SearchItem> = {}): SearchItem => ({
   classId,
@@ -119,8 +119,7 @@ const item = (classId: string, id: string, displayName: string, more: Partial<Se
 const asking = <T extends Field>() => requests.at(-1)?.detail.field as unknown as T;
 /** The search bar, which has taken the caret, gives its answer. */
 const answer = (picked: SearchItem | undefined) => {
-  getSelection()?.removeAllRanges();
-  document.dispatchEvent(new Event('selectionchange'));
+  editor.blur();
   asking<FieldSearch>().searchSelect(picked);
 };
 

@@ -3,9 +3,9 @@ import { userEvent } from 'vitest/browser';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { parseMarkup } from 'zavuvavez/markup';
 import { writeInner } from 'zavuvavez/write-html';
+import { TestEditor } from './entry-editor.ts';
 import { storedEntry } from './stored-entries.ts';
 import { makeSections } from './thin-catalogue.ts';
-import { ThinEditor } from './thin-editor.ts';
 
 test('the page and a worker without one write the same markup and read the same entry', async () => {
   const sections = makeSections();
@@ -34,11 +34,11 @@ const stored = (code: string, value: Record<string, ReturnType<typeof field>>) =
   [code]: [{ id: 1, order: 0, props: { type: code }, value }],
 });
 
-let editor: ThinEditor;
+let editor: TestEditor;
 beforeEach(() => {
-  editor = new ThinEditor(makeSections());
+  editor = new TestEditor(makeSections());
 });
-afterEach(() => editor.destroy());
+afterEach(() => editor.remove());
 
 test('signs typed into a plain field are the same after three saves', async () => {
   editor.load(stored('pv', { typ: field(), text: field() }));

@@ -24,8 +24,9 @@ export class TestEditor extends EditorMultiCtl {
     for (const name of TOLD) host.addEventListener(name, () => this.told.push(name.replace('multi-editor:', '')));
   }
 
+  /** Opens an entry. The caret stays out of it until a test puts it there. */
   load(json: DekurzJSON): void {
-    this.setValue(JSONToDekurz(json, this.options.sections));
+    this.setValue(JSONToDekurz(json, this.options.sections), true);
   }
 
   /** The element of a field in the section with that place among those that show. */
@@ -60,4 +61,7 @@ const TOLD = [
   'multi-editor:section-removed-bulk',
   'multi-editor:section-moved',
   'multi-editor:html-inserted',
+  'multi-editor:open-field-editor',
+  'multi-editor:close-field-editor',
+  'multi-editor:set-field-editor-value',
 ];

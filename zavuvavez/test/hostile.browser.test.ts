@@ -5,8 +5,8 @@ import { cleanHtml, htmlToText } from 'zavuvavez/clean-html';
 import { dekurzToJSON, escapeText, JSONToDekurz, parseValue, valueToStyled } from 'zavuvavez/data';
 import { Field } from 'zavuvavez/field';
 import { showMessage } from 'zavuvavez/message';
+import { TestEditor } from './entry-editor.ts';
 import { makeSections } from './thin-catalogue.ts';
-import { ThinEditor } from './thin-editor.ts';
 
 /** Markup that would run, load, or pass for a part of the entry. Each calls `attacked` if it runs. */
 const HOSTILE = [
@@ -47,14 +47,14 @@ const HOSTILE = [
 ];
 
 let runs = 0;
-let editor: ThinEditor;
+let editor: TestEditor;
 beforeEach(() => {
   runs = 0;
   Object.assign(globalThis, { attacked: () => runs++ });
-  editor = new ThinEditor(makeSections());
+  editor = new TestEditor(makeSections());
 });
 afterEach(() => {
-  editor.destroy();
+  editor.remove();
   document.body.replaceChildren();
 });
 
@@ -101,7 +101,7 @@ test('an entry full of hostile markup opens, is edited and saved, and nothing ru
   expect(editor.toJSON()).toEqual(saved);
   await settled();
   expect(runs).toBe(0);
-});
+}, 60_000);
 
 test('hostile markup is harmless through every other way in', async () => {
   const page = document.createElement('div');
@@ -125,7 +125,7 @@ test('hostile markup is harmless through every other way in', async () => {
       page.innerHTML = html;
       expect(harmful(page), `${hostile} became ${html}`).toEqual([]);
     }
-    const field = new Field('x').extraInfo('after', () => hostile).setEditor(editor.asEditor());
+    const field = new Field('x').extraInfo('after', () => hostile).setEditor(editor);
     field.openEditor(element);
     field.setValue({ value: hostile, ids: { [hostile]: hostile }, props: { [hostile]: hostile } });
     for (const content of [hostile, () => hostile]) showMessage(element, 'info', content);

@@ -66,7 +66,7 @@ beforeEach(() => {
       }),
   });
 });
-afterEach(() => editor.destroy());
+afterEach(() => editor.remove());
 
 describe('free text', () => {
   const load = (text: string) => editor.load({ t: [stored('t', 0, { t: text })] });
@@ -76,12 +76,11 @@ describe('free text', () => {
       load(text);
       const element = editor.focusField('t');
       expect(element.lastChild?.nodeName).toBe('BR');
-      getSelection()?.removeAllRanges();
-      document.dispatchEvent(new Event('selectionchange'));
-      await settle();
-      expect(editor.toJSON().t?.[0]?.value.t?.value).toBe(text);
+      editor.blur();
+      // An entry without a word has no section.
+      expect(editor.toJSON().t?.[0]?.value.t?.value).toBe(text || undefined);
     }
-    expect(editor.raised).not.toContain('set-field-editor-value');
+    expect(editor.told).not.toContain('set-field-editor-value');
   });
 
   test('a shortcut and "." on the only line become the section', async () => {

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { evaluateSection } from 'zavuvavez/editor-multi/evaluation';
+import { TestEditor } from './entry-editor.ts';
 import { makeSections } from './thin-catalogue.ts';
-import { ThinEditor } from './thin-editor.ts';
 
 const field = (value = '', props = {}) => ({ value, props });
 const record = (type: string, id: number, value: Record<string, ReturnType<typeof field>>, props = {}) => ({
@@ -11,11 +12,11 @@ const record = (type: string, id: number, value: Record<string, ReturnType<typeo
   value,
 });
 
-let editor: ThinEditor;
+let editor: TestEditor;
 beforeEach(() => {
-  editor = new ThinEditor(makeSections());
+  editor = new TestEditor(makeSections());
 });
-afterEach(() => editor.destroy());
+afterEach(() => editor.remove());
 
 test('a change works out other fields, shows and hides them and finds errors, in its own section', async () => {
   const measures = () => ({ vyska: field(), vaha: field(), bmi: field(), obvod: field() });
@@ -33,7 +34,7 @@ test('a change works out other fields, shows and hides them and finds errors, in
   await userEvent.keyboard('1{Tab}');
   const section = editor.field('vaha').closest('section');
   expect(editor.field('vaha').getAttribute('data-error')).toBe('Neuveriteľná hmotnosť');
-  expect([section?.className, section?.querySelector('aside')?.textContent]).toEqual(['err', 'error']);
+  expect([section?.className, section?.querySelector('aside')?.textContent]).toEqual(['err _focus', 'error']);
   expect(editor.toJSON()._).toEqual({ errors: { 1: ['vaha'] } });
 });
 
@@ -44,7 +45,7 @@ test('rules of another section of the kind leave what is being typed alone', asy
   const type = editor.getParentSectionObj(first);
   const second = editor.field('typ', 1).closest('section') as HTMLElement;
   type?.validate((_values, section) => section.byName('typ')?.setError('chyba'));
-  editor.evaluate(second, true);
+  evaluateSection(editor, second);
   await userEvent.keyboard('x{Tab}');
   expect([first.textContent, editor.field('typ', 1).textContent]).toEqual(['xekg', 'ekg']);
   expect(editor.field('typ', 1).getAttribute('data-error')).toBe('chyba');
@@ -82,7 +83,7 @@ test('a message stands beside its element, and only one at a time', async () => 
   expect(shown()).toEqual([['editor-message-error', 'Neznámy <b>dôvod</b>']]);
   expect(text.className).toContain('show-message message-error');
   await userEvent.keyboard('{Control>}e{/Control}');
-  expect([shown(), text.className]).toEqual([[], 'Field']);
+  expect([shown(), text.className]).toEqual([[], 'Field _focus']);
 });
 
 test('a diagnosis gets a track id and tells its code beside the label', () => {

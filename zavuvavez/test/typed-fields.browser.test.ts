@@ -16,7 +16,7 @@ import {
   OPEN_ON_HOTKEY,
 } from 'zavuvavez/fields';
 import { Section } from 'zavuvavez/sections';
-import { ThinEditor } from './thin-editor.ts';
+import { TestEditor } from './entry-editor.ts';
 
 const makeSections = () => [
   new Section('typed', 'Polia', '', [
@@ -38,7 +38,7 @@ const makeSections = () => [
   ]),
 ];
 
-let editor: ThinEditor;
+let editor: TestEditor;
 const field = (value: string, props: Record<string, unknown> = {}) => ({ value, props });
 function load(code: string, value: Record<string, ReturnType<typeof field>> = {}) {
   editor.load({ [code]: [{ id: 1, order: 0, props: { type: code }, value }] });
@@ -46,10 +46,10 @@ function load(code: string, value: Record<string, ReturnType<typeof field>> = {}
 const values = (code: string) => editor.toJSON()[code]?.[0]?.value ?? {};
 
 beforeEach(() => {
-  editor = new ThinEditor(makeSections());
+  editor = new TestEditor(makeSections());
   load('typed');
 });
-afterEach(() => editor.destroy());
+afterEach(() => editor.remove());
 
 /** Types into a field and leaves it by Tab. */
 async function type(name: string, text: string) {

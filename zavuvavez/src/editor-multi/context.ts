@@ -1,4 +1,4 @@
-import { caretBox } from '../editable.ts';
+import { caretBox, type Position, selectBetween, startOf } from '../editable.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
 import { FieldHtml } from '../fields/html.ts';
@@ -49,6 +49,10 @@ export function followCaret(editor: EditorMultiCtl, { key, quietly, wholeSection
   markEmpty(editor);
   const context = getContext(editor);
   if (!context) return;
+  const { anchorNode, anchorOffset = 0, isCollapsed } = getSelection() ?? {};
+  if (anchorNode && isCollapsed && isField(context) && editor.elEdit.classList.contains('selecting')) {
+    selectPlaces(editor, [anchorNode, anchorOffset]);
+  }
   if (key && !isField(context) && getSelection()?.isCollapsed && leadIntoField(editor, context, key)) return;
   if (context === editor._currentContext) {
     if (editor._currentField && isField(context)) editor._currentField.node ??= context;
@@ -111,8 +115,10 @@ function leadIntoField(editor: EditorMultiCtl, context: HTMLElement, key: string
 /** The placeholder of the empty editor shows by this mark. */
 export function markEmpty(editor: EditorMultiCtl): void {
   const { elEdit } = editor;
-  const [, second] = [...elEdit.children].filter(isShown);
-  elEdit.classList.toggle('empty', !second && editor.isEmpty());
+  // Asked after every letter: of a long entry the first two sections tell enough.
+  const first = elEdit.firstElementChild ?? undefined;
+  const hasOne = !nextShown(first && !isShown(first) ? nextShown(first) : first);
+  elEdit.classList.toggle('empty', hasOne && editor.isEmpty());
 }
 
 function clearFocusMarks(editor: EditorMultiCtl): void {
@@ -138,16 +144,33 @@ export function cleanContext(editor: EditorMultiCtl): void {
 export function abandonContext(editor: EditorMultiCtl): void {
   const { _currentField: field } = editor;
   if (field?.node) field._initialValue = writeInner(field.node);
+  // Taken out of the page, a field would take the focus along.
+  if (hasFocus(editor.elEdit)) editor.elEdit.focus({ preventScroll: true });
   cleanContext(editor);
 }
 
 // --- Focus
 
+const hasFocus = (element: Element): boolean => element.contains(document.activeElement);
+
+/**
+ * Selects from one place to another. Within one field it is text, and the field has the focus. Beyond it the whole entry is
+ * one text for the browser as long as the selection lasts.
+ */
+export function selectPlaces(editor: EditorMultiCtl, anchor: Position, focus: Position = anchor): void {
+  const { elEdit } = editor;
+  const field = fieldOf(anchor[0]);
+  const isText = field !== undefined && field === fieldOf(focus[0]);
+  elEdit.classList.toggle('selecting', !isText);
+  const holder = isText ? field : elEdit;
+  if (document.activeElement !== holder) holder.focus({ preventScroll: true });
+  if (!hasFocus(elEdit)) elEdit.focus({ preventScroll: true });
+  selectBetween(anchor, focus);
+}
+
 /** Puts the caret at the start of an element. The editor has the focus then. */
 function placeCaret(editor: EditorMultiCtl, element: Element): void {
-  editor.setCaretAtStart(element);
-  // The caret goes first: focus alone would open the first field of the entry.
-  if (document.activeElement !== editor.elEdit) editor.elEdit.focus({ preventScroll: true });
+  selectPlaces(editor, startOf(element));
 }
 
 /** Gives the editor the focus, at the field that had it last, else at the first. */
@@ -159,8 +182,6 @@ export function focusEntry(editor: EditorMultiCtl): void {
 }
 
 export function handleFocus(editor: EditorMultiCtl): void {
-  const context = getContext(editor);
-  if (context && context.localName === 'section') focusSection(editor, context);
   if (editor.firstFocus) {
     editor.firstFocus = false;
     editor._queueEvent(() => editor.addUndoEvent(), undefined);
@@ -283,6 +304,17 @@ export function getCurrentLineText(editor: EditorMultiCtl, field: Element): stri
   return before.slice(before.lastIndexOf('\n') + 1) + (after.split('\n', 1)[0] ?? '');
 }
 export const isLastLine = (editor: EditorMultiCtl, field: Element): boolean => !linesAround(editor, field).after.includes('\n');
+
+/** Whether an arrow key leads out of the field: no line of it lies further that way. */
+export function isOnEdgeLine(editor: EditorMultiCtl, field: Element, edge: 'first' | 'last'): boolean {
+  const end = document.createRange();
+  end.selectNodeContents(field);
+  if (edge === 'last' && field.lastChild?.nodeName === 'BR') end.setEndBefore(field.lastChild);
+  end.collapse(edge === 'first');
+  const from = caretBox(editor._range());
+  const to = caretBox(end);
+  return edge === 'first' ? from.top < to.bottom : from.bottom > to.top;
+}
 
 /** `replace` tells that it is the only line. */
 export function getLastLineText(field: Element): { text: string; replace: boolean } {

@@ -3,7 +3,7 @@ import { Field } from '../field.ts';
 import { hideMessage, type MessageContent, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { findField, followCaret, handleBlur, handleFocus, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
-import { isField, sectionOf } from './entry-dom.ts';
+import { fieldOf, isField, sectionOf } from './entry-dom.ts';
 import { evaluateSection } from './evaluation.ts';
 import { collapseSection, uncollapseSection } from './operations.ts';
 import { guardInput, keepComposed, settleCaret } from './typing.ts';
@@ -33,20 +33,31 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     }, undefined),
   );
 
-  on('focus', () => {
+  // Each field takes the focus for itself. Only coming from outside and going there concerns the host.
+  const isWithin = (target: EventTarget | null) => target instanceof Node && elEdit.contains(target);
+  on('focusin', ({ relatedTarget }) => {
+    if (isWithin(relatedTarget)) return;
     handleFocus(editor);
-    // A click has yet to say where the caret goes; a window that comes to the front again has it where it was.
-    if (!pointerIsDown) editor._queueEvent(() => followCaret(editor, { quietly: true }), undefined);
+    // A click has yet to say where the caret goes. A window that comes to the front again has it where it was.
+    if (!pointerIsDown) editor._queueEvent(() => watchSelection(editor), undefined);
     if (editor._parentNode) editor._fireEvent('focus');
   });
-  on('blur', (event) => {
+  on('focusout', (event) => {
+    if (isWithin(event.relatedTarget)) return;
     handleBlur(editor, event);
     if (editor._parentNode) editor._fireEvent('blur');
   });
 
   for (const type of ['dragstart', 'drop'] as const) on(type, (event) => event.preventDefault());
-  on('pointerdown', () => {
+  // Fields are texts of their own until a selection leaves one.
+  let from: HTMLElement | undefined;
+  on('pointerdown', ({ target, shiftKey }) => {
     pointerIsDown = true;
+    from = fieldOf(shiftKey ? getSelection()?.anchorNode : (target as Node));
+    elEdit.classList.toggle('selecting', shiftKey && from !== fieldOf(target as Node));
+  });
+  on('pointermove', ({ target }) => {
+    if (pointerIsDown && from !== fieldOf(target as Node)) elEdit.classList.add('selecting');
   });
   // The pointer may be let go outside.
   window.addEventListener(

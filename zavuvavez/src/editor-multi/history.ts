@@ -1,10 +1,10 @@
-import { placeAt, placesBefore, selectBetween } from '../editable.ts';
+import { placeAt, placesBefore } from '../editable.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { parseElement } from '../markup.ts';
 import { type UndoCommand, UndoManager } from '../undo-manager.ts';
 import { announceChanged, announceRemoved } from './announce.ts';
-import { abandonContext, focusNextEditable, focusSection, followCaret, getContext } from './context.ts';
-import { fieldElements, fieldOf, isField, isShown, sectionsOf } from './entry-dom.ts';
+import { abandonContext, focusNextEditable, focusSection, followCaret, getContext, selectPlaces } from './context.ts';
+import { fieldElements, fieldOf, isField, isShown, sectionOf, sectionsOf } from './entry-dom.ts';
 
 /** A place that holds when the entry is built anew: section, field in it, characters and lines in the field. */
 type Place = readonly [section: number, field: number, offset: number];
@@ -61,9 +61,9 @@ export class EntryHistory extends UndoManager<Snapshot> {
     }
     this.step = kind;
   }
-  /** After it. Recording waits until the browser and the rules are done. */
+  /** After it. Recording can wait for a pause: whatever needs the step settles it first. */
   noticeInput(): void {
-    this.due ??= setTimeout(() => this.settle());
+    this.due ??= setTimeout(() => this.settle(), 250);
   }
 
   /** Before a command changes the entry. */
@@ -81,8 +81,8 @@ export class EntryHistory extends UndoManager<Snapshot> {
     this.before = undefined;
   }
 
-  /** Records what was typed. */
-  private settle(): void {
+  /** Records what was typed, before the caret goes elsewhere or something else changes. */
+  settle(): void {
     if (this.due === undefined) return;
     clearTimeout(this.due);
     this.due = undefined;
@@ -147,7 +147,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
   private read(): string[] {
     this.forget(this.observer.takeRecords());
     return [...this.editor.elEdit.children].map((section) => {
-      const html = this.known.get(section) ?? withoutMarks(section);
+      const html = this.known.get(section) ?? section.outerHTML;
       this.known.set(section, html);
       return html;
     });
@@ -160,10 +160,9 @@ export class EntryHistory extends UndoManager<Snapshot> {
     return anchor && focus && { anchor, focus, entered: this.editor._currentField?._initialValue };
   }
   private placeOf(node: Node | null = null, offset = 0): Place | undefined {
-    const { elEdit } = this.editor;
-    const section = [...elEdit.children].findIndex((each) => each.contains(node));
-    const element = elEdit.children[section];
-    if (!node || !element) return undefined;
+    const element = sectionOf(node);
+    const section = element ? Array.prototype.indexOf.call(this.editor.elEdit.children, element) : -1;
+    if (!node || !element || section < 0) return undefined;
     const field = fieldOf(node);
     return [section, field ? fieldElements(element).indexOf(field) : -1, placesBefore(field ?? element, node, offset)];
   }
@@ -194,6 +193,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
     const following = editor.elEdit.children[present.length - end] ?? null;
     for (const section of outdated) section.remove();
     for (const section of restored) {
+      dropMarks(section);
       // The label that tells of another section listens for clicks: it is made anew.
       section.querySelector('label.label-info')?.remove();
       editor.elEdit.insertBefore(section, following);
@@ -211,7 +211,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
     const { editor } = this;
     const anchor = caret && this.positionOf(caret.anchor);
     const focus = caret && this.positionOf(caret.focus);
-    if (anchor && focus) selectBetween(anchor, focus);
+    if (anchor && focus) selectPlaces(editor, anchor, focus);
     const context = getContext(editor);
     if (isField(context)) followCaret(editor, { quietly: true });
     else if (context && context !== editor.elEdit) focusNextEditable(editor, context);
@@ -224,22 +224,13 @@ export class EntryHistory extends UndoManager<Snapshot> {
   }
 }
 
-/** The section as if nobody were in it. */
-function withoutMarks(section: Element): string {
-  const copy = section.cloneNode(true) as Element;
-  for (const marked of [copy, ...copy.querySelectorAll('._focus, ._minor, .show-message')]) {
-    marked.classList.replace('_minor', 'minor');
-    for (const name of [...marked.classList]) if (/^(?:_focus|show-message|message-.*)$/.test(name)) marked.classList.remove(name);
-  }
-  return copy.outerHTML;
-}
-
 /** Whether two states of a section say the same. Labels, icons and marks follow from other sections or from where the caret was. */
 function isSame(one: string | undefined, other: string | undefined): boolean {
   return one === other || (one !== undefined && other !== undefined && essenceOf(one) === essenceOf(other));
 }
 function essenceOf(html: string): string {
   const section = parseElement(html);
+  dropMarks(section);
   for (const derived of section.querySelectorAll('aside, label')) derived.remove();
   section.classList.remove('group-child', 'collapsed', 'hidden', 'err');
   section.removeAttribute('data-parent');
@@ -250,4 +241,14 @@ function essenceOf(html: string): string {
     if (field.lastChild?.nodeName === 'BR') field.lastChild.remove();
   }
   return section.outerHTML;
+}
+
+/** Leaves the section as if nobody were in it. */
+function dropMarks(section: Element): void {
+  for (const marked of [section, ...section.querySelectorAll('._focus, ._minor, .show-message')]) {
+    marked.classList.replace('_minor', 'minor');
+    for (const name of [...marked.classList]) if (/^(?:_focus|show-message|message-.*)$/.test(name)) marked.classList.remove(name);
+    // An empty list of classes and none at all read differently.
+    if (marked.className === '' && marked !== section) marked.removeAttribute('class');
+  }
 }

@@ -1,4 +1,6 @@
+import type { DekurzSectionRecord } from 'shared/entry-json';
 import { cleanEntry } from '../clean-entry.ts';
+import { JSONSectionToHtml } from '../data.ts';
 import type { InsertPosition } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { ADD_TEMPLATE_CHAR, FieldHtml } from '../fields/html.ts';
@@ -60,6 +62,30 @@ export function insertHtml(
   if (!dontFocus) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? target);
   editor.undoManager.record();
   return given.length > 0;
+}
+
+type Patch = (records: readonly DekurzSectionRecord[], options: object) => Promise<readonly DekurzSectionRecord[]> | undefined;
+
+/**
+ * Inserts stored sections, from the patient's history or made of a typed code. The host brings their codes up to date first;
+ * if another entry was opened meanwhile, nothing is inserted.
+ */
+export async function insertSectionsFromHistory(
+  editor: EditorMultiCtl,
+  records: readonly DekurzSectionRecord[],
+  position?: InsertPosition,
+  section?: Element,
+  options: InsertOptions = {},
+): Promise<boolean> {
+  if (records.length === 0) return false;
+  const isSameEntry = editor.rememberEntry();
+  const target = section ?? editor._currentSection;
+  const { patchHistorySections: patch } = (editor.getAppData('editorHelpers')() ?? {}) as { patchHistorySections?: Patch };
+  const current = (await patch?.(records, options)) ?? records;
+  if (!isSameEntry()) return false;
+  const types = Object.values(editor._sectionMap);
+  const html = current.map((record) => JSONSectionToHtml(undefined, record, undefined, types) ?? '').join('');
+  return insertHtml(editor, html, position, target, options);
 }
 
 function evaluateNew(editor: EditorMultiCtl, section: HTMLElement): void {

@@ -2,9 +2,10 @@ import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import * as context from './context.ts';
-import { editablesOf, fieldOf, isField, sectionsOf } from './entry-dom.ts';
+import { editablesOf, fieldOf, isField, isShown, sectionsOf } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
 import * as operations from './operations.ts';
+import { deleteSelection } from './typing.ts';
 
 /** Does one thing to the entry and says whether it applied. The key that ran it then does nothing else. */
 export type Command = (editor: EditorMultiCtl, event: KeyboardEvent) => boolean;
@@ -18,13 +19,20 @@ const always =
 
 // --- Named bindings: the browser's own use of their keys is suppressed
 
+/** The field that holds the whole selection. */
+const selectedField = (): HTMLElement | undefined => {
+  const { anchorNode, focusNode } = getSelection() ?? {};
+  const field = fieldOf(anchorNode);
+  return field === fieldOf(focusNode) ? field : undefined;
+};
+const hasCaretOnly = (): boolean => getSelection()?.isCollapsed ?? false;
+
 function deleteSection(editor: EditorMultiCtl): boolean {
   const dropdown = editor.getOpenDropdown();
   // A list deletes its own entry.
   if (dropdown !== false && dropdown.isRemovableItem?.()) return false;
   editor.closeActiveDropdown();
-  const { anchorNode, focusNode } = getSelection() ?? {};
-  if (fieldOf(anchorNode) === fieldOf(focusNode)) return operations.removeSection(editor);
+  if (hasCaretOnly() || selectedField()) return operations.removeSection(editor);
   return operations.removeSections(editor, operations.getSelectedSections(editor));
 }
 
@@ -129,7 +137,6 @@ const focusPrevious: Command = (editor) => {
   return true;
 };
 
-const hasCaretOnly = (): boolean => getSelection()?.isCollapsed ?? false;
 const around = (editor: EditorMultiCtl): { before: string; after: string } => {
   const field = editor.getContext();
   return field ? context.linesAround(editor, field) : { before: '', after: '' };
@@ -181,12 +188,20 @@ const pageUp: Command = (editor) => {
   return true;
 };
 
+/** A selection beyond one field isn't text: what it touches goes as a whole. */
+const deleteSections: Command = (editor) => !hasCaretOnly() && !selectedField() && deleteSelection(editor);
+
+const firstField: Command = (editor) => {
+  const first = sectionsOf(editor).find((section) => isShown(section) && editablesOf(section).length > 0);
+  return first ? context.focusSection(editor, first) : false;
+};
+
 const textKeys: readonly (readonly [keys: string, command?: Command, name?: string])[] = [
   ['space'],
-  ['backspace'],
-  ['ctrl+backspace'],
-  ['del'],
-  ['ctrl+del'],
+  ['backspace', deleteSections],
+  ['ctrl+backspace', deleteSections],
+  ['del', deleteSections],
+  ['ctrl+del', deleteSections],
   ['↓', focusNext, '_handleFocusNext'],
   ['↑', focusPrevious, '_handleFocusPrev'],
   ['←', (editor, event) => hasCaretOnly() && !around(editor).before && focusPrevious(editor, event)],
@@ -195,6 +210,7 @@ const textKeys: readonly (readonly [keys: string, command?: Command, name?: stri
   ['ctrl+→', wordOn],
   ['ctrl+shift+←/ctrl+shift+↑', selectWords('before')],
   ['ctrl+shift+→/ctrl+shift+↓', selectWords('after')],
+  ['ctrl+home', firstField],
   ['ctrl+a', commands.selectAllSections],
   ['pgdown', pageDown],
   ['pgup', pageUp],
@@ -244,7 +260,11 @@ export class EditorKeyHandler {
   /** Whether the key has been used. */
   private handle(keys: string, name: string | undefined, command: Command | undefined, event: KeyboardEvent): boolean {
     const { editor } = this;
-    if (editor.getCurrentField()?.handleHotkey(keys, name, event)) return true;
+    const field = editor.getCurrentField();
+    // A text keeps the arrows that move between its lines.
+    const edge = keys === '↓' ? 'last' : keys === '↑' ? 'first' : undefined;
+    const leaves = edge && field?.node && context.isOnEdgeLine(editor, field.node, edge);
+    if (!leaves && field?.handleHotkey(keys, name, event)) return true;
     const applied = command?.(editor, event) ?? false;
     if (applied) event.preventDefault();
     return applied;

@@ -1,11 +1,10 @@
-import { selectRange } from '../editable.ts';
 import { type InsertPosition, raise } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { ADD_SECTION_CHAR } from '../fields/html.ts';
 import { parseElement } from '../markup.ts';
 import { SECTION_PRIORITIES, type Section } from '../sections.ts';
 import { announceRemoved } from './announce.ts';
-import { abandonContext, focusEditable, focusSection } from './context.ts';
+import { abandonContext, focusEditable, focusSection, selectPlaces } from './context.ts';
 import { fieldElements, isBlankText, isCarried, isShown, nextShown, previousShown, sectionOf, sectionsOf } from './entry-dom.ts';
 import {
   evaluateExpressions,
@@ -149,11 +148,12 @@ export function getSelectedSections(editor: EditorMultiCtl): HTMLElement[] {
   return first < 0 ? [] : sections.slice(first, Math.max(first, last) + 1).filter((section) => !isCarried(editor, section));
 }
 
-function selectSections(first: Element, last: Element): Range {
-  const range = document.createRange();
-  range.setStart(first, 0);
-  range.setEnd(last, last.childNodes.length);
-  return range;
+/** Selects whole sections. Further selecting moves the end, or the start. */
+function selectSections(editor: EditorMultiCtl, first: Element, last: Element, fromStart = false): void {
+  const start = [first, 0] as const;
+  const end = [last, last.childNodes.length] as const;
+  if (fromStart) selectPlaces(editor, end, start);
+  else selectPlaces(editor, start, end);
 }
 
 export const moveSectionUp = (editor: EditorMultiCtl): boolean =>
@@ -180,7 +180,7 @@ function move(editor: EditorMultiCtl, place: (moved: readonly HTMLElement[]) => 
   editor.undoManager.expectChange();
   if (!place(withMembers(editor, sections))) return false;
   if (first === last) getSelection()?.setBaseAndExtent(anchorNode, anchorOffset ?? 0, focusNode, focusOffset ?? 0);
-  else selectRange(selectSections(first, last));
+  else selectSections(editor, first, last);
   evaluateGroups(editor);
   evaluateLabels(editor);
   editor.undoManager.record();
@@ -223,7 +223,7 @@ export function selectAllSections(editor: EditorMultiCtl): boolean {
   const sections = sectionsOf(editor).filter(isShown);
   const [first] = sections;
   const last = sections.at(-1);
-  if (first && last) selectRange(selectSections(first, last));
+  if (first && last) selectSections(editor, first, last);
   return first !== undefined;
 }
 
@@ -236,7 +236,7 @@ function extend(editor: EditorMultiCtl, section: HTMLElement | undefined, direct
   evaluateExpressions(editor, section);
   if (getSelection()?.isCollapsed) {
     if (isCollapsedGroup(section)) return selectGroupSections(editor, section);
-    selectRange(selectSections(section, section));
+    selectSections(editor, section, section);
     return true;
   }
   const selected = getSelectedSections(editor).filter(isShown);
@@ -246,10 +246,8 @@ function extend(editor: EditorMultiCtl, section: HTMLElement | undefined, direct
     ? [grows ? previousShown(selected[0]) : selected[0], selected.at(grows ? -1 : -2)]
     : [selected[grows ? 0 : 1], grows ? nextShown(selected.at(-1)) : selected.at(-1)];
   if (!first || !last) return false;
-  const range = selectSections(first, last);
   // The next press goes on from the far end.
-  if (isUp === grows) editor.selectRangeBackwards(range);
-  else selectRange(range);
+  selectSections(editor, first, last, isUp === grows);
   return true;
 }
 
@@ -259,7 +257,7 @@ export function selectGroupSections(editor: EditorMultiCtl, section = editor._cu
   const isHead = section.classList.contains('group-parent');
   const head = isHead ? section : sectionsOf(editor).find((each) => each.dataset.xId === section.dataset.parent);
   if (!head) return selectNextSection(editor);
-  selectRange(selectSections(head, getSectionsInGroup(editor, head).at(-1) ?? head));
+  selectSections(editor, head, getSectionsInGroup(editor, head).at(-1) ?? head);
   return true;
 }
 

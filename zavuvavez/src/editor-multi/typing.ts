@@ -1,5 +1,6 @@
 import { selectRange } from '../editable.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
+import { writeText } from '../write-html.ts';
 import { findField, followCaret, getContext, watchSelection } from './context.ts';
 import { fieldElements, fieldOf, isField } from './entry-dom.ts';
 import type { InputKind } from './history.ts';
@@ -18,6 +19,7 @@ const isModifier = (key: string): boolean => /^(?:Shift|Control|Alt|AltGraph|Met
  */
 export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void {
   if (isModifier(event.key) || event.isComposing) return;
+  if (/^(?:Arrow|Home|End|Page)/.test(event.key)) editor.undoManager.settle();
   const { movedBy } = editor;
   editor.movedBy = event.key;
   const context = getContext(editor);
@@ -28,7 +30,10 @@ export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void 
 
 function leadComposition(editor: EditorMultiCtl): void {
   const selection = getSelection();
-  if (selection?.rangeCount && !isWithin(fieldOf(selection.anchorNode), selection.getRangeAt(0))) selection.collapseToStart();
+  if (selection?.rangeCount && fieldOf(selection.anchorNode) !== fieldOf(selection.focusNode)) {
+    selection.collapseToStart();
+    followCaret(editor, { quietly: true });
+  }
   if (!isField(getContext(editor))) watchSelection(editor);
 }
 
@@ -56,7 +61,10 @@ export function takesTyping(editor: EditorMultiCtl, element: HTMLElement): boole
 /** Lets the browser do what stays inside one field, and does by hand what it would get wrong. */
 export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
   const { inputType } = event;
-  const field = fieldOf(getSelection()?.anchorNode);
+  const selection = getSelection();
+  const field = fieldOf(selection?.anchorNode);
+  const isInField = field?.contains(selection?.focusNode ?? null) ?? false;
+  // What a deletion would take. Of typing it tells the wrong side of a field's bound.
   const [meant] = event.getTargetRanges();
   const byHand = (run: () => void) => {
     event.preventDefault();
@@ -69,7 +77,7 @@ export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
     editor.undoManager.expectInput(kindOf(event));
   } else if (/^history|Drop$|Drag$/.test(inputType) || !meant) {
     event.preventDefault();
-  } else if (inputType.startsWith('delete') && !getSelection()?.isCollapsed && !isWithin(field, meant)) {
+  } else if (inputType.startsWith('delete') && !selection?.isCollapsed && !isInField) {
     event.preventDefault();
     deleteSelection(editor);
   } else if (!field || !takesTyping(editor, field)) {
@@ -80,26 +88,32 @@ export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
     else if (empties(field, range)) byHand(() => clearField(field));
     else if (!isWithin(field, meant)) byHand(() => range.deleteContents());
     else editor.undoManager.expectInput('deletion');
-  } else if (!isWithin(field, meant)) {
+  } else if (!isInField) {
     event.preventDefault();
   } else if (/^insert(?:Paragraph|LineBreak)$/.test(inputType)) {
     // A field of one line has no second.
     if (field.classList.contains('FieldHtml')) byHand(() => editor.pasteHtmlAtCaret('<br>'));
     else event.preventDefault();
+  } else if (event.data && !isWithin(field, meant)) {
+    // Where the field is part of a line, its first place is also the last one before it.
+    byHand(() => editor.pasteHtmlAtCaret(writeText(event.data ?? '')));
   } else {
     editor.undoManager.expectInput(kindOf(event));
     // Typed over as a whole, a text goes with all its formatting.
-    if (!getSelection()?.isCollapsed && getSelection()?.toString() === field.textContent) clearField(field);
+    if (!selection?.isCollapsed && selection?.toString() === field.textContent) clearField(field);
   }
 }
 
 /** The part of a range that lies in the field; nothing when none does. */
 function partWithin(field: HTMLElement, { startContainer, startOffset, endContainer, endOffset }: AbstractRange): Range | undefined {
-  const range = document.createRange();
-  range.selectNodeContents(field);
-  if (field.contains(startContainer)) range.setStart(startContainer, startOffset);
-  if (field.contains(endContainer)) range.setEnd(endContainer, endOffset);
-  return range.collapsed ? undefined : range;
+  const part = document.createRange();
+  part.selectNodeContents(field);
+  const start = part.comparePoint(startContainer, startOffset);
+  const end = part.comparePoint(endContainer, endOffset);
+  if (start > 0 || end < 0) return undefined;
+  if (end === 0) part.setEnd(endContainer, endOffset);
+  if (start === 0) part.setStart(startContainer, startOffset);
+  return part.collapsed ? undefined : part;
 }
 
 const breaksIn = (node: ParentNode): number => node.querySelectorAll('br').length;
