@@ -1,4 +1,3 @@
-import 'zavuvavez/markup-worker';
 import type { DekurzJSON } from 'shared/entry-json';
 import { JSONToDekurz0, JSONToDekurz1, JSONToDekurz2 } from 'zavuvavez/dekurz-renderers';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';

@@ -106,8 +106,8 @@ export function JSONSectionToHtml(
   if (!found) return undefined;
   // A type that an editor works with stays with the section being edited.
   const section = (found.editor ? found.clone() : found).reset();
+  if (mode === 'view') section._readOf = value;
   for (const field of section.fields) {
-    if (mode === 'view') field._readOf = value;
     const stored = Object.hasOwn(value, field.name) ? value[field.name] : undefined;
     if (!stored) continue;
     const isEmpty = !stored.value || stored.value === '<br>';

@@ -4,7 +4,6 @@ import { JSONToDekurz } from './data.ts';
 import { lvTable } from './lab-results.ts';
 import { icon, type Section } from './sections.ts';
 import { lastBefore, nameOf, propOf, textOf } from './stored-texts.ts';
-import { parseValue } from './values.ts';
 import { getVeskSections } from './vesk-setup.ts';
 import { writeAttribute, writeText } from './write-html.ts';
 
@@ -18,10 +17,7 @@ export { lvTableWithInlineStyles } from './lab-results.ts';
 /** The entry as it was written, its sections in their order; attached files as icons. */
 export function JSONToDekurz0(json: DekurzJSON | null | undefined, sections: readonly Section[] = getVeskSections()): string {
   const { _: _utility, ...records } = json ?? {};
-  return JSONToDekurz(records, sections, 'view').replace(
-    /(<div class="(?:[^"]* )?FieldFiles(?: [^"]*)?"[^>]*>)[^<]*<\/div>/g,
-    (_, opening: string) => `${opening}${filePreviewIcons(`${opening}</div>`)}</div>`,
-  );
+  return JSONToDekurz(records, sections, 'view');
 }
 
 /** An overview: tables of prescriptions, aids, laboratory results and performances, then all else. */
@@ -55,34 +51,6 @@ const IN_TABLES = new Set(['r', 'r-p', 'r-ml', 'pp', 'vd', 'b-lv', 'lv', 'vv', '
 
 const withoutTables = (json: DekurzJSON | null | undefined): DekurzJSON =>
   Object.fromEntries(Object.entries(json ?? {}).filter(([code]) => !IN_TABLES.has(code)));
-
-// --- Attached files
-
-const FILE_KINDS: readonly (readonly [kind: string, icon: string, endings: readonly string[]])[] = [
-  ['image', 'image', ['gif', 'jpg', 'jpeg', 'png']],
-  ['pdf', 'picture_as_pdf', ['pdf']],
-  ['audio', 'audiotrack', ['wav', 'mp3']],
-  ['video', 'videocam', ['mp4', 'mov', 'wmv', 'flv', 'avi', 'mkv']],
-];
-
-/** An icon for each file of a field element. The history opens them. */
-function filePreviewIcons(field: string): string {
-  const { props = {} } = Object.values(parseValue(field))[0] ?? {};
-  const files = Object.keys(props)
-    .filter((key) => /^f\d+$/.test(key))
-    .sort((one, other) => Number(one.slice(1)) - Number(other.slice(1)))
-    .map((key) => props[key] as { readonly name?: unknown; readonly path?: unknown } | null);
-  return files
-    .map((file) => {
-      if (!file?.path) return '';
-      const ending = String(file.path).split('.').at(-1)?.toLowerCase() ?? '';
-      const [kind, ligature] = FILE_KINDS.find(([, , endings]) => endings.includes(ending)) ?? ['other', 'attach_file'];
-      const data = { 'data-type': kind, 'data-name': file.name ?? '', 'data-path': file.path };
-      const attributes = Object.entries(data).map(([name, value]) => writeAttribute(name, value));
-      return `<i class="material-icons file-preview"${attributes.join('')}>${ligature}</i>`;
-    })
-    .join('');
-}
 
 // --- Tables
 

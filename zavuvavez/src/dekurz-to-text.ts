@@ -160,7 +160,7 @@ export function htmlToText(html: string, keepMarkup = false): string {
       else if (isUnseen(element)) continue;
       else if (!element.matches('label, div')) read(element, false);
       else {
-        for (const inner of element.querySelectorAll('.hidden')) inner.remove();
+        for (const inner of element.querySelectorAll('.hidden, .material-icons')) inner.remove();
         // The line break that browsers leave at the end of a field says nothing.
         const content = writeInner(element).replace(/\u200b|(?:<br>)+$/g, '');
         parts.push(keepMarkup ? cleanHtml(content) : toLine(content));

@@ -114,8 +114,6 @@ export class Field {
   /** Given while no element is bound: the next rendering shows it. */
   _value: FieldInput;
   _error: string | false | undefined;
-  /** Given for a rendering that is only read: what the section stores. Fields without a value are left out of it. */
-  _readOf: Readonly<Record<string, StoredFieldValue>> | undefined;
   _postParentCalc: { basedOn: readonly string[]; calcFn: CalcFn }[] = [];
   _mergeValueWith: object | undefined;
   /** The entry's own record of `_value`, which is written back as it came. */
@@ -528,7 +526,6 @@ export class Field {
     this._value = undefined;
     this._stored = undefined;
     this._error = undefined;
-    this._readOf = undefined;
     this._initialValue = '';
     this.node = undefined;
     return this;
@@ -557,7 +554,7 @@ export class Field {
     const value = this._valueToShow();
     const record = typeof value === 'object' && value !== null ? (value as ValueRecord) : undefined;
     const hasValue = !this._showOnlyInEditor && Boolean(record && 'value' in record ? record.value : value);
-    if (this._readOf && !hasValue) return this.nextLine ? '<br class="on-next-line">' : '';
+    if (this.parent?._readOf && !hasValue) return this.nextLine ? '<br class="on-next-line">' : '';
 
     // Formatting may find an error of its own, which belongs to this rendering alone.
     const givenError = this._error;

@@ -124,14 +124,13 @@ export const repeatCheck: Validator = (values, section) => {
   }
 };
 
-const fieldText = (section: Element, name: string): string => section.querySelector(`div[data-name="${name}"]`)?.textContent?.trim() ?? '';
-
 /** Whether the drug is prescribed for good, and how far the prescription got on its way to the national service. */
 export const prescriptionIcons: { readonly [prop: string]: IconHandler } = {
   priority: (value) => value && icon(`priority ${Number(value) >= 10 ? 'success' : 'normal'}`, 'repeat'),
-  sent: (_value, _section, element) => {
-    if (fieldText(element, 'barcode')) return icon('sent recept success', 'check_circle');
-    if (['-9', '9'].includes(fieldText(element, 'status'))) return icon('sent recept warn unknown', 'help');
+  sent: (_value, _section, read) => {
+    const values = read();
+    if (textOf(values, 'barcode')) return icon('sent recept success', 'check_circle');
+    if (['-9', '9'].includes(textOf(values, 'status'))) return icon('sent recept warn unknown', 'help');
     return icon('sent recept not-important', 'check_circle');
   },
 };

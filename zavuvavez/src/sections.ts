@@ -1,11 +1,10 @@
-import type { DekurzSectionRecord, FieldValue, SectionValues } from 'shared/entry-json';
+import type { DekurzSectionRecord, FieldValue, SectionValues, StoredFieldValue } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
 import { attempt } from './attempt.ts';
 import type { AppDataProvider, EntryEditor, MenuEntry } from './editor.ts';
 import type { Field } from './field.ts';
 import { FieldAction } from './fields/action.ts';
 import { FieldHtml } from './fields/html.ts';
-import { parseElement } from './markup.ts';
 import { Title, WORD_BREAK } from './title.ts';
 import { adjustProps, parseValue, propNameToDataName } from './values.ts';
 import { writeAttribute, writeText } from './write-html.ts';
@@ -43,8 +42,8 @@ export type ChildrenChange = (
   head: HTMLElement,
   section: Section,
 ) => void;
-/** Gives the markup of one icon or nothing. The element is only there to be read. */
-export type IconHandler = (value: string | undefined, section: Section, element: HTMLElement) => string | null | undefined | false;
+/** Gives the markup of one icon or nothing. Few icons depend on what the fields hold, so that is read when asked for. */
+export type IconHandler = (value: string | undefined, section: Section, values: () => SectionValues) => string | null | undefined | false;
 export interface LabelInfoParams {
   readonly text?: (value: string, element: HTMLElement) => string | null | undefined;
   readonly tooltip?: (value: string, element: HTMLElement) => string | null | undefined;
@@ -88,6 +87,8 @@ export class Section {
   fields: Field[];
   fieldTriggers: Record<string, CalcCallback[]> = {};
   _props: Record<string, unknown> = {};
+  /** Given for a rendering that is only read: what the section stores. Fields without a value are left out of it. */
+  _readOf: Readonly<Record<string, StoredFieldValue>> | undefined;
   _actions: SectionAction[] = [];
   _historyActions: readonly object[] | undefined;
   hideLabel = false;
@@ -169,6 +170,7 @@ export class Section {
   reset(): this {
     this.node = undefined;
     this._props = {};
+    this._readOf = undefined;
     for (const field of this.fields) field.reset();
     return this;
   }
@@ -449,11 +451,8 @@ export class Section {
     const content = hideEmptyLines(parts.join('').replaceAll(WORD_BREAK, '\u200b'));
     this._lastValue = false;
 
-    const iconValues = Object.fromEntries(Object.keys(this._iconHandlers).map((key) => [key, attributes.get(`data-${key}`)]));
-    // Few icons depend on what the fields hold; only for them the section is parsed.
-    const looksInside = Object.values(this._iconHandlers).some((handler) => handler.length > 2);
-    const element = looksInside ? parseElement(`${opening}${content}</section>`) : undefined;
-    return `${opening}${this._toHtmlIcons(iconValues, element as HTMLElement)}${content}</section>`;
+    const iconProps = Object.fromEntries(Object.keys(this._iconHandlers).map((key) => [key, attributes.get(`data-${key}`)]));
+    return `${opening}${this._toHtmlIcons(iconProps, () => this._readValues() ?? parseValue(content))}${content}</section>`;
   }
 
   /** Types with a layout of their own write their fields here. */
@@ -461,18 +460,21 @@ export class Section {
     for (const field of this.fields) parts.push(field.toHtml());
   }
 
-  _toHtmlIcons(values: Readonly<Record<string, string | undefined>>, element: HTMLElement): string {
-    const icons = Object.entries(this._iconHandlers).map(([key, handler]) => attempt(() => handler(values[key], this, element), '') || '');
+  /** What the fields hold in a section that is only read. */
+  _readValues(): SectionValues | undefined {
+    return this._readOf && Object.fromEntries(Object.entries(this._readOf).map(([name, stored]) => [name, adjustProps(stored)]));
+  }
+
+  _toHtmlIcons(props: Readonly<Record<string, string | undefined>>, values: () => SectionValues): string {
+    const icons = Object.entries(this._iconHandlers).map(([key, handler]) => attempt(() => handler(props[key], this, values), '') || '');
     return `<aside>${icons.join('')}${this.isCollapsible ? COLLAPSE_ICONS : ''}</aside>`;
   }
 
   _reRenderIcons(element?: HTMLElement): void {
     const aside = element?.querySelector('aside');
     if (!element || !aside) return;
-    const values = Object.fromEntries(
-      Object.keys(this._iconHandlers).map((key) => [key, element.getAttribute(`data-${key}`) ?? undefined]),
-    );
-    aside.outerHTML = this._toHtmlIcons(values, element);
+    const props = Object.fromEntries(Object.keys(this._iconHandlers).map((key) => [key, element.getAttribute(`data-${key}`) ?? undefined]));
+    aside.outerHTML = this._toHtmlIcons(props, () => parseValue(element));
   }
 
   // --- Evaluation of a section element, called by the editor after every change in this order

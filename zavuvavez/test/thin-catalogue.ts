@@ -34,10 +34,8 @@ export const makeSections = (): Section[] => [
     .collapsible()
     .dontCopyProps(['sent'])
     .iconHandlers({
-      sent: (_value, _section, element) => {
-        const barcode = element.querySelector('div[data-name=barcode]')?.textContent;
-        return `<i class="material-icons sent ${barcode ? 'success' : 'not-important'}">check_circle</i>`;
-      },
+      sent: (_value, _section, values) =>
+        `<i class="material-icons sent ${values().barcode?.value ? 'success' : 'not-important'}">check_circle</i>`,
     }),
   new Section('zfp', 'Miery', 'Výška, hmotnosť', [
     new Field('vyska', 'výška'),

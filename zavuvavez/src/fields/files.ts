@@ -1,6 +1,6 @@
 import { mergeDeep } from 'shared/merge-deep';
 import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
-import { writeText } from '../write-html.ts';
+import { writeAttribute, writeText } from '../write-html.ts';
 import { askHost, forAskedElement, takeAnswer } from './ask-host.ts';
 
 /** What the application's file manager is opened with. */
@@ -18,6 +18,30 @@ export interface FileToolboxConfig {
  * practice's folders.
  */
 const folderName = (text: string): string => text.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/^[. ]+|[. ]+$/g, '');
+
+/** The files that a value holds as `f0`, `f1` and so on, in that order. */
+const filesOf = ({ props = {} }: ValueRecord): unknown[] =>
+  Object.entries(props)
+    .filter(([key]) => /^f\d+$/.test(key))
+    .sort(([one], [other]) => Number(one.slice(1)) - Number(other.slice(1)))
+    .map(([, file]) => file);
+
+/** Kinds of files by the ends of their names, with their icons. */
+const FILE_KINDS: readonly (readonly [kind: string, ligature: string, endings: RegExp])[] = [
+  ['image', 'image', /^(?:gif|jpe?g|png)$/],
+  ['pdf', 'picture_as_pdf', /^pdf$/],
+  ['audio', 'audiotrack', /^(?:wav|mp3)$/],
+  ['video', 'videocam', /^(?:mp4|mov|wmv|flv|avi|mkv)$/],
+];
+
+function previewIcon(file: unknown): string {
+  const { name, path } = (file ?? {}) as { readonly name?: unknown; readonly path?: unknown };
+  if (!path) return '';
+  const ending = String(path).split('.').at(-1)?.toLowerCase() ?? '';
+  const [kind, ligature] = FILE_KINDS.find(([, , endings]) => endings.test(ending)) ?? ['other', 'attach_file'];
+  const data = writeAttribute('data-type', kind) + writeAttribute('data-name', name ?? '') + writeAttribute('data-path', path);
+  return `<i class="material-icons file-preview"${data}>${ligature}</i>`;
+}
 
 /** Attached files, kept in the application's file manager. */
 export class FieldFiles extends Field {
@@ -63,6 +87,17 @@ export class FieldFiles extends Field {
     return { ...value, value: this._defaultText };
   }
 
+  /** Where the entry is only read, each file has an icon, which the history opens it by. */
+  override _contentOf(value: string): { html: string; styled: boolean } {
+    if (!this.parent?._readOf) return super._contentOf(value);
+    return {
+      html: filesOf(this._value as ValueRecord)
+        .map(previewIcon)
+        .join(''),
+      styled: false,
+    };
+  }
+
   /** Takes the files that the file manager holds now. */
   setFiles({ files }: { readonly files?: readonly unknown[] }): void {
     if (!files) return;
@@ -82,12 +117,8 @@ export class FieldFiles extends Field {
         count: this._filesCount,
       },
     };
-    const { props = {} } = this.getValue() as ValueRecord;
-    const present = Object.entries(props).filter(([key]) => /^f\d+$/.test(key));
-    if (present.length > 0) {
-      present.sort(([one], [other]) => Number(one.slice(1)) - Number(other.slice(1)));
-      files.files = present.map(([, file]) => file);
-    }
+    const present = filesOf(this.getValue() as ValueRecord);
+    if (present.length > 0) files.files = present;
     const deleted = node.getAttribute('data-ignore-deleted');
     if (deleted) files.deleted = deleted.split(',');
     this.toolboxConfig = { context: 'editor-multi', files };

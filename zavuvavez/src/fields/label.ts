@@ -1,7 +1,6 @@
 import { attempt } from '../attempt.ts';
 import { Field } from '../field.ts';
 import { WORD_BREAK } from '../title.ts';
-import { adjustProps } from '../values.ts';
 
 /** A text inside a section: a heading, a description or a line of help. It holds no value. */
 export class FieldLabel extends Field {
@@ -35,10 +34,9 @@ export class FieldLabel extends Field {
 
   /** An editor hides the labels whose condition fails; where an entry is only read, they aren't written. */
   private _isRead(): boolean {
-    const { _readOf: stored, _showIfFn: condition } = this;
-    if (!stored || !condition) return true;
-    const values = Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, adjustProps(value)]));
-    return Boolean(attempt(() => condition.call(this, values, this), false));
+    const { _showIfFn: condition } = this;
+    const values = condition && this.parent?._readValues();
+    return !values || Boolean(attempt(() => condition.call(this, values, this), false));
   }
 }
 FieldLabel.prototype._our = 'FieldLabel';

@@ -41,9 +41,7 @@ export class SectionLink extends Section {
       new Field('sent', 'Odoslané').readonly().dontCopy().showIf(isFilled('sent')),
     ]);
     this.iconHandlers({
-      sent: (sent, section, element) =>
-        element.querySelector('div[data-name="label"]')?.getAttribute('data-prop-value') === 'veskExchange' &&
-        sentIcon(sent, section, element),
+      sent: (sent, section, values) => values().label?.props.value === 'veskExchange' && sentIcon(sent, section, values),
     }).dontCopyProps(['sent']);
   }
 }
