@@ -18,7 +18,7 @@ export class TestEditor extends EditorMultiCtl {
     host.innerHTML = '<div class="dekurz" contenteditable="true" tabindex="0" lang="sk" spellcheck="false"></div>';
     document.body.append(host);
     const appData: Record<string, AppDataProvider> = {};
-    super(host, { appData, ...services }, { sections, trackSections: true, ...options });
+    super(host, { appData, prefs: { autoTextDropdown: 0 }, ...services }, { sections, trackSections: true, ...options });
     this.appData = appData;
     this.setParentNode(host);
     for (const name of TOLD) host.addEventListener(name, () => this.told.push(name.replace('multi-editor:', '')));
@@ -40,6 +40,24 @@ export class TestEditor extends EditorMultiCtl {
     this.focusEditable(element);
     return element;
   }
+  /** Puts the caret after so many characters and lines of a field, or selects from there. */
+  caretIn(name: string, section: number, from: number, to = from): void {
+    this._restoreSelection(this.focusField(name, section), { start: from, end: to });
+  }
+  /** The entry as it reads, with the caret as "|": sections on lines, in them the fields that hold something. */
+  read(): string {
+    const caret = this.getContext();
+    const places = caret ? this._saveSelection(caret).start : 0;
+    const textOf = (field: HTMLElement) => {
+      const text = field.innerHTML.replaceAll('&nbsp;', ' ').replace(/<br>$/, '').replaceAll('<br>', '/');
+      return field === caret ? `${text.slice(0, places)}|${text.slice(places)}` : text;
+    };
+    const sectionOf = (section: HTMLElement) =>
+      [...section.querySelectorAll<HTMLElement>('div[data-name]')]
+        .flatMap((field) => (textOf(field) ? `${field.dataset.name}:${textOf(field)}` : []))
+        .join(' ');
+    return this.shown().map(sectionOf).join('\n');
+  }
   shown(): HTMLElement[] {
     return [...this.elEdit.querySelectorAll<HTMLElement>('section:not(.hidden)')];
   }
@@ -48,6 +66,19 @@ export class TestEditor extends EditorMultiCtl {
     this.destroy();
     this.el.remove();
   }
+}
+
+/** A stored entry of such sections, with ids from 1. */
+export function entryOf(
+  ...sections: readonly (readonly [type: string, values?: Readonly<Record<string, string>>, props?: object])[]
+): DekurzJSON {
+  const records = sections.map(([type, values = {}, props = {}], order) => ({
+    id: order + 1,
+    order,
+    props: { type, ...props },
+    value: Object.fromEntries(Object.entries(values).map(([name, value]) => [name, { value, props: {} }])),
+  }));
+  return Object.fromEntries(records.map(({ props: { type } }) => [type, records.filter(({ props }) => props.type === type)]));
 }
 
 const TOLD = [

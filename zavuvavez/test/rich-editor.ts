@@ -7,7 +7,7 @@ export class RichEditor extends TestEditor {
   readonly asked: string[] = [];
 
   constructor(sections: readonly Section[]) {
-    super(sections);
+    super(sections, {}, { prefs: {} });
     const ask = (what: string) => () => {
       this.asked.push(what);
     };
