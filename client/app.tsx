@@ -4,6 +4,7 @@ import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { WithDialogs } from '#resources/components/dialogs.tsx';
 import { RoutedPage } from '#resources/components/routed-page.tsx';
+import { RightPanel } from '#resources/navigation/right-panel.tsx';
 import { TopBar } from '#resources/navigation/top-bar.tsx';
 
 const selFontSize = (state: StoreState) => String(selUserPrefs(state, 'editor_prefs').fontSize ?? '');
@@ -30,6 +31,7 @@ export function App() {
               <RoutedPage />
             </div>
           </div>
+          {showRightPanel && <RightPanel />}
         </main>
       </WithDialogs>
     </>

@@ -17,13 +17,15 @@ export async function showApplication(render: (page: ReactNode) => void, current
   );
   await startRouter(routerConfig);
   // The entry library comes with them.
-  const [{ default: rootSaga }, { installWindowFunctions }, { handleE2Ui }] = await Promise.all([
+  const [{ default: rootSaga }, { installWindowFunctions }, { openWindowBridge }, { handleE2Ui }] = await Promise.all([
     import('#sagas/index'),
     import('#libs/window-functions'),
+    import('#libs/window-bridge'),
     import('#libs/host-messages'),
   ]);
   run(rootSaga);
   store.dispatch(sagaCuLoad({ user: currentUser }));
   installWindowFunctions();
+  openWindowBridge();
   globalThis.host?.on('e2ui', handleE2Ui);
 }

@@ -498,5 +498,6 @@ export const actionsOf = ({ actions = [] }: MessageButton): readonly MessageActi
 /** How the button looks at this moment. */
 export const lookOf = ({ icon = '', disabled = false }: MessageButton) => ({ icon: now(icon), disabled: now(disabled) });
 
-/** Whether there is anything to it: an action, or messages that it shows. */
-export const isUseful = (button: MessageButton): boolean => Boolean(definitionOf(button.id).drivenBy) || actionsOf(button).length > 0;
+/** Whether there is anything to it: an action, or the state of something that concerns the patient. */
+export const isUseful = (button: MessageButton): boolean =>
+  actionsOf(button).length > 0 || Boolean(button.context && definitionOf(button.id).drivenBy);

@@ -32,10 +32,12 @@ export function scrollIntoView(element: HTMLElement | null, container: HTMLEleme
 
 /** Whether the text holds one of the words, whatever their case and diacritics. */
 export function textSearch(text: string | undefined, words: string | readonly string[]): boolean {
-  const list = typeof words === 'string' ? words && words.split(' ') : words;
-  if (!text || !list) return false;
+  if (!text || !words) return false;
   const folded = foldText(text);
-  return list.some((word) => folded.includes(foldText(word)));
+  return [words]
+    .flat()
+    .flatMap((word) => word.split(' '))
+    .some((word) => folded.includes(foldText(word)));
 }
 
 const timers = new Map<string, ReturnType<typeof setTimeout>>();

@@ -13,7 +13,8 @@ interface FrameProps {
   readonly onLoad?: (page: Window) => void;
 }
 
-const TELL_ESCAPE = `<script>addEventListener('keydown', ({ key }) => key === 'Escape' && parent.postMessage('escape', '*'))</script>`;
+/** Comes after the content, so that a document stays one. Its own styles win. */
+const ADDITIONS = `<style>:where(body) { font: 14px/20px Roboto, sans-serif }</style><script>addEventListener('keydown', ({ key }) => key === 'Escape' && parent.postMessage('escape', '*'))</script>`;
 const closeTopmost = () => openDialogs().at(-1)?.dialog.cancel();
 
 /** A page in a dialog. Escape closes the dialog from inside too, unless the page is of another origin. */
@@ -32,7 +33,7 @@ function Frame({ id, source, isHtml, sandbox, onLoad }: FrameProps) {
     if (!isHtml) page.addEventListener('keydown', ({ key }) => key === 'Escape' && closeTopmost());
     onLoad?.(page);
   };
-  const content = isHtml ? { srcDoc: source + TELL_ESCAPE } : { src: source };
+  const content = isHtml ? { srcDoc: source + ADDITIONS } : { src: source };
   return <iframe ref={frame} id={id} title={id} sandbox={sandbox} onLoad={loaded} {...content} />;
 }
 

@@ -252,7 +252,8 @@ export const selMessagesItems = (state: StoreState) => state.messages.items;
 export const selMessagesButtons = (state: StoreState) => state.messages.buttons;
 export const selMessagesButtonsContext = (state: StoreState) => state.messages.buttonsContext;
 export const selMessagesButtonById = (id: string) => (state: StoreState) => state.messages.buttons.find((button) => button.id === id);
-export const selMessagesCount = (state: StoreState) => state.messages.list.length;
+/** Without those that a button shows. */
+export const selMessagesCount = ({ messages: { list, items } }: StoreState) => list.filter((id) => !items[id]?.hide).length;
 /** The highest severity of all messages; 0 without any. */
 export const selMessagesGlobalSeverity = (state: StoreState) =>
   Math.max(0, ...Object.values(state.messages.items).map(({ severity }) => severity ?? 0));

@@ -10,7 +10,8 @@ interface DialogFrame {
   readonly children?: ReactNode;
   /** The buttons. The one with `data-focus`, else the first field or button, has the focus when the dialog opens. */
   readonly footer?: ReactNode;
-  readonly onSubmit?: (event: KeyboardEvent) => void;
+  /** Ctrl+Enter, and Enter in a field of one line. */
+  readonly onSubmit?: ((event: KeyboardEvent) => void) | undefined;
   readonly onSubmitSpecial?: (event: KeyboardEvent) => void;
   /** In place of simply closing. */
   readonly onCancel?: (event: KeyboardEvent) => void;
@@ -42,7 +43,8 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
     const actionOf = (event: KeyboardEvent): (() => void) | undefined => {
       const { onSubmit, onSubmitSpecial, onCancel } = keys.current;
       if (matchesKey(hotkeyMap.dialogClose, event)) return () => (onCancel ? onCancel(event) : dialog.cancel());
-      if (onSubmit && matchesKey(hotkeyMap.dialogSubmit, event)) return () => onSubmit(event);
+      const isInField = event.target instanceof HTMLInputElement && matchesKey(hotkeyMap.enter, event);
+      if (onSubmit && (isInField || matchesKey(hotkeyMap.dialogSubmit, event))) return () => onSubmit(event);
       if (onSubmitSpecial && matchesKey(hotkeyMap.dialogSubmitSpecial, event)) return () => onSubmitSpecial(event);
       const { activeElement } = document;
       const buttons = [...element.querySelectorAll<HTMLElement>('footer button')];

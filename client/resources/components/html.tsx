@@ -1,8 +1,17 @@
-import { useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
+import { openUrl } from '#libs/open-url';
 
 type Clean = (html: string) => string;
 let clean: Clean | undefined;
 const hasMarkup = (text: string) => /[<&]/.test(text);
+
+/** A link in a message leads out of the application, never away from it. */
+function onClick(event: MouseEvent): void {
+  const link = (event.target as Element).closest<HTMLAnchorElement>('a[href]');
+  if (!link) return;
+  event.preventDefault();
+  openUrl(link.href);
+}
 
 /**
  * Rich text that others may have written: server texts, messages, summaries. It passes the one cleaner, which comes with the
@@ -18,7 +27,8 @@ export function Html({ text, className }: { readonly text: string; readonly clas
       setReady(true);
     });
   }, [waits]);
-  if (!hasMarkup(text)) return <span className={className}>{text}</span>;
+  if (!hasMarkup(text)) return <div className={className}>{text}</div>;
+  // biome-ignore lint/a11y/useKeyWithClickEvents: Enter on a link is a click too
   // biome-ignore lint/security/noDangerouslySetInnerHtml: cleaned
-  return <span className={className} dangerouslySetInnerHTML={{ __html: clean?.(text) ?? '' }} />;
+  return <div className={className} onClick={onClick} dangerouslySetInnerHTML={{ __html: clean?.(text) ?? '' }} />;
 }

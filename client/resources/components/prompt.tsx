@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { type ComponentType, type KeyboardEvent, type MouseEvent, type ReactNode, useState } from 'react';
+import { type ComponentType, type MouseEvent, type ReactNode, useState } from 'react';
 import { openContentInNewWin } from '#libs/open-url';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
@@ -38,7 +38,7 @@ export interface PromptModel {
   readonly cssClass?: string;
   readonly form?: { readonly view: PromptForm; readonly fields: PromptFields };
   /** Runs in place of closing. */
-  readonly callbackOk?: (event: MouseEvent | KeyboardEvent, dialog: PromptController) => void;
+  readonly callbackOk?: (event: Event, dialog: PromptController) => void;
 }
 
 /** The general dialog: a text, an own form if there is one, and up to three buttons. */
@@ -47,7 +47,7 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
   const { focusCancel, hasOpenInNewWin, openInNewWinText = 'Vlastné okno' } = model;
   const [fields] = useState(form?.fields ?? {});
 
-  const onOk = (event: MouseEvent | KeyboardEvent) => {
+  const onOk = (event: Event) => {
     if (model.callbackOk) model.callbackOk(event, dialog);
     else dialog.ok(form && { data: Object.fromEntries(Object.entries(fields).map(([name, { value }]) => [name, value])) });
   };
@@ -56,34 +56,28 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
     dialog.cancel();
     openContentInNewWin(String(body));
   };
-  // In a form, Enter confirms from every field of one line.
-  const onFormKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) onOk(event);
-  };
   const focusesCancel = hasCancel && (focusCancel || !hasOk);
-  const buttons = [
-    hasOpenInNewWin && (
-      <Button key="window" variant="default" className="apart" onClick={onOpenInNewWin}>
-        {openInNewWinText}
-      </Button>
-    ),
-    hasCancel && (
-      <Button key="cancel" variant="default" data-focus={(!form && focusesCancel) || undefined} onClick={() => dialog.cancel()}>
-        {cancelText}
-      </Button>
-    ),
-    hasOk && (
-      <Button key="ok" data-focus={(!form && !focusesCancel) || undefined} onClick={onOk}>
-        {okText}
-      </Button>
-    ),
-  ].filter(Boolean);
-  if (model.cancelFloatRight) buttons.reverse();
+  const ownWindow = hasOpenInNewWin && (
+    <Button key="window" variant="default" className="apart" onClick={onOpenInNewWin}>
+      {openInNewWinText}
+    </Button>
+  );
+  const cancel = hasCancel && (
+    <Button key="cancel" variant="default" data-focus={(!form && focusesCancel) || undefined} onClick={() => dialog.cancel()}>
+      {cancelText}
+    </Button>
+  );
+  const ok = hasOk && (
+    <Button key="ok" data-focus={(!form && !focusesCancel) || undefined} onClick={({ nativeEvent }) => onOk(nativeEvent)}>
+      {okText}
+    </Button>
+  );
+  const buttons = [ownWindow, ...(model.cancelFloatRight ? [ok, cancel] : [cancel, ok])].filter(Boolean);
   return (
-    <Dialog dialog={dialog} header={header} className={model.cssClass} footer={buttons.length > 0 && buttons}>
+    <Dialog dialog={dialog} header={header} className={model.cssClass} footer={buttons.length > 0 && buttons} onSubmit={form && onOk}>
       {typeof body === 'string' ? <Html text={body} /> : body}
       {form && (
-        <div className="form" onKeyDown={onFormKey}>
+        <div className="form">
           <form.view fields={fields} />
         </div>
       )}

@@ -23,7 +23,7 @@ export function TopBar() {
       </p>
       <MessagesBadge />
       <span className="user">{identityName}</span>
-      <Button variant="white" onClick={() => globalStore().dispatch(serCuLogout())}>
+      <Button variant="default" onClick={() => globalStore().dispatch(serCuLogout())}>
         Odhlásiť
       </Button>
     </header>

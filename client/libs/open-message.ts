@@ -1,0 +1,131 @@
+import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
+import { openPrompt } from '#libs/dialogs';
+import { openUrl } from '#libs/open-url';
+import { eventAggregator } from '#libs/page-events';
+import { uiHtmlPopup } from '#libs/popups.tsx';
+import { sendToServer } from '#libs/send-to-server';
+import { globalStore } from '#libs/store';
+import { sagaMetaAction } from '#reducers/app';
+import { type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
+import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
+import { GridDialog, isGrid } from '#resources/navigation/components/grid-dialog.tsx';
+import { ContactDetails, SmsCode } from '#resources/navigation/components/message-forms.tsx';
+import { openDialog } from '#services/dialogs';
+
+interface OpenMode {
+  /** The member of a message that can be opened so. */
+  readonly mode: 'html' | 'view' | 'browser' | 'download' | 'grid' | 'field' | 'search' | 'dropdown';
+  /** In the menu of modes; a mode without one is no choice. */
+  readonly label?: string;
+  readonly icon?: string;
+  readonly open: (message: UiMessage, anchor?: Element | null) => void;
+}
+
+const popup = ({ allowSameOrigin, hasOpenInNewWin = true }: UiMessage, source = '', isHtml = false) =>
+  void uiHtmlPopup(source, isHtml, { allowSameOrigin, hasOpenInNewWin });
+
+/** Searches in the named field of the open entry. */
+function searchInField({ section, field, search: query }: UiMessage): void {
+  const cbDone = (error: unknown) => {
+    if (error) return;
+    const data = { action: 'search', query };
+    eventAggregator.publish('editor_field_action', { section, field, data });
+  };
+  createCbNavigateTo('patient', { mode: 'session' }, cbDone)();
+}
+
+/** The ways in which a message can be opened, the first choice first. */
+const openModes: readonly OpenMode[] = [
+  { mode: 'html', label: 'HTML', icon: 'chrome_reader_mode', open: (message) => popup(message, message.html, true) },
+  { mode: 'view', label: 'HTML', icon: 'chrome_reader_mode', open: (message) => popup(message, message.view) },
+  { mode: 'browser', label: 'Odkaz', icon: 'link', open: ({ browser = '' }) => openUrl(browser) },
+  {
+    mode: 'download',
+    label: 'Stiahnutie',
+    icon: 'file_download',
+    open: (message) => void globalStore().dispatch(sagaHandleDownload(message)),
+  },
+  { mode: 'grid', label: 'Tabuľka', icon: 'view_list', open: (message) => void openDialog(GridDialog, message) },
+  { mode: 'field', open: searchInField },
+  {
+    mode: 'search',
+    label: 'Vyhľadávanie',
+    icon: 'search',
+    open: ({ search = '', payload }) => createCbDispatchSearch(search, { follow: false, ...payload })(),
+  },
+  {
+    mode: 'dropdown',
+    label: 'Viac možností',
+    icon: 'menu',
+    open: ({ dropdown = [] }, anchor) => actionDropdown.open(anchor, dropdown as readonly DropdownItem[], { dropright: true }),
+  },
+];
+
+const has = (message: UiMessage, { mode }: OpenMode): boolean => (mode === 'grid' ? isGrid(message.grid) : Boolean(message[mode]));
+
+const DEFAULT_CONFIG = 'msgConfig';
+
+/** How the user opened a message last time that had several ways; kept for all messages of its kind. */
+function preferredMode({ configId = DEFAULT_CONFIG, configDefault }: UiMessage): unknown {
+  try {
+    return (JSON.parse(localStorage.getItem(configId) ?? 'null') ?? configDefault)?.mode;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Opens what the message brings, or does what it proposes. */
+export function openMessage(message: UiMessage, anchor?: Element | null, mode: unknown = preferredMode(message)): void {
+  const possible = openModes.filter((each) => has(message, each));
+  const chosen = possible.find((each) => each.mode === mode) ?? possible[0];
+  const action = message.actions?.find(({ code }) => code === message.defaultAction);
+  if (chosen) chosen.open(message, anchor);
+  else if (action) void executeMessageAction(action);
+  else message.action?.(); // back to the record that an error is about
+}
+
+/** The icon of a message says how it opens. With several ways it opens their menu, and the choice holds from then on. */
+export function withOpenModes(message: UiMessage): UiMessage {
+  const choices = openModes.filter((each) => each.label && has(message, each));
+  const [first, second] = choices;
+  if (!first) return message;
+  if (!second) return { ...message, icon: message.icon ?? (first.icon as string) };
+  const dropdown = choices.map(({ mode, label = '', icon }) => ({
+    label,
+    icon,
+    callback: () => {
+      localStorage.setItem(message.configId ?? DEFAULT_CONFIG, JSON.stringify({ mode }));
+      openMessage(message, undefined, mode);
+    },
+  }));
+  return { ...message, icon: 'menu', dropdown };
+}
+
+const forms = { sms_code: SmsCode, contact_details: ContactDetails } as const;
+
+/** Does what a message, its dialog or a button of the message bar offers. */
+export async function executeMessageAction(action: MessageAction): Promise<void> {
+  const { code, payload = {}, redux } = action;
+  const { _input, _confirm } = payload;
+  if (_input) {
+    if (Object.hasOwn(forms, String(_input))) await openDialog(forms[_input as keyof typeof forms], action);
+    else console.error(`${_input} dialog is not supported`);
+    return;
+  }
+  if (code === 'search') return createCbDispatchSearch('', { follow: false, ...payload })();
+  if (_confirm) {
+    const { wasCancelled } = await openPrompt({ body: _confirm === true ? 'Ste si istý ?' : String(_confirm), focusCancel: true });
+    if (wasCancelled) return;
+  }
+  if (code === '_openMessage') openMessage(payload.message as UiMessage, undefined, payload.mode);
+  else if (redux) globalStore().dispatch(sagaMetaAction({ type: code, payload: { ...payload } }));
+  else sendToServer(code, { ...payload });
+}
+
+/** Messages and their dialogs are opened wherever the user is, also where the panel isn't shown. */
+export function takeMessageEvents(): void {
+  eventAggregator.subscribe('message_open', (message) => openMessage(message));
+  eventAggregator.subscribe('message_execute_action', (action) => {
+    if (action?.code) void executeMessageAction(action);
+  });
+}

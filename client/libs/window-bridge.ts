@@ -1,0 +1,53 @@
+import { serverInfo } from '#configs/serverInfo';
+import { takeMessageEvents } from '#libs/open-message';
+import { qvOpenQueryBuilder } from '#libs/popups.tsx';
+import { globalState, globalStore } from '#libs/store';
+import { qvOpenPdf } from '#libs/window-functions';
+import { redSetActivePrintProfile } from '#reducers/app';
+import { sagaPatientEzdravieUseVl, selCurrentPatientSummary } from '#reducers/patient';
+import { mdListGrids, mdSheetToGrid } from '#sagas/apis/md-dashboard';
+import { fetchPatient } from '#sagas/apis/md-patient';
+import { abortAllDialogs } from '#services/dialogs';
+
+/** What print windows, embedded pages and scripts of the host call by name, beside the window functions of general use. */
+const functions = {
+  /** Makes everything that speaks of a patient unreadable while a picture for the support is taken. */
+  qvDoingScreenshot: (isTaken: unknown): void => void document.body.classList.toggle('gdpr-safe', isTaken === true),
+  qvSetActivePrintProfile: (profileId: string | null): void => void globalStore().dispatch(redSetActivePrintProfile({ profileId })),
+  qvPatientSummary: () => selCurrentPatientSummary(globalState()) ?? false,
+  qvFetchPatient: fetchPatient,
+  qvListGrids: mdListGrids,
+  qvSheetToGrid: mdSheetToGrid,
+  qvOpenQueryBuilder,
+};
+
+/** What a page in one of our frames tells. */
+interface FrameMessage {
+  readonly action?: string;
+  readonly pdf?: string;
+  readonly payload?: unknown;
+}
+
+/** Only our own pages and those of the data server are listened to. */
+function onMessage({ data, origin }: MessageEvent<FrameMessage | undefined>): void {
+  const own = [location.origin, new URL(serverInfo.endpointUrl, location.href).origin];
+  if (!own.includes(origin) || !data?.action) return;
+  if (data.action === 'pdfPrint') qvOpenPdf(data.pdf ?? '', { base64: true });
+  else if (data.action === 'evysetrenieUseVl') {
+    abortAllDialogs();
+    globalStore().dispatch(sagaPatientEzdravieUseVl(data.payload as never));
+  } else console.warn('Unknown action from iframe', data.action);
+}
+
+/** The browser's own completion would offer one patient's data for another. */
+function onFocus({ target }: FocusEvent): void {
+  if (target instanceof Element && target.matches('input, select, textarea')) target.setAttribute('autocomplete', 'off');
+}
+
+/** Opens the page to other windows, to frames and to what messages ask for. It stays so for the page's life. */
+export function openWindowBridge(): void {
+  Object.assign(window, functions);
+  window.addEventListener('message', onMessage);
+  window.addEventListener('focusin', onFocus);
+  takeMessageEvents();
+}

@@ -1,0 +1,155 @@
+import { Button, TextInput } from '@mantine/core';
+import { type ReactNode, useRef } from 'react';
+import type { DekurzJSON } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
+import { openPrompt } from '#libs/dialogs';
+import { buildRefKey } from '#libs/ref-helpers';
+import { sendToServer } from '#libs/send-to-server';
+import { globalState, globalStore } from '#libs/store';
+import { type MessageAction, redAddUiMessage } from '#reducers/messages';
+import { Dialog } from '#resources/components/dialog.tsx';
+import type { DialogProps } from '#services/dialogs';
+
+type Values = Record<string, string>;
+
+/** What is typed, as the server reads it: an entry of one section with these fields. */
+const toEntry = (code: string, values: Values): DekurzJSON => ({
+  [code]: [
+    {
+      id: 1,
+      order: 0,
+      props: { type: code },
+      value: Object.fromEntries(Object.entries(values).map(([field, text]) => [field, { value: escapeHtml(text), props: {} }])),
+    },
+  ],
+});
+
+interface FormDialog extends DialogProps<MessageAction, never> {
+  readonly header: string;
+  readonly help?: ReactNode;
+  /** Section of the entry, and the labels of its fields by their names. */
+  readonly code: string;
+  readonly fields: Readonly<Record<string, string>>;
+  readonly buttons: readonly FormButton[];
+}
+
+/** Enter runs the last one. */
+interface FormButton {
+  readonly title: string;
+  /** Stands apart from the others, for what nobody should press by habit. */
+  readonly apart?: boolean;
+  /** Sends the form under this name to the server, which closes it; or does something else with it. */
+  readonly send?: string;
+  readonly check?: (values: Values) => readonly string[];
+  readonly run?: (values: Values) => void;
+}
+
+/** Asks for what a request to the server needs. It stays open until that has gone out. */
+function MessageForm({ model, dialog, header, help, code, fields, buttons }: FormDialog) {
+  const values = useRef<Values>(Object.fromEntries(Object.keys(fields).map((name) => [name, ''])));
+  const press = ({ send, check, run }: FormButton) => {
+    const typed = values.current;
+    const errors = check?.(typed) ?? [];
+    if (errors.length > 0) void openPrompt({ body: errors.map((error) => <p key={error}>{error}</p>), hasCancel: false });
+    else if (run) run(typed);
+    else if (!send || sendToServer(send, { ...model.payload, _input: toEntry(code, typed) })) dialog.ok();
+  };
+  const submit = () => press(buttons.at(-1) as FormButton);
+  const footer = buttons.map((button, index) => (
+    <Button
+      key={button.title}
+      variant={index === buttons.length - 1 ? 'filled' : 'default'}
+      className={button.apart ? 'apart' : ''}
+      onClick={() => press(button)}
+    >
+      {button.title}
+    </Button>
+  ));
+  return (
+    <Dialog dialog={dialog} header={header} footer={footer} onSubmit={submit}>
+      {help}
+      <div className="form">
+        {Object.entries(fields).map(([name, label]) => (
+          <TextInput
+            key={name}
+            {...(label ? { label } : { 'aria-label': header })}
+            onChange={({ currentTarget }) => {
+              values.current[name] = currentTarget.value.trim();
+            }}
+          />
+        ))}
+      </div>
+    </Dialog>
+  );
+}
+
+export const SmsCode = (props: DialogProps<MessageAction, never>) => (
+  <MessageForm
+    {...props}
+    header="Zadajte SMS kod pre ziskanie"
+    code="s_smscode"
+    fields={{ smscode: '' }}
+    buttons={[
+      { title: 'Zrušiť', run: () => props.dialog.cancel() },
+      { title: 'Potvrdiť', send: props.model.code },
+    ]}
+  />
+);
+
+const checkContact = ({ mobile, email }: Values): readonly string[] => [
+  ...(mobile && !/^(09|4219)[0-9]{8}$/.test(mobile) ? ['Mobilné číslo nie je v správnom formáte'] : []),
+  ...(email && !/\w+([-+.]\w+)*@\w+([-.]\w+)*\.\w+([-.]\w+)*/.test(email) ? ['Email nie je v správnom formáte'] : []),
+];
+
+/** Ends when the server has the record's changes, with true, or when they could not be saved. */
+const whenSaved = (key: string): Promise<boolean> =>
+  new Promise((resolve) => {
+    const earlier = globalState().messages.items[key];
+    const look = () => {
+      const { reduxStoreChanges, messages } = globalState();
+      const isPending = Object.hasOwn(reduxStoreChanges, key);
+      if (isPending && messages.items[key] === earlier) return;
+      end();
+      resolve(!isPending);
+    };
+    const end = globalStore().subscribe(look);
+    look();
+  });
+
+/** Writes what the patient corrected into his record, as if it were typed there. */
+async function updatePatient({ mobile, email }: Values): Promise<void> {
+  const { patientDataModel } = await import('#resources/models/live');
+  const key = buildRefKey('patient', globalState().patient.currentPatient);
+  if (patientDataModel.refKey !== key) return;
+  if (mobile) patientDataModel.edit('telephone', mobile);
+  if (email) patientDataModel.edit('email', email);
+  if (!(await whenSaved(key))) return; // the failure is shown by now
+  const text = 'Kontaktné údaje boli úspešne aktualizované';
+  globalStore().dispatch(redAddUiMessage({ text, severity: 1, when: new Date(), autoremove: 5000 }));
+}
+
+const contactHelp = (
+  <p>
+    <b>Úkonom potvrdenia platby potvrdzujete PREVZIATIE sumy od pacienta</b>
+    <br />
+    Pacient si musí skontrolovať kontaktné údaje na vytlačenom dokumente a pokiaľ zistí rozdiely, tak ich odošlite prostredníctvom tohto
+    formulára.
+  </p>
+);
+
+/** Before a payment is confirmed, the patient's contact details are checked. */
+export const ContactDetails = (props: DialogProps<MessageAction, never>) => (
+  <MessageForm
+    {...props}
+    header="Kontaktné údaje"
+    help={contactHelp}
+    code="contact_details"
+    fields={{ mobile: 'mobilné číslo', email: 'email' }}
+    buttons={[
+      { title: 'Stornovať', apart: true, send: 'UI_PAYMENT_CANCEL' },
+      { title: 'Aktualizovať v karte pacienta', check: checkContact, run: (values) => void updatePatient(values) },
+      { title: 'Uhradiť', send: 'UI_PAYMENT_REGISTER' },
+      { title: 'Aktualizovať a uhradiť', send: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION', check: checkContact },
+    ]}
+  />
+);

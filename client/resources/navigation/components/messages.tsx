@@ -1,0 +1,168 @@
+import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useMemo, useRef } from 'react';
+import { useSelector } from 'react-redux';
+import { formatDate } from 'shared/dates';
+import { matchesKey } from 'shared/keys';
+import hotkeyMap from '#configs/hotkeyMap';
+import { isUseful } from '#libs/message-buttons';
+import { executeMessageAction, openMessage, withOpenModes } from '#libs/open-message';
+import { copyToClipboard } from '#libs/page-helpers';
+import { globalStore } from '#libs/store';
+import { selCurrentUser } from '#reducers/current-user';
+import { redAddUiMessage, selMessagesButtons, selMessagesItems, selMessagesList, type UiMessage } from '#reducers/messages';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import { contextMenu } from '#resources/components/context-menu';
+import { Html } from '#resources/components/html.tsx';
+import { MessagesButtons } from '#resources/navigation/components/messages-buttons.tsx';
+
+const textOf = ({ text }: UiMessage): string => (typeof text === 'string' ? text : '');
+
+function timeOf({ when }: UiMessage): string {
+  if (!when) return '';
+  const date = new Date(when);
+  const isToday = date.toDateString() === new Date().toDateString();
+  return formatDate(date, isToday ? 'HH:mm' : 'DD.MM.YYYY');
+}
+
+const copyMessageText = (message: UiMessage) => copyToClipboard(textOf(message), 'text/html');
+
+/** Everything that the support asks about a message. */
+function copyMessage(message: UiMessage): void {
+  const { from = '', id, when = new Date(), errorText } = message;
+  const time = formatDate(new Date(when), 'DD.MM.YYYY HH:mm');
+  const lines = [`Modul: ${from}`, `ID: ${id}`, `Čas: ${time}`, errorText && `Chyba: ${errorText}`, textOf(message)];
+  copyToClipboard(lines.filter((line) => line !== undefined).join('\n'));
+}
+
+const removeMessage = ({ id }: UiMessage) => {
+  if (id !== undefined) globalStore().dispatch(redAddUiMessage({ text: true, id }));
+};
+
+/** The panel of messages, with the buttons that stand for the messages of the health services. */
+export function Messages() {
+  const list = useSelector(selMessagesList);
+  const items = useSelector(selMessagesItems);
+  const buttons = useSelector(selMessagesButtons);
+  useSelector(selCurrentUser); // rights change with the identity
+  const messages = useMemo(
+    () =>
+      list.flatMap((id) => {
+        const message = items[id];
+        return message && !message.hide ? withOpenModes(message) : [];
+      }),
+    [list, items],
+  );
+  const shownButtons = buttons.filter((button) => !button.hide && isUseful(button));
+  const rows = [1, 2].map((row) => shownButtons.filter((button) => (button.row ?? 1) === row)).filter((row) => row.length > 0);
+
+  // Whoever deletes a message by the keyboard stands on the next one.
+  const lines = useRef<HTMLUListElement>(null);
+  const deleted = useRef<number>(undefined);
+  useLayoutEffect(() => {
+    const index = deleted.current;
+    deleted.current = undefined;
+    const left = lines.current?.children;
+    if (index !== undefined && left?.length) (left[Math.min(index, left.length - 1)] as HTMLElement).focus();
+  });
+  const deleteMessage = (message: UiMessage) => {
+    deleted.current = messages.indexOf(message);
+    removeMessage(message);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const all = [...(lines.current?.children ?? [])] as HTMLElement[];
+    const index = all.indexOf(document.activeElement as HTMLElement);
+    if (index < 0 || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
+    event.preventDefault();
+    all.at((index + (event.key === 'ArrowDown' ? 1 : -1)) % all.length)?.focus();
+  };
+
+  return (
+    <section className="messages" aria-label="Dôležité správy">
+      <h2 title="Správy zo systému s ponukou vhodných akcií, ktoré je potrebné pre optimálnu prácu sledovať.">Dôležité správy</h2>
+      {rows.map((row) => (
+        <MessagesButtons key={row[0]?.id} buttons={row} />
+      ))}
+      <ul ref={lines} onKeyDown={onKeyDown}>
+        {messages.map((message) => (
+          <Line key={String(message.id)} message={message} onDelete={deleteMessage} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+interface LineProps {
+  readonly message: UiMessage;
+  readonly onDelete: (message: UiMessage) => void;
+}
+
+const Line = memo(function Line({ message, onDelete }: LineProps) {
+  const { icon, actions = [], dropdown, from, progress, patient, tiny, severity = 0 } = message;
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget) return; // the buttons in it have their own keys
+    const { nativeEvent } = event;
+    const action = [
+      [hotkeyMap.enter, () => openMessage(message, event.currentTarget)],
+      [hotkeyMap.delete, () => onDelete(message)],
+      [hotkeyMap.copyMessage, () => copyMessage(message)],
+      [hotkeyMap.copyMessageText, () => copyMessageText(message)],
+    ].find(([keys]) => matchesKey(keys as string, nativeEvent))?.[1] as (() => void) | undefined;
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+  const showContextMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    contextMenu.open(
+      [
+        ...(message.html || message.view ? [{ label: 'Zobraziť správu', callback: () => openMessage(message) }] : []),
+        { label: 'Zmazať správu', keyShortcut: hotkeyMap.delete, callback: () => onDelete(message) },
+        { label: 'Kopírovať správu', keyShortcut: hotkeyMap.copyMessage, callback: () => copyMessage(message) },
+        { label: 'Kopirovat text spravy', keyShortcut: hotkeyMap.copyMessageText, callback: () => copyMessageText(message) },
+      ],
+      event.clientX,
+      event.clientY,
+    );
+  };
+  const showActions = ({ currentTarget }: MouseEvent) =>
+    actionDropdown.open(
+      currentTarget,
+      actions.map((action) => ({ label: action.title, icon: false, callback: () => void executeMessageAction(action) })),
+      { dropright: true },
+    );
+  const openDropdown = ({ currentTarget }: MouseEvent) => openMessage(message, currentTarget, 'dropdown');
+
+  return (
+    <li
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: a line is worked with the keyboard
+      tabIndex={0}
+      className={`severity-${severity} ${patient ? 'of-patient' : ''} ${tiny ? 'tiny' : ''}`}
+      onDoubleClick={({ currentTarget }) => openMessage(message, currentTarget)}
+      onKeyDown={onKeyDown}
+      onContextMenu={showContextMenu}
+    >
+      {icon &&
+        (dropdown ? (
+          <button type="button" className="icon" aria-label="Viac možností" onClick={openDropdown}>
+            {icon}
+          </button>
+        ) : (
+          <span className="icon" aria-hidden="true">
+            {icon}
+          </span>
+        ))}
+      <Html className="text" text={textOf(message)} />
+      {progress && <span className="wheel" />}
+      {!progress && actions.length > 0 && (
+        <button type="button" className="icon" aria-label="Akcie" onClick={showActions}>
+          more_vert
+        </button>
+      )}
+      <small className="soft">
+        {from && <span>{from}</span>}
+        {timeOf(message)}
+      </small>
+    </li>
+  );
+});

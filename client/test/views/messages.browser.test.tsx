@@ -1,0 +1,112 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { refreshMessageButtons } from '../../libs/message-buttons.ts';
+import { executeMessageAction, takeMessageEvents } from '../../libs/open-message.ts';
+import { eventAggregator } from '../../libs/page-events.ts';
+import { primusClose, primusOpen } from '../../reducers/app.ts';
+import { redAddUiMessage, redSetMessagesButtons, redSetMessagesButtonsContext, type UiMessage } from '../../reducers/messages.ts';
+import { Messages } from '../../resources/navigation/components/messages.tsx';
+import { show } from './page.tsx';
+
+const lines = () => [...document.querySelectorAll('.messages li .text')].map((line) => line.textContent);
+const focused = () => document.activeElement?.querySelector('.text')?.textContent;
+
+async function showMessages(...messages: readonly UiMessage[]) {
+  const shown = await show(<Messages />);
+  for (const message of messages) shown.store.dispatch(redAddUiMessage(message));
+  await vi.waitFor(() => expect(lines().length).toBeGreaterThan(0));
+  return shown;
+}
+
+/** The message bar as it is while a patient is open. */
+async function showButtons(...messages: readonly UiMessage[]) {
+  const shown = await show(<Messages />);
+  shown.store.dispatch(redSetMessagesButtonsContext('patient'));
+  shown.store.dispatch(redSetMessagesButtons(refreshMessageButtons([], 'patient')));
+  for (const message of messages) shown.store.dispatch(redAddUiMessage(message));
+  return shown;
+}
+
+test('messages are walked, copied and deleted by the keyboard alone', async () => {
+  await showMessages({ text: 'prvá', from: 'modul', errorText: 'detail' }, { text: 'druhá' }, { text: 'tretia' });
+  await userEvent.keyboard('{Tab}{ArrowUp}');
+  expect(focused()).toBe('tretia');
+  await userEvent.keyboard('{Control>}{Delete}{/Control}');
+  await vi.waitFor(() => expect(focused()).toBe('druhá'));
+  const copy = vi.spyOn(DataTransfer.prototype, 'setData');
+  await userEvent.keyboard('{ArrowDown}{Control>}{Shift>}c{/Shift}{/Control}');
+  expect(copy.mock.calls[0]?.[1]).toMatch(/^Modul: modul\nID: \d+\nČas: .*\nChyba: detail\nprvá$/);
+  await userEvent.keyboard('{F12}');
+  await vi.waitFor(() => expect(lines()).toEqual(['druhá']));
+});
+
+test('a message with several contents opens as it did last time, and so do others like it', async () => {
+  const grid = { data: [{ liek: 'PARALEN', _id: 1 }], def: { fields: { liek: { label: 'Liek' } } } };
+  await showMessages({ id: 'a', text: 'karta', html: '<p>text</p>', grid }, { id: 'b', text: 'iná karta', html: '<p>text</p>', grid });
+  await userEvent.click(page.getByRole('button', { name: 'Viac možností' }).first());
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  await expect.element(page.getByRole('cell', { name: 'PARALEN' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await userEvent.dblClick(page.getByText('iná karta'));
+  await expect.element(page.getByRole('cell', { name: 'PARALEN' })).toBeVisible();
+});
+
+test('a medication card lights its button instead of being listed; the next patient has none', async () => {
+  const card = { id: 'x|DajLiekovuKartu', text: 'karta', grid: { data: [{ liek: 'PARALEN' }] } };
+  const { store } = await showButtons(card);
+  const button = page.getByRole('button', { name: 'Liek. karta' });
+  await vi.waitFor(() => expect(button.element().querySelector('img')?.src).toContain('lieky-on.svg'));
+  expect(lines()).toEqual([]);
+  (button.element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('cell', { name: 'PARALEN' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+
+  store.dispatch(redSetMessagesButtons(refreshMessageButtons(store.getState().messages.buttons, 'patient', true)));
+  await vi.waitFor(() => expect(button.element().querySelector('img')?.src).toContain('lieky-off.svg'));
+});
+
+test('nothing is sent while the server can not be reached, and it is told', async () => {
+  const { store, dispatched } = await showMessages({ text: 'Platba', actions: [{ code: 'UI_PAYMENT_REGISTER', title: 'Uhradiť' }] });
+  const sent = () => dispatched().filter(({ type }) => type === 'SAGA_REALTIME_MESSAGE_SEND');
+  const pay = async () => {
+    await userEvent.click(page.getByRole('button', { name: 'Akcie' }));
+    await userEvent.keyboard('{ArrowDown}{Enter}');
+  };
+  store.dispatch(primusClose());
+  await pay();
+  await expect.element(page.getByText('spojenie so serverom prerušené...')).toBeVisible();
+  expect(sent()).toEqual([]);
+  store.dispatch(primusOpen());
+  await pay();
+  expect(sent()).toMatchObject([{ payload: { msg: 'UI_PAYMENT_REGISTER', data: {} } }]);
+});
+
+test('contact details are checked before they are sent with the payment', async () => {
+  const { store, dispatched } = await show(null);
+  store.dispatch(primusOpen());
+  void executeMessageAction({ code: 'x', title: '', payload: { _input: 'contact_details', id: 7 } });
+  await expect.element(page.getByLabelText('mobilné číslo')).toHaveFocus();
+  await userEvent.keyboard('0905{Enter}');
+  await expect.element(page.getByText('Mobilné číslo nie je v správnom formáte')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByLabelText('mobilné číslo')).toHaveFocus();
+  await userEvent.keyboard('{End}123456{Enter}');
+  await vi.waitFor(() => expect(document.querySelector('.dialog')).toBeNull());
+  expect(dispatched().at(-1)?.payload).toMatchObject({
+    msg: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION',
+    data: { id: 7, _input: { contact_details: [{ value: { mobile: { value: '0905123456' }, email: { value: '' } } }] } },
+  });
+});
+
+test('an action that asks first runs only when it is confirmed; those of dialogs run without the panel', async () => {
+  const { dispatched } = await show(null);
+  takeMessageEvents();
+  const action = { code: 'SAGA_X', title: 'Vymazať', redux: true, payload: { _confirm: true } };
+  eventAggregator.publish('message_execute_action', action);
+  await expect.element(page.getByText('Ste si istý ?')).toBeVisible();
+  await userEvent.keyboard('{Enter}'); // the focus is on "Zrušiť"
+  eventAggregator.publish('message_execute_action', action);
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(dispatched()).toMatchObject([{ type: 'SAGA_META_ACTION', payload: { type: 'SAGA_X' } }]));
+});
