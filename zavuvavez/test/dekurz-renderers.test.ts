@@ -1,12 +1,18 @@
 import 'zavuvavez/markup-worker';
 import type { DekurzJSON } from 'shared/entry-json';
 import { describe, expect, test } from 'vitest';
-import { sectionsToJSON } from 'zavuvavez/data';
+import * as data from 'zavuvavez/data';
 import { JSONToDekurz0, JSONToDekurz1, JSONToDekurz2, lvTableWithInlineStyles } from 'zavuvavez/dekurz-renderers';
+import * as fixdata from 'zavuvavez/fixdata';
 import { isNumericLabValue, lvParseValue } from 'zavuvavez/lab-results';
 import { parseMarkup } from 'zavuvavez/markup';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { entry } from './entry-builder.ts';
+
+test('the library gives out what its users know', () => {
+  const { veskSetup, dekurzRenderers } = fixdata;
+  expect([fixdata, data, veskSetup, dekurzRenderers].map((module) => Object.keys(module).length)).toEqual([18, 22, 45, 4]);
+});
 
 /** The texts of a table's rows, its head included. */
 const rows = (html: string): string[][] =>
@@ -95,6 +101,14 @@ test('the overview and the folded tables leave out what the tables show, and not
   expect(tooltip.replace(' tooltip-table', '') + plain).toBe(JSONToDekurz1(results));
 });
 
+test('captions stand over what was filled in', () => {
+  const glasses = { vSPHb: '1,5', vPdb: '', lSPH: '' };
+  const labels = (html: string) =>
+    [...parseMarkup(html).querySelectorAll('label:not(.section-label)')].map(({ textContent }) => textContent);
+  expect(labels(JSONToDekurz0(entry(['oku', glasses])))).toEqual(['okuliare do blízka', 'vpravo:', 'SPH:'].map((text) => `${text}\u200b`));
+  expect(labels(JSONToDekurz0(entry(['r', { id: 'PARALEN', status: '0' }])))).toEqual(['stav\u200b']);
+});
+
 test('attached files are icons that know their file', () => {
   const files = {
     propF10_name: 'posledný.txt',
@@ -113,9 +127,22 @@ test('attached files are icons that know their file', () => {
 
 test('markup in stored values stays text, wherever a renderer puts it', () => {
   const attack = '<img src=x onerror=attacked()>"><script>attacked()</script>';
-  const codes = ['s', 'vd', 'r', 'r-p', 'r-ml', 'pp', 'oblast', 'vv', 'b-lv', 'lv', 'pril'];
+  const codes = ['s', 'sprava', 'vd', 'r', 'r-p', 'r-ml', 'pp', 'oblast', 'vv', 'b-lv', 'lv', 'pril'];
   const given = [attack, { id: attack, error: attack, propValue: attack, u: attack, propRefMin: attack, propF0_path: attack }] as const;
-  const names = ['s', 'id', 'title', 'schedule', 'qty', 'repeatCount', 'repeatAfter', 'recommendedBy', 'recommendedDate', 'kod', 'count'];
+  const names = [
+    's',
+    'elsprava',
+    'id',
+    'title',
+    'schedule',
+    'qty',
+    'repeatCount',
+    'repeatAfter',
+    'recommendedBy',
+    'recommendedDate',
+    'kod',
+    'count',
+  ];
   const all = Object.fromEntries([...names, 'lab', 'date', 'value', 'rank', 'comment', 'file1'].map((name) => [name, given]));
   const hostile = entry(...codes.map((code) => [code, all, { priority: attack, error: attack, comment: attack }] as const));
   const shown = [JSONToDekurz0, JSONToDekurz1, JSONToDekurz2, lvTableWithInlineStyles].map((render) => parseMarkup(render(hostile)));
@@ -132,7 +159,7 @@ test('markup in stored values stays text, wherever a renderer puts it', () => {
 test('section types that made defaults for an editor show entries without them', () => {
   const stored = entry(['r', drug('PARALEN')]);
   const before = JSONToDekurz0(stored);
-  expect(sectionsToJSON(getVeskSections(), [['r', 1]]).r?.[0]?.value.qty?.value).toBe('1');
+  expect(data.sectionsToJSON(getVeskSections(), [['r', 1]]).r?.[0]?.value.qty?.value).toBe('1');
   expect(JSONToDekurz0(stored)).toBe(before);
   expect(before).not.toContain('repeatCount');
 });
