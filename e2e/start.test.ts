@@ -78,6 +78,15 @@ test('a page that crashes comes back, still logged in', async () => {
   await program.stop();
 });
 
+test('a UI page that can not be reached leaves the user with a page that says so', async () => {
+  const user = await newUser();
+  const { page, launch } = await user.start();
+  await page.evaluate(() => globalThis.host?.send('md-login-success', { uiUrl: 'http://127.0.0.1:9/ui/', auth: {}, lastLogin: {} }));
+  await page.getByText('Vznikol problém pri zavádzaní aplikácie.').waitFor();
+  launch.process.kill();
+  await launch.exited;
+});
+
 test('a signal ends the program with its server and browser', async () => {
   const user = await newUser();
   const program = await user.start();
