@@ -149,6 +149,9 @@ function* flushBeforeLeaving({ route, params, forced }: Navigation, ref: CallerR
   return route === 'patient' && params?.mode === 'session';
 }
 
+/** What the browser says when a page's code can't be had. */
+const isUnloaded = (error: unknown) => error instanceof TypeError && error.message.includes('dynamically imported module');
+
 type Navigation = ReturnType<typeof serNavigateTo>['payload'];
 
 /**
@@ -160,24 +163,27 @@ export function* workSerNavigateTo(
   ref: CallerRef = { ref: 'workSerNavigateTo' },
 ): Generator<unknown, void> {
   const { route, params, cbDone } = payload;
+  const stayed = () => createError(`${route} was not opened`, { mute: true });
   if (!(yield* flushBeforeLeaving(payload, ref))) {
-    cbDone?.(createError(`the page stayed: ${route} was not opened`, { mute: true }));
+    cbDone?.(stayed());
     return;
   }
+  let failure: unknown;
   yield* put(hotkeysEnable(false));
   try {
     yield* put(redSearchSaveUi({ isOpen: false }));
-    const { isLate } = yield* race({ isShown: call(navigateToRoute, route, params), isLate: delay(LONGEST_NAVIGATION) });
-    if (isLate) throw createError(LOST_CONNECTION, { context: 'no-answer' });
-    if (cbDone) yield* delay(PAGE_SETTLES);
+    const { isShown } = yield* race({ isShown: call(navigateToRoute, route, params), isLate: delay(LONGEST_NAVIGATION) });
+    if (isShown === undefined) throw createError(LOST_CONNECTION, { context: 'no-answer' });
+    if (!isShown)
+      failure = stayed(); // the user went elsewhere meanwhile
+    else if (cbDone) yield* delay(PAGE_SETTLES);
   } catch (error) {
-    if (!cbDone) throw error;
-    cbDone(error);
-    return;
+    failure = isUnloaded(error) ? createError(LOST_CONNECTION, { context: 'no-answer' }) : error;
+    if (!cbDone) throw failure;
   } finally {
     yield* put(hotkeysEnable(true));
   }
-  cbDone?.(undefined);
+  cbDone?.(failure);
 }
 
 // --- Saving everything ----------------------------------------------------------------------------------------------

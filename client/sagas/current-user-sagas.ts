@@ -45,7 +45,7 @@ import { sagaFetchMonths } from '#reducers/month';
 import { serAutoSwitchHrs } from '#reducers/patient';
 import { sagaStackReconnect } from '#reducers/stack';
 import { mdDispatch } from '#sagas/apis/api-helpers';
-import { mdUploadLogs } from '#sagas/apis/md-admin';
+import { mdUploadLogs, NO_FILE } from '#sagas/apis/md-admin';
 import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo } from '#sagas/application-sagas';
 import { workDisconnectPrimus } from '#sagas/realtime-sagas';
 import { handleErrorFromSaga, type SerialMap, takeEach } from '#sagas/saga-helpers';
@@ -289,13 +289,20 @@ interface LogTexts {
   readonly ezdravieStats?: string;
 }
 
+const logFile = (text: string | undefined) => (text === undefined ? NO_FILE : new Blob([text]));
+
 /** Leaves the log files of this computer at the data server, where the support finds them. */
 function* workUploadLogs(): Generator<unknown, void> {
   if (!globalThis.host) return;
   const refKey = buildRefKey('upload-logs');
   try {
-    const { ui = '', renderer = '', ezdravie = '', ezdravieStats = '' } = yield* call(askHost<LogTexts>, 'ui-read-logs');
-    const response = yield* call(mdUploadLogs, { ui, renderer, ezdravie, ezdravieStats });
+    const { ui, renderer, ezdravie, ezdravieStats } = yield* call(askHost<LogTexts>, 'ui-read-logs');
+    const response = yield* call(mdUploadLogs, {
+      ui: logFile(ui),
+      renderer: logFile(renderer),
+      ezdravie: logFile(ezdravie),
+      ezdravieStats: logFile(ezdravieStats),
+    });
     yield* handleErrorFromSaga(refKey, response.ok ? undefined : yield* call(normalizeError, response));
   } catch (error) {
     yield* handleErrorFromSaga(refKey, error);

@@ -1,8 +1,10 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { FastifyInstance } from 'fastify';
 import { readCodeList } from '#code-lists';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { innerOf, needAdmin, recordOf } from '#http';
+import { innerOf, needAdmin, recordOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import { indexPatients } from '#search';
 
@@ -16,7 +18,7 @@ function readText(content: Buffer): string {
 }
 
 /** Work on the practice's data as a whole. */
-export function administrationRoutes(api: FastifyInstance, { accounts, codeLists, db }: Practice): void {
+export function administrationRoutes(api: FastifyInstance, { accounts, codeLists, db, log }: Practice): void {
   /** Takes over a file. `params` are JSON. */
   api.post('/customs/import-data', async (request) => {
     needAdmin(accounts, request);
@@ -33,6 +35,17 @@ export function administrationRoutes(api: FastifyInstance, { accounts, codeLists
     needAdmin(accounts, request);
     if (recordOf(request.body).sourceId !== 'pacient') throw told(501, 'Index iných zdrojov sa prestavovať nedá.');
     return { indexed: indexPatients(db, true) };
+  });
+
+  /** Log files of the users' computers, kept beside the server's own for the support: the last ones of each user. */
+  api.post('/system/upload-logs', async (request) => {
+    const { files } = await readForm(request);
+    const folder = join(dirname(log.file), encodeURIComponent(sessionOf(request).account.userName));
+    await mkdir(folder, { recursive: true });
+    for (const name of ['ui', 'renderer', 'ezdravie', 'ezdravieStats']) {
+      if (files[name]) await writeFile(join(folder, `${name}.log`), files[name].content);
+    }
+    return {};
   });
 
   /** The identities and providers that the practice works with. */

@@ -48,7 +48,7 @@ interface Import<File> {
 const importParts = ({ type, params }: Omit<Import<unknown>, 'file'>) => ({ type, ...(params && { params: JSON.stringify(params) }) });
 
 /** A form writes an absent file so, and the server reads it so. */
-const NO_FILE = 'null';
+export const NO_FILE = 'null';
 
 type InsurerFile = Blob | null | undefined;
 

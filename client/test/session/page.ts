@@ -41,7 +41,11 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   const url = `${server.url}/`;
   standInForBrowser(url);
   const toHost = vi.fn<(channel: string, payload?: unknown) => unknown>((channel) => channel === 'ui-quit');
-  vi.stubGlobal('host', { sendSync: toHost, send: toHost, on: () => () => {} });
+  const on = (channel: string, listener: (answer: unknown) => void) => {
+    if (channel === 'ui-read-logs:re') queueMicrotask(() => listener({ ui: 'záznam' }));
+    return () => {};
+  };
+  vi.stubGlobal('host', { sendSync: toHost, send: toHost, on });
   serverInfo.endpointUrl = url;
   serverInfo.username = userName;
   storeLogin(await server.login(userName));
