@@ -16,6 +16,7 @@ export async function showApplication(render: (page: ReactNode) => void, current
     </Provider>,
   );
   await startRouter(routerConfig);
+  performance.mark('first page'); // the benchmark reads it
   // The entry library comes with them.
   const [{ default: rootSaga }, { installWindowFunctions }, { openWindowBridge }, { handleE2Ui }] = await Promise.all([
     import('#sagas/index'),
