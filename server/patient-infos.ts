@@ -109,11 +109,20 @@ export class PatientInfos {
     const log = specKapLog({ patient: { kapLog: this.kapLog(patient.id).filter(({ d }) => d <= today) } });
     const last = log[getSpecLekara(identity) ?? '']?.at(-1);
     const owner = last?.s === 'kp' ? last.ownerId : undefined;
-    const times = this.#db.get<{ lastHr: string | null; lastLab: string | null; visits: number; isDead: number }>(
+    const times = this.#db.get<{
+      lastHr: string | null;
+      lastLab: string | null;
+      visits: number;
+      isDead: number;
+      out: string;
+      back: string;
+    }>(
       `SELECT max(record ->> 'time') FILTER (WHERE record ->> 'ownerId' = ?1) AS lastHr,
               max(record ->> 'time') FILTER (WHERE record ->> 'type' = ?2) AS lastLab,
               count(*) FILTER (WHERE record ->> 'ownerId' = ?1 AND record ->> 'time' > ?3) AS visits,
-              max(record -> '$.data.u-umrtie' IS NOT NULL) AS isDead
+              max(record -> '$.data.u-umrtie' IS NOT NULL) AS isDead,
+              coalesce(max(record ->> 'time') FILTER (WHERE record -> '$.data.vyrad' IS NOT NULL), '') AS out,
+              coalesce(max(record ->> 'time') FILTER (WHERE record -> '$.data.xvyrad' IS NOT NULL), '') AS back
        FROM hr WHERE patientId = ?4 AND record ->> 'type' NOT LIKE '%:del'`,
       identity,
       hrTypes.labResults,
@@ -122,7 +131,7 @@ export class PatientInfos {
     );
     const isDead = Boolean(times?.isDead);
     return {
-      ztatuz: { isActive: !isDead, jeMrtvy: isDead },
+      ztatuz: { isActive: !isDead && (times?.out ?? '') <= (times?.back ?? ''), jeMrtvy: isDead },
       kapitovany: owner === this.#accounts.doctorOf(identity),
       komuPatri: (owner && this.#accounts.identityInfo(owner)?.name) ?? '',
       nextAppo: this.#appointments.next(patient.id)?.start ?? null,

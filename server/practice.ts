@@ -9,7 +9,9 @@ import type { Pages } from '#pages';
 import type { PatientInfos } from '#patient-infos';
 import type { Push } from '#push';
 import type { Records } from '#records';
+import type { Reminders } from '#reminders';
 import type { Counters } from '#replication/counters';
+import type { ReplicationStore } from '#replication/store';
 
 /** What every family of routes works with. */
 export interface Practice {
@@ -24,6 +26,9 @@ export interface Practice {
   readonly attachments: Attachments;
   readonly patientInfos: PatientInfos;
   readonly pages: Pages;
+  readonly reminders: Reminders;
+  /** The databases that clients replicate. */
+  readonly replicas: ReplicationStore;
   /** Ticket numbers of the waiting rooms. */
   readonly counters: Counters;
   readonly push: Push;

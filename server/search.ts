@@ -1,8 +1,10 @@
 import { buildFullNameFromPatientDoc, parseSearchQuery, type QueryHint } from 'shared/cleverData';
 import { billToZp, isEuPatient } from 'shared/cleverUtils';
+import { formatDate, moveDate } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
+import type { Appointment } from '#appointments';
 import { plainCode } from '#code-lists';
 import type { Database } from '#database';
 
@@ -117,6 +119,37 @@ function onlyExact(items: SearchItem[], codes: readonly string[], codesOf: (item
   return exact.length > 0 ? exact : items;
 }
 
+// --- The calendar ---------------------------------------------------------------------------------------------------
+
+/** Terms from the last month on, by the patient's name or code. */
+const calendar =
+  (db: Database): Source =>
+  ({ words, hints }, limit) => {
+    const codes = [hints.kod, hints.rc].flatMap((hint) => (hint ? [plainCode(hint.val)] : []));
+    const texts = words.map((word) => foldText(word).replace(/\*$/, ''));
+    const rows = db.all<{ record: string; code: string | null }>(
+      `SELECT appointment.record, patient.record ->> 'code' AS code FROM appointment LEFT JOIN patient ON patient.id = patientId
+       WHERE start > ? AND (? = 0 OR patientId IS NOT NULL) ORDER BY start`,
+      moveDate(new Date(), -1, 'M').toISOString(),
+      codes.length,
+    );
+    const isWanted = ({ title }: Appointment, code: string | null) =>
+      texts.every((text) => foldText(title ?? '').includes(text)) && codes.every((wanted) => plainCode(code ?? '').startsWith(wanted));
+    return rows
+      .map(({ record, code }): [Appointment, string | null] => [JSON.parse(record), code])
+      .filter(([appointment, code]) => isWanted(appointment, code))
+      .slice(0, limit)
+      .map(([appointment]) => ({
+        classId: 'kalendar',
+        sourceId: 'kalendar',
+        itemId: appointment.id,
+        displayName: appointment.title ?? '',
+        displayCode1: formatDate(new Date(appointment.start), 'DD.MM. HH:mm'),
+        ...(appointment.type && { displayCode2: appointment.type }),
+        itemData: appointment,
+      }));
+  };
+
 // --- Code lists -----------------------------------------------------------------------------------------------------
 
 /** Hints whose names differ from those of the values that they compare. */
@@ -174,7 +207,7 @@ export function searchMulti(db: Database, queries: readonly string[], { searchGl
   for (const query of queries) {
     const { tags, words, hints } = parseSearchQuery(query, ['pacient']);
     for (const tag of new Set(tags)) {
-      const search = tag === 'pacient' ? patients(db) : codeList(db, tag);
+      const search = tag === 'pacient' ? patients(db) : tag === 'kalendar' ? calendar(db) : codeList(db, tag);
       const items = search({ words, hints }, limit + 1);
       const source = found.get(tag) ?? { items: new Map(), all: true };
       if (items.length > limit) source.all = false;

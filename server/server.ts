@@ -7,15 +7,18 @@ import { accountRoutes } from '#api/accounts';
 import { administrationRoutes } from '#api/administration';
 import { appointmentRoutes } from '#api/appointments';
 import { attachmentRoutes } from '#api/attachments';
+import { auditRoutes } from '#api/audits';
 import { customRoutes } from '#api/customs';
 import { helloRoutes } from '#api/hello';
 import { hrReportingRoutes } from '#api/hr-reportings';
 import { hrRoutes } from '#api/hrs';
+import { memoRoutes } from '#api/memos';
 import { outsideServices } from '#api/outside';
 import { patientInfoRoutes } from '#api/patient-infos';
 import { patientRoutes } from '#api/patients';
 import { queryRoutes } from '#api/queries';
 import { sequenceRoutes } from '#api/sequences';
+import { taskRoutes } from '#api/tasks';
 import { terminologyRoutes } from '#api/terminology';
 import { Appointments } from '#appointments';
 import { ATTACHMENTS, Attachments } from '#attachments';
@@ -37,6 +40,7 @@ import { PatientInfos } from '#patient-infos';
 import type { Practice } from '#practice';
 import { openPush } from '#push';
 import { Records } from '#records';
+import { Reminders } from '#reminders';
 import { WAITING_ROOM } from '#replication/access';
 import { Counters } from '#replication/counters';
 import { seedDesigns } from '#replication/designs';
@@ -89,6 +93,7 @@ async function run(options: Options): Promise<void> {
     const addAccounts = await prepareAccounts();
     db.transaction(() => {
       addAccounts(accounts);
+      if (options.empty) return;
       planHistories(db, addPatients(records));
       addCodeLists(codeLists);
     });
@@ -103,6 +108,8 @@ async function run(options: Options): Promise<void> {
   const app = createHttp(log);
   const push = openPush(app.server, accounts, log);
   const appointments = new Appointments(db);
+  const outbox = openOutbox(join(options.data, 'outbox'));
+  const reminders = new Reminders(db, { appointments, records, outbox });
   const practice: Practice = {
     name: `vesk-md@${hostname()}`,
     version: about.version,
@@ -116,7 +123,9 @@ async function run(options: Options): Promise<void> {
     pages: new Pages(push),
     counters: new Counters(store.open(WAITING_ROOM)),
     push,
-    outbox: openOutbox(join(options.data, 'outbox')),
+    outbox,
+    reminders,
+    replicas: store,
     log,
   };
 
@@ -146,6 +155,9 @@ async function run(options: Options): Promise<void> {
       queryRoutes,
       attachmentRoutes,
       administrationRoutes,
+      memoRoutes,
+      auditRoutes,
+      taskRoutes,
       hrRoutes,
       hrReportingRoutes,
       sequenceRoutes,
@@ -177,6 +189,13 @@ async function run(options: Options): Promise<void> {
 
   console.log(`listening on http://127.0.0.1:${port}/`);
   log.user('lokálny server je naštartovaný');
+  setInterval(() => {
+    try {
+      reminders.run();
+    } catch (error) {
+      log.error('reminders could not be sent', error);
+    }
+  }, 60_000).unref();
   writeHistories(practice, () => stopping).catch((error: unknown) => log.error('the demo practice is incomplete', error));
 }
 

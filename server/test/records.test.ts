@@ -1,19 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { type Answer, newFolder, type RunningServer, startServer } from './server-process.ts';
-
-/** Requests as one page makes them. */
-async function page(server: RunningServer, userName = 'doktor') {
-  const { id: token } = await server.login(userName);
-  const call = (method: string, path: string, body?: unknown) =>
-    server.call(method, `/api/${path}`, { token, ...(body !== undefined && { body }) });
-  const make = async (path: string, body: object) => {
-    const answer = await call('POST', path, body);
-    if (answer.status !== 200) throw new Error(JSON.stringify(answer.body));
-    return answer.body;
-  };
-  return { token, call, make };
-}
+import { type Answer, newFolder, page, startServer } from './server-process.ts';
 
 const details = ({ status, body }: Answer) => ({ status, ...body.error.details });
 

@@ -8,7 +8,8 @@ import { onTestFinished, vi } from 'vitest';
 // Every test starts a process or several.
 vi.setConfig({ testTimeout: 60_000 });
 
-const SERVER = join(dirname(import.meta.dirname), 'server.ts');
+const PROJECT = dirname(dirname(import.meta.dirname));
+const SERVER = join(PROJECT, 'dist', 'server', 'server.js');
 
 /** A new folder that is gone after the test. */
 export function newFolder(): string {
@@ -18,7 +19,7 @@ export function newFolder(): string {
 }
 
 export const runServer = (...words: string[]): ChildProcess =>
-  spawn(process.execPath, ['--import', 'tsx', SERVER, ...words], { stdio: ['ignore', 'pipe', 'pipe'] });
+  spawn(process.execPath, ['--enable-source-maps', SERVER, ...words], { stdio: ['ignore', 'pipe', 'pipe'] });
 
 export const exitOf = (child: ChildProcess) =>
   child.exitCode !== null || child.signalCode
@@ -33,7 +34,7 @@ console.log(JSON.stringify(statement.reader ? statement.all(...values) : stateme
 /** Looks into the data of a server that isn't running. In a process of its own: only its end gives the file free. */
 export const query = (data: string, sql: string, ...values: (string | number)[]): string =>
   execFileSync(process.execPath, ['-e', QUERY, join(data, 'practice.db'), sql, ...values.map(String)], {
-    cwd: dirname(SERVER),
+    cwd: PROJECT,
     encoding: 'utf8',
   });
 
@@ -55,7 +56,12 @@ export interface RunningServer {
 
 /** Starts a real server process, on a free port unless one is given, and waits until it is ready. */
 export async function startServer(data: string, port = 0): Promise<RunningServer> {
-  const child = runServer('--port', String(port), '--data', data);
+  return startDemo(data, port, '--empty');
+}
+
+/** The same with the patients and code lists of the demo practice. */
+export async function startDemo(data: string, port = 0, ...words: string[]): Promise<RunningServer> {
+  const child = runServer('--port', String(port), '--data', data, ...words);
   let output = '';
   const ready = new Promise<string>((done, fail) => {
     const take = (chunk: Buffer) => {
@@ -99,4 +105,17 @@ export async function startServer(data: string, port = 0): Promise<RunningServer
     },
     kill,
   };
+}
+
+/** Requests as one page makes them. */
+export async function page(server: RunningServer, userName = 'doktor') {
+  const { id: token } = await server.login(userName);
+  const call = (method: string, path: string, body?: unknown) =>
+    server.call(method, `/api/${path}`, { token, ...(body !== undefined && { body }) });
+  const make = async (path: string, body: object) => {
+    const answer = await call('POST', path, body);
+    if (answer.status !== 200) throw new Error(JSON.stringify(answer.body));
+    return answer.body;
+  };
+  return { token, call, make };
 }

@@ -1,0 +1,59 @@
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { hrTypes } from 'shared/cs/entries';
+import { told } from '#errors';
+import { innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
+
+interface ByDescriptor {
+  Querystring: { descriptor?: unknown };
+}
+
+/** The one memo that an identity keeps about a patient. */
+export function memoRoutes(api: FastifyInstance, { accounts, db, records }: Practice): void {
+  function readDescriptor(request: FastifyRequest, descriptor: unknown) {
+    const { identity, patientId } = innerOf(descriptor);
+    const own = accounts.identities(sessionOf(request).account);
+    const [code, patient] = [textOf(identity) ?? '', textOf(patientId) ?? ''];
+    if (!Object.hasOwn(own, code)) throw told(403, 'Sumárny dekurz iného lekára nemôžete otvoriť.');
+    return { identity: code, patientId: records.get('patient', patient).id };
+  }
+
+  const find = ({ identity, patientId }: { identity: string; patientId: string }): Stored | undefined => {
+    const row = db.get<{ record: string }>(
+      `SELECT record FROM hr WHERE patientId = ? AND record ->> 'type' = ? AND record ->> 'ownerId' = ?`,
+      patientId,
+      hrTypes.memo,
+      identity,
+    );
+    return row && JSON.parse(row.record);
+  };
+  const accept = <T>(record: T) => record;
+
+  api.get<ByDescriptor>('/hrs/memo-get', async (request, reply) => {
+    const memo = find(readDescriptor(request, request.query.descriptor));
+    return reply.type('application/json').send(JSON.stringify(memo ?? null));
+  });
+  api.post('/hrs/memo-create', async (request) => {
+    const { descriptor, doc } = recordOf(request.body);
+    const of = readDescriptor(request, descriptor);
+    return db.transaction(() => {
+      if (find(of)) throw told(409, 'Sumárny dekurz medzitým vznikol na inom počítači. Otvorte ho znova.');
+      const memo = { ...recordOf(doc), type: hrTypes.memo, patientId: of.patientId, ownerId: of.identity };
+      return records.create('hr', memo, senderOf(request), accept);
+    });
+  });
+  api.post('/hrs/memo-update', async (request) => {
+    const { descriptor, doc } = recordOf(request.body);
+    const of = readDescriptor(request, descriptor);
+    const memo = find(of);
+    if (!memo) throw told(404, 'Sumárny dekurz medzitým niekto zmazal.');
+    const { type: _type, patientId: _patientId, ownerId: _ownerId, ...changes } = recordOf(doc);
+    return records.update('hr', memo.id, changes, { ...senderOf(request), override: changes.solveConflict === 'override' }, accept);
+  });
+  api.delete<ByDescriptor>('/hrs/memo-delete', async (request) => {
+    const memo = find(readDescriptor(request, request.query.descriptor));
+    if (memo) records.remove('hr', memo.id, sessionOf(request).account.userName);
+    return { deleted: memo ? [memo.id] : [] };
+  });
+}

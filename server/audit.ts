@@ -1,0 +1,22 @@
+import { newId } from 'shared/new-id';
+import type { Database } from '#database';
+
+interface Message {
+  readonly type: 'email' | 'sms';
+  readonly patientId: string;
+  /** `status` is one of `qvAuditStatuses`. */
+  readonly data: { readonly source: string; readonly status: number; readonly to: string; readonly [member: string]: unknown };
+}
+
+/** Notes what was sent to a patient. */
+export function writeAudit(db: Database, { type, patientId, data }: Message): void {
+  const record = { id: newId(), time: new Date().toISOString(), type, patientId, data };
+  db.run(
+    'INSERT INTO audit (id, time, type, patientId, record) VALUES (?, ?, ?, ?, ?)',
+    record.id,
+    record.time,
+    type,
+    patientId,
+    JSON.stringify(record),
+  );
+}

@@ -1,0 +1,118 @@
+import { commSources, qvAuditStatuses, userDefinedTasks } from 'shared/cs/practice';
+import { formatDate, isValidDate, moveDate, startOf } from 'shared/dates';
+import type { PatientRecord } from 'shared/records';
+import type { Appointment, Appointments } from '#appointments';
+import { writeAudit } from '#audit';
+import type { Database } from '#database';
+import { told } from '#errors';
+import type { Outbox } from '#outbox';
+import type { Records } from '#records';
+
+/** A reminder that the practice sends by itself. */
+export interface Task {
+  /** Its key on the server. */
+  readonly _fn: string;
+  readonly kind: string;
+  readonly title: string;
+  /** Calendars and types of the appointments to remind of. */
+  readonly cals?: readonly string[];
+  readonly types?: readonly string[];
+  readonly daysInAdvance: number;
+  /** The time of day at which it goes out: a moment whose day doesn't matter, or "HH:mm". */
+  readonly time: string;
+  /** Empty: as the patient wants to be reached. */
+  readonly commType?: '' | 'email' | 'sms' | 'emailsms';
+  readonly template?: unknown;
+  readonly lastRun?: string;
+  readonly disable?: boolean;
+  readonly [member: string]: unknown;
+}
+
+const timeOf = (text: string): string => {
+  const moment = new Date(text);
+  return isValidDate(moment) ? formatDate(moment, 'HH:mm') : text.padStart(5, '0');
+};
+
+/** Ways by which a patient wants to be reached, by his choice in `patientComs`. */
+const CHOSEN: Readonly<Record<number, readonly ('email' | 'sms')[]>> = {
+  1: ['email'],
+  2: ['sms'],
+  12: ['email', 'sms'],
+  21: ['sms', 'email'],
+};
+
+function waysTo(patient: PatientRecord, commType: Task['commType']): { type: 'email' | 'sms'; to: string }[] {
+  const wanted = commType ? (['email', 'sms'] as const).filter((way) => commType.includes(way)) : (CHOSEN[patient.com ?? 0] ?? []);
+  return wanted.flatMap((type) => {
+    const to = type === 'email' ? patient.email : patient.telephone;
+    return to ? [{ type, to }] : [];
+  });
+}
+
+export class Reminders {
+  readonly #db: Database;
+  readonly #practice: { readonly appointments: Appointments; readonly records: Records; readonly outbox: Outbox };
+
+  constructor(db: Database, practice: { readonly appointments: Appointments; readonly records: Records; readonly outbox: Outbox }) {
+    this.#db = db;
+    this.#practice = practice;
+  }
+
+  list(): Task[] {
+    return this.#db.all<{ record: string }>('SELECT record FROM task ORDER BY id').map(({ record }) => JSON.parse(record));
+  }
+
+  get(id: string): Task {
+    const task = this.list().find(({ _fn }) => _fn === id);
+    if (!task) throw told(404, 'Táto úloha na serveri už nie je.');
+    return task;
+  }
+
+  put(task: Task): void {
+    if (task.kind !== userDefinedTasks.appointment.id) throw told(501, 'Pripomienky tohto druhu server zatiaľ neposiela.');
+    if (!task.title || !(Number(task.daysInAdvance) > 0) || !task.time) throw told(422, 'Pripomienke chýba názov, predstih alebo čas.');
+    this.#db.run(
+      'INSERT INTO task (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record',
+      task._fn,
+      JSON.stringify(task),
+    );
+  }
+
+  remove(id: string): void {
+    this.#db.run('DELETE FROM task WHERE id = ?', this.get(id)._fn);
+  }
+
+  /** Sends the reminders whose time of today has come. Each task runs once a day. */
+  run(now = new Date()): void {
+    const today = startOf(now, 'day');
+    for (const task of this.list()) {
+      const isDue = formatDate(now, 'HH:mm') >= timeOf(task.time) && (!task.lastRun || new Date(task.lastRun) < today);
+      if (task.disable || !isDue) continue;
+      this.#db.transaction(() => {
+        this.put({ ...task, lastRun: now.toISOString() });
+        const day = moveDate(today, Number(task.daysInAdvance), 'd');
+        const coming = this.#practice.appointments.between(day.toISOString(), moveDate(day, 1, 'd').toISOString());
+        for (const appointment of coming.filter(({ cal, type }) => isOneOf(task.cals, cal) && isOneOf(task.types, type)))
+          this.#remind(task, appointment);
+      });
+    }
+  }
+
+  #remind({ title, template, commType }: Task, appointment: Appointment): void {
+    const { patientId } = appointment.ref ?? {};
+    const patient = patientId ? this.#practice.records.find('patient', patientId) : undefined;
+    if (!patient) return;
+    for (const { type, to } of waysTo(patient, commType)) {
+      this.#practice.outbox('reminder', { type, to, title, template, appointment, patientId: patient.id });
+      const { start } = appointment;
+      writeAudit(this.#db, {
+        type,
+        patientId: patient.id,
+        data: { source: commSources.schedule.val, status: qvAuditStatuses.progress, subject: title, to, start },
+      });
+    }
+  }
+}
+
+/** A practice without calendars has one that is called "null". */
+const isOneOf = (chosen: readonly string[] | undefined, value: unknown) => !chosen || chosen.includes(String(value ?? null));

@@ -1,0 +1,188 @@
+import { expect, test, vi } from 'vitest';
+import { newFolder, page, startDemo, startServer } from './server-process.ts';
+
+const note = (id: number, done = {}) => ({
+  id,
+  order: id - 1,
+  props: { type: 'p' },
+  value: { text: { value: 'zavolať', props: {} }, done: { value: '', props: {}, ...done } },
+});
+
+test('what belongs to a patient goes before him, and never more than was asked', async () => {
+  const server = await startServer(newFolder());
+  const { call, make } = await page(server);
+  const [one, two] = [await make('patients', { code: '1' }), await make('patients', { code: '2' })];
+  for (const patient of [one, two]) {
+    await make('hrs', { id: `e${patient.code}`, patientId: patient.id, data: {} });
+    await make('hrs', { id: `f${patient.code}`, patientId: patient.id, data: {}, ownerId: 'X@Y' });
+    await make('hrReportings', { originHrId: `e${patient.code}`, patientId: patient.id, mode: 'rProper' });
+    await make('appointments/calendar', { start: '2030-01-01T08:00:00.000Z', ref: { patientId: patient.id } });
+  }
+
+  const refused = [
+    `patients/${one.id}`, // has entries
+    'hrs/e1', // has an accounting copy
+    'hrs/f1', // belongs to another doctor
+    'hrs/',
+    'hrs',
+    'patients//hrs',
+    'patients/missing/hrs',
+    'appointments/byPatientId',
+    'appointments/byPatientId?patientId=',
+    'patientInfos/byCode?patientCode=',
+  ];
+  for (const path of refused) expect([path, (await call('DELETE', path)).status >= 400]).toEqual([path, true]);
+
+  expect((await call('DELETE', 'hrs/f1/reporting')).body).toEqual({ deleted: [] });
+  expect((await call('DELETE', 'hrs/e1/reporting')).body.deleted).toHaveLength(1);
+  expect((await call('DELETE', 'hrs/e1')).body).toEqual({ deleted: ['e1'] });
+  expect((await call('DELETE', `patients/${one.id}/hrs`)).body).toEqual({ deleted: ['f1'] });
+  expect((await call('DELETE', `appointments/byPatientId?patientId=${one.id}`)).body.deleted).toHaveLength(1);
+  expect((await call('DELETE', `patients/${one.id}`)).status).toBe(200);
+  expect((await call('GET', `search/multi?queries[]=${encodeURIComponent('@pacient  kod="1"')}`)).body.items).toEqual([]);
+
+  expect((await call('GET', `patients/${two.id}/hrs`)).body).toHaveLength(2);
+  expect((await call('GET', `patients/${two.id}/hrReportings`)).body).toHaveLength(1);
+  expect((await call('GET', 'appointments/query?dateFrom=2030-01-01&dateTo=2030-01-02')).body).toHaveLength(1);
+});
+
+test('sections of stored entries are changed without an editor, and copies follow their entry', async () => {
+  const server = await startServer(newFolder());
+  const { call, make } = await page(server);
+  const patient = await make('patients', { code: '1' });
+  const entry = { patientId: patient.id, type: 'examination', state: 1, time: '2026-01-05T08:00:00.000Z' };
+  await make('hrs', { ...entry, id: 'one', data: { p: [note(1), note(2)] } });
+  await make('hrs', { ...entry, id: 'two', data: { r: [{ ...note(1), value: { id: { value: '', props: { id: 7 } } } }] } });
+  const alter = (...bulkPayload: object[]) => call('POST', 'hrs/alter', { bulkPayload, speakToUi: true });
+  const sections = async (id: string, code: string) => (await call('GET', `hrs/${id}`)).body.data[code];
+
+  await alter(
+    { action: 'sectionPToggleDone', hrId: 'one', sectionId: 2 },
+    { action: 'sectionComment', hrId: 'one', sectionId: 1, payload: { text: 'a' } },
+  );
+  expect(await sections('one', 'p')).toMatchObject([
+    { id: 1, props: { comment: 'a' }, value: { done: { value: '' } } },
+    { id: 2, value: { text: { value: 'zavolať' }, done: { value: expect.stringMatching(/^\d\d\.\d\d\.\d{4}$/) } } },
+  ]);
+  await alter({ action: 'sectionPToggleDone', hrId: 'one', sectionId: 2 });
+  expect((await sections('one', 'p'))[1].value.done).toEqual({ value: '', props: {} });
+
+  const priority = { section: 'r', cond: 'value.id.props.id', value: '7', priority: 10 };
+  await alter({ action: 'bulk/sectionPriority', patientId: patient.id, onAllHrs: true, payload: priority });
+  expect(await sections('two', 'r')).toMatchObject([{ props: { priority: 10 } }]);
+
+  // One change that can't be made undoes them all.
+  const before = (await call('GET', 'hrs/one')).body;
+  const wrong = await alter(
+    { action: 'hrDeleted', hrId: 'one', payload: { deleted: true } },
+    { action: 'sectionComment', hrId: 'one', sectionId: 9 },
+  );
+  expect([wrong.status, (await call('GET', 'hrs/one')).body]).toEqual([404, before]);
+  await alter({ action: 'hrDeleted', hrId: 'one', payload: { deleted: true } });
+  expect((await call('GET', 'hrs/one')).body.type).toBe('examination:del');
+  await alter({ action: 'hrDeleted', hrId: 'one', payload: { deleted: false } });
+  expect((await call('GET', 'hrs/one')).body.type).toBe('examination');
+
+  const copy = await make('hrReportings', { originHrId: 'one', patientId: patient.id, mode: 'rProper', billTo: '25', data: { vv: [1] } });
+  await call('PUT', `patients/${patient.id}/hrs/one`, { billTo: '24', grantSave: 1 });
+  await call('PATCH', 'hrReportings/one/touch');
+  const [touched] = (await call('GET', 'hrReportings?filter[where][originHrId]=one')).body;
+  expect(touched).toMatchObject({ id: copy.id, billTo: '24', data: { vv: [1] } });
+});
+
+test('a patient moves to another installation, and two records of one patient become one', async () => {
+  const [here, there] = await Promise.all([startServer(newFolder()), startServer(newFolder())]);
+  const [from, to] = [await page(here), await page(there)];
+  const patient = await from.make('patients', { code: '7501011111', lastName: 'Kmeťová' });
+  await from.make('hrs', { id: 'shared', patientId: patient.id, time: '2026-01-05T08:00:00.000Z', data: { t: ['ľúto'] } });
+  await from.make('hrReportings', { originHrId: 'shared', patientId: patient.id, mode: 'rProper' });
+  const bundle = (await from.call('GET', `patients/export?patientId=${patient.id}`)).body;
+  expect(bundle).toMatchObject({ code: '7501011111', lastName: 'Kmeťová', __: { hrs: { data: [{ id: 'shared' }] } } });
+
+  // The id is another patient's there: his entry stays as it is.
+  const other = await to.make('patients', { code: '2', lastName: 'Iná' });
+  await to.make('hrs', { id: 'shared', patientId: other.id, data: { t: ['cudzí'] } });
+  const take = (data: object, handlePatient = 1) => to.call('POST', 'patients/import', { data, handlePatient, handleHr: 2 });
+  const { body: id } = await take(bundle);
+  const [entry, ...more] = (await to.call('GET', `patients/${id}/hrs`)).body;
+  expect([entry.data, more, entry.id === 'shared']).toEqual([{ t: ['ľúto'] }, [], false]);
+  expect((await to.call('GET', 'hrs/shared')).body.data).toEqual({ t: ['cudzí'] });
+  expect((await to.call('GET', `patients/${id}/hrReportings`)).body).toMatchObject([{ originHrId: entry.id }]);
+
+  await take({ ...bundle, lastName: 'Zmenená' });
+  expect((await to.call('GET', `patients/${id}`)).body.lastName).toBe('Kmeťová');
+  await take({ ...bundle, lastName: 'Zmenená' }, 2);
+  expect((await to.call('GET', `patients/${id}`)).body.lastName).toBe('Zmenená');
+  const onlyEntries = (await from.call('GET', `patients/export?patientId=${patient.id}&hrIds[]=shared&excludePatient=true`)).body;
+  expect([Object.keys(onlyEntries), (await take(onlyEntries)).status]).toEqual([['__'], 409]); // nobody is open
+
+  await to.call('PATCH', `patients/merge?targetId=${other.id}&sourceIds[]=${id}`);
+  const merged = (await to.call('GET', `patients/${other.id}/hrs`)).body;
+  expect(merged.every(({ code }: { code: string }) => code === '2' || code === undefined)).toBe(true);
+  expect([merged.length > 1, (await to.call('GET', `patients/${id}`)).status]).toEqual([true, 404]);
+});
+
+test('lists show with whom a patient is registered, his terms and his last visit', async () => {
+  const server = await startServer(newFolder());
+  const { call, make } = await page(server);
+  const { user } = (await call('GET', 'hello')).body;
+  const patient = await make('patients', { code: '7501011111', lastName: 'Kmeťová', birthDate: '1901-01-01T11:00:00.000Z', billTo: '25' });
+  const registration = {
+    kp: [{ id: 1, order: 0, props: {}, value: { date: { value: '', props: { propValue: '2026-01-02T00:00:00.000Z' } } } }],
+  };
+  await make('hrs', {
+    patientId: patient.id,
+    ownerId: user.ci,
+    billTo: '25',
+    type: 'examination',
+    time: '2026-01-05T08:00:00.000Z',
+    data: registration,
+  });
+  await make('appointments/calendar', { start: '2035-01-02T08:00:00+01:00', title: 'Kontrola', cal: 'a', ref: { patientId: patient.id } });
+
+  const inspect = `patients/inspect?codes[0][0]=7501011111&codes[0][1]=&identities[]=${encodeURIComponent(user.ci)}`;
+  const known = (await call('GET', `${inspect}&keys[]=kapitovany&keys[]=komuPatri&keys[]=nextAppo&keys[]=lastHr&keys[]=ztatuz`)).body;
+  expect(known).toEqual({
+    '7501011111': {
+      [user.ci]: {
+        kapitovany: true,
+        komuPatri: user.identities[user.ci].info.name,
+        nextAppo: '2035-01-02T08:00:00+01:00',
+        lastHr: '2026-01-05T08:00:00.000Z',
+        ztatuz: { isActive: true, jeMrtvy: false },
+      },
+    },
+  });
+
+  await call('PUT', `patientInfos/byCode?patientCode=7501011111&data[print][x]=1`);
+  const info = (await call('GET', `patients/${patient.id}`)).body['@my'];
+  expect(info).toMatchObject({ print: { x: '1' }, kapLog: [{ d: '2026-01-02', s: 'kp', zp: '25' }], appos: [{ title: 'Kontrola' }] });
+
+  const names = async (query: string) =>
+    (await call('GET', `patients/query?${query}`)).body.map(({ lastName }: { lastName: string }) => lastName);
+  expect(await names('kapit=1&bornFrom=1901-01-01&bornUntil=1901-01-01')).toEqual(['Kmeťová']);
+  expect(await names('kapit=0&bornFrom=1901-01-01&bornUntil=1901-01-01')).toEqual([]);
+  expect(await names('appoDate=2035-01-02&appoCal[]=a')).toEqual(['Kmeťová']);
+  const book = (
+    await call('GET', 'hrs/query?examinedFrom=2026-01-05&examinedUntil=2026-01-05&type[]=examination&patientRc=7501011111&enrich=1')
+  ).body;
+  expect(book).toMatchObject([{ _patient: { lastName: 'Kmeťová' } }]);
+  expect((await call('GET', 'hrs/query?patientId[]=')).body).toEqual([]); // nobody
+});
+
+test('the demo practice has histories, one of them long, also when its first start was cut short', async () => {
+  const data = newFolder();
+  const first = await startDemo(data);
+  await first.kill();
+  const server = await startDemo(data);
+  const { call } = await page(server);
+  const lengths = async () => {
+    const patients: { id: string }[] = (await call('GET', 'patients/query')).body;
+    const entries: { patientId: string }[] = (await call('GET', 'hrs/query')).body;
+    const counts = new Map(patients.map(({ id }) => [id, 0]));
+    for (const { patientId } of entries) counts.set(patientId, (counts.get(patientId) ?? 0) + 1);
+    return [...counts.values()];
+  };
+  await vi.waitFor(async () => expect(Math.min(...(await lengths()))).toBeGreaterThan(0), { timeout: 50_000, interval: 1000 });
+  expect(Math.max(...(await lengths()))).toBe(1000);
+});
