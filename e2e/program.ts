@@ -18,7 +18,7 @@ export async function until<T>(what: string, look: () => T | Promise<T>, seconds
   throw new Error(`not there after ${seconds} s: ${what}`);
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as { port: number };
