@@ -1,7 +1,7 @@
 import type { Config } from '#config';
 
 /** A data server that the user works with, as the login page lists it. */
-export interface ListedServer {
+interface ListedServer {
   readonly _id: number;
   readonly id: string;
 }

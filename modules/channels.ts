@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
-import { atPath, isRecord, SECRET_SETTINGS, type Settings } from '#config';
+import { atPath, SECRET_SETTINGS, type Settings } from '#config';
 import { download, orTellUser } from '#download';
 import type { HelloInfo, Host } from '#host';
+import { isRecord } from '#json-file';
 import { LEVELS, type Level, withoutQuery } from '#log';
 import type { MainWindow } from '#main-window';
 import { registerPageFiles } from '#page-files';
@@ -49,7 +50,7 @@ export function withFolderSuffix(file: string, suffix: readonly string[]): strin
 }
 
 /** What the login pages hand over for the UI page, which has another origin and so no storage in common with them. */
-export interface LoginRecord {
+interface LoginRecord {
   readonly uiUrl: string;
   readonly auth: unknown;
   readonly lastLogin: unknown;

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { writeJsonFile } from '#json-file';
+import { isRecord, writeJsonFile } from '#json-file';
 import { StartError } from '#start-error';
 
 export type Settings = Readonly<Record<string, unknown>>;
@@ -20,9 +20,6 @@ export interface Config {
 
 /** Settings whose values no page, log or output gets to see. */
 export const SECRET_SETTINGS: readonly string[] = ['secretKey'];
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** What lies at a dotted path, also inside lists. */
 export function atPath(settings: unknown, path: string): unknown {

@@ -5,7 +5,7 @@ import { escapeHtml } from 'shared/escape-html';
 import type { Log } from '#log';
 
 /** What decides where the program of the data server is looked for. */
-export interface Surroundings {
+interface Surroundings {
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly platform: NodeJS.Platform;
   readonly development: boolean;

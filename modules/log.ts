@@ -11,7 +11,7 @@ export type Log = (level: Level, text: string, ...details: unknown[]) => void;
 /** An address as it may stand in a log: its query can hold a token. */
 export const withoutQuery = (url: string): string => url.replace(/\?.*/s, '');
 
-export interface LogRecord {
+interface LogRecord {
   readonly date: string;
   readonly level: Level;
   readonly text: string;

@@ -23,7 +23,7 @@ interface Option {
 }
 
 /** What of the surroundings decides about options. */
-export interface RunMode {
+interface RunMode {
   readonly development: boolean;
   readonly serverAvailable: boolean;
 }
@@ -32,7 +32,7 @@ const withServer = { offered: (run: RunMode) => run.serverAvailable };
 const inDevelopment = { offered: (run: RunMode) => run.development };
 
 /** Every option by its dotted name. Its environment variable is `environmentName` of it. */
-export const OPTIONS = {
+const OPTIONS = {
   'md.start': { type: 'boolean', default: true, help: 'enable/disable MD server start when app is started', ...withServer },
   'md.command': { type: 'text', help: 'program with which the MD server is run', ...withServer },
   insecure: { type: 'boolean', default: true },
@@ -64,7 +64,7 @@ export const OPTIONS = {
   'devtools.show': { type: 'boolean', default: false, ...inDevelopment },
 } as const satisfies Record<string, Option>;
 
-export type OptionName = keyof typeof OPTIONS;
+type OptionName = keyof typeof OPTIONS;
 type ValueOf<O extends Option> = Kinds[O['type']] | (O extends { readonly default: unknown } ? never : undefined);
 export type Options = { readonly [N in OptionName]: ValueOf<(typeof OPTIONS)[N]> };
 type Values = Partial<Record<OptionName, unknown>>;
@@ -89,7 +89,7 @@ function readValue(type: keyof Kinds, value: unknown): Kinds[keyof Kinds] | unde
 }
 
 /** The settings that the command `config` knows. */
-export const CONFIG_NAMES = ['doc.path', 'publicKey', 'secretKey', 'support-disable'];
+const CONFIG_NAMES = ['doc.path', 'publicKey', 'secretKey', 'support-disable'];
 
 export interface ConfigCommand {
   readonly name: string | undefined;
@@ -98,7 +98,7 @@ export interface ConfigCommand {
   readonly clear: boolean;
 }
 
-export interface CommandLine {
+interface CommandLine {
   readonly help: boolean;
   readonly config: ConfigCommand | undefined;
   /** Options as typed, by name. */
@@ -115,13 +115,13 @@ export function readCommandLine(words: readonly string[]): CommandLine {
   const typed: Values = {};
   const plain: string[] = [];
   const flags = { help: false, remove: false, clear: false };
-  const FLAGS: Record<string, keyof typeof flags> = {
-    '-h': 'help',
-    '--help': 'help',
-    '-r': 'remove',
-    '--remove': 'remove',
-    '--clear': 'clear',
-  };
+  const names = new Map<string, keyof typeof flags>([
+    ['-h', 'help'],
+    ['--help', 'help'],
+    ['-r', 'remove'],
+    ['--remove', 'remove'],
+    ['--clear', 'clear'],
+  ]);
 
   const nextValue = () => (rest[0]?.startsWith('--') ? undefined : rest.shift());
   const valueFor = (type: keyof Kinds, inline: string | undefined): unknown => {
@@ -136,7 +136,7 @@ export function readCommandLine(words: readonly string[]): CommandLine {
   };
 
   for (let word = rest.shift(); word !== undefined; word = rest.shift()) {
-    const flag = FLAGS[word];
+    const flag = names.get(word);
     if (flag) {
       flags[flag] = true;
     } else if (word.startsWith('-')) {
@@ -145,7 +145,7 @@ export function readCommandLine(words: readonly string[]): CommandLine {
       const { type } = definition(name);
       const value = readValue(type, valueFor(type, inline));
       if (value === undefined) throw new UsageError(`Option --${name} needs ${EXPECTED[type]}`);
-      typed[name] = value;
+      typed[name] = type === 'list' ? [...((typed[name] as string[]) ?? []), ...(value as string[])] : value;
     } else {
       plain.push(word);
     }
@@ -189,7 +189,7 @@ export function readOptions(
     const variable = environmentName(name);
     return (
       typed[name] ??
-      usable(name, variable, env[variable]) ??
+      usable(name, variable, env[variable] || undefined) ??
       usable(name, `${name} in the settings`, atPath(stored, name)) ??
       (name === 'log.level.console' && run.development ? 'silly' : definition(name).default)
     );

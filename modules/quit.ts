@@ -8,7 +8,7 @@ export interface QuitAnswer {
   readonly allGood?: boolean;
 }
 
-export interface QuitSteps {
+interface QuitSteps {
   /** Asks the page to save; answers false when the page shown has nothing that could. */
   askPage(): Promise<boolean>;
   /** Whether the page shown is one that a user doesn't leave by accident. */

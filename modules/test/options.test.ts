@@ -42,8 +42,15 @@ test('words are read in every form in which they are typed', () => {
     '--hostname=PC 1',
     '--log.level.file',
     'debug',
+    '--cfg.set=f=2',
   ]);
-  expect(typed).toEqual({ 'cfg.set': ['a.b=c=d', 'e=1'], force: true, 'md.start': false, hostname: 'PC 1', 'log.level.file': 'debug' });
+  expect(typed).toEqual({
+    'cfg.set': ['a.b=c=d', 'e=1', 'f=2'],
+    force: true,
+    'md.start': false,
+    hostname: 'PC 1',
+    'log.level.file': 'debug',
+  });
   expect(links).toEqual(['vesk:open?a=--x']);
   expect(config).toBeUndefined();
   expect(readCommandLine(['config', 'support-disable', '1', '--remove']).config).toEqual({
@@ -63,6 +70,7 @@ test.each([
   [['--userData', '--force'], /needs a value/],
   [['--md.start=yes please'], /true or false/],
   [['start'], /Unknown argument: start/],
+  [['constructor'], /Unknown argument: constructor/],
   [['--clear'], /config/],
   [['config', 'win-size'], /doc\.path/],
   [['config'], /doc\.path/],
