@@ -149,11 +149,14 @@ async function start({ logs, config, options, userData, program, launch }: Start
     process.exit(code);
   };
   // The page gets a moment to save, then the program ends in any case: whoever sent the signal won't wait.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-    process.on(signal, () => {
-      mainWindow?.quitUnasked();
-      setTimeout(end, mainWindow ? LONGEST_SAVE_MS : 0);
-    });
+  let signalled = false;
+  const onSignal = () => {
+    if (signalled) return; // a terminal sends it to the whole group, and npm once more
+    signalled = true;
+    mainWindow?.quitUnasked();
+    setTimeout(end, mainWindow ? LONGEST_SAVE_MS : 0);
+  };
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, onSignal);
 
   const warn = (text: string) => log('warn', text);
   const certificates = createCertificates(config, () => [
