@@ -35,11 +35,11 @@ function birthNumber(born: Date, isWoman: boolean, serial: number): string {
 const COUNT = 300;
 
 /** The patients of a general practitioner in Trnava. None of them exists. Answers their ids. */
-export function addPatients(records: Records): string[] {
+export function addPatients(records: Records, count = COUNT): string[] {
   const { below, pick, chance } = randomNumbers(20_260_101);
   const ids: string[] = [];
   const codes = new Set<string>();
-  while (codes.size < COUNT) {
+  while (codes.size < count) {
     const isWoman = chance(0.54);
     // Older people are rarer, and see the doctor more.
     const year = 2007 - Math.floor((76 * Math.min(below(1000), below(1000) + 250)) / 1000);
