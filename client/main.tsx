@@ -10,6 +10,7 @@ import type { ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { logToHost } from '#libs/page-log';
 import { logout } from '#services/authentication';
+import { getAccessToken } from '#services/stored-login';
 import { start } from './start.ts';
 
 declare global {
@@ -29,7 +30,9 @@ function render(page: ReactNode): void {
 
 logToHost();
 try {
-  const shown = await start();
+  const starting = start();
+  if (getAccessToken()) void import('./application.tsx'); // it comes while the server answers
+  const shown = await starting;
   if (shown.root === 'logout') await logout();
   else if (shown.root === 'app') {
     const { showApplication } = await import('./application.tsx');

@@ -22,8 +22,13 @@ export function Login() {
 
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    const typed = new FormData(event.currentTarget);
-    void login.login(String(typed.get('email')).trim(), String(typed.get('password')));
+    const form = event.currentTarget;
+    const typed = new FormData(form);
+    const password = form.elements.namedItem('password') as HTMLInputElement;
+    // A wrong password is there to be typed over.
+    void login
+      .login(String(typed.get('email')).trim(), password.value)
+      .then(() => document.activeElement === password && password.select());
   };
   const settle = (isAgreed?: boolean) => {
     if (reading) login.settleNews(reading, isAgreed);
