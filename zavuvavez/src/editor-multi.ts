@@ -15,6 +15,7 @@ import { type InsertOptions, insertHtml, insertSectionsFromHistory } from './edi
 import { EditorKeyHandler } from './editor-multi/key-handler.ts';
 import * as operations from './editor-multi/operations.ts';
 import type { EditorOptions, EditorServices } from './editor-multi/services.ts';
+import { tellInput } from './editor-multi/typing.ts';
 import { Field, type FieldAction } from './field.ts';
 import { parseElement } from './markup.ts';
 import { type Section, SectionText, SectionUtility } from './sections.ts';
@@ -41,6 +42,7 @@ interface OpenDropdown {
  *   history       undo and redo
  *   operations    inserting, removing, moving, selecting sections
  *   insert-html   sections that come as markup: templates, history, clipboard
+ *   clipboard     copying, cutting, pasting
  *   events        what the editor listens to
  *   announce      what it tells its host of sections
  *   key-handler   keys: first the field, then the command
@@ -72,6 +74,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   firstFocus = true;
   /** The last key pressed, until it is known where it moved the caret. */
   movedBy: string | undefined;
+  /** The next copy, or the next paste, is text alone. */
+  copiesText = false;
+  pastesText = false;
   /** The element whose hint shows. */
   hinted: HTMLElement | undefined;
 
@@ -123,8 +128,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   /** The content stays; nobody else's listeners are touched. */
   destroy(): void {
-    this.closeActiveDropdown();
-    if (this._currentContext) context.cleanContext(this);
+    context.leaveEntry(this);
     this.running?.abort();
     this.running = undefined;
     this.editorKeyHandler?.unbind();
@@ -359,6 +363,13 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   isLastLine(field: Element): boolean {
     return context.isLastLine(this, field);
   }
+  /** Counts as typed: it can be undone, and a coded value that it changes is no longer that of the code. */
+  override pasteHtmlAtCaret(html: string, caretBefore?: boolean, caretAtEndInside?: boolean): void {
+    const field = context.getContext(this);
+    this.undoManager.expectInput('blank');
+    super.pasteHtmlAtCaret(html, caretBefore, caretAtEndInside);
+    if (field) tellInput(field, 'insertText');
+  }
   /** Whether markup goes over the bounds of a field: such a selection isn't text. */
   containsHtml(html: string): boolean {
     return /<(?!\/?(?:br|b|i|u|span)\b)/i.test(html);
@@ -388,7 +399,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   goOnAtEnd(from: Element): void {
     operations.goOnAtEnd(this, from);
   }
-  insertHtml(html: string, position?: InsertPosition, section?: Element, options?: InsertOptions): boolean {
+  insertHtml(html: string, position?: InsertPosition, section?: Element, options?: InsertOptions): HTMLElement[] {
     return insertHtml(this, html, position, section, options);
   }
   insertSectionsFromHistory(
@@ -396,7 +407,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     position?: InsertPosition,
     section?: Element,
     options?: InsertOptions,
-  ): Promise<boolean> {
+  ): Promise<HTMLElement[]> {
     return insertSectionsFromHistory(this, records, position, section, options);
   }
   removeSection(section?: HTMLElement, keepCaret = false, force = false): void {

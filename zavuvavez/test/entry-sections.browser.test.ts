@@ -113,7 +113,7 @@ describe('a loaded entry', () => {
     editor.load(entryOf(['vd']));
     editor.focusField('poznamka');
     answer(record);
-    expect(await inserted).toBe(false);
+    expect(await inserted).toEqual([]);
     editor.insertHtml('<section data-type="s"><div data-name="s">iný pacient</div></section>', 'after', before);
     editor.removeSection(before);
     expect([types(), editor.getValue().includes('pacient')]).toEqual([['vd'], false]);

@@ -188,20 +188,26 @@ export function handleFocus(editor: EditorMultiCtl): void {
   }
 }
 
-export function handleBlur(editor: EditorMultiCtl, event: FocusEvent): void {
+/** Ends the work in the current field. The host hears of the section if something was written in it. */
+export function leaveEntry(editor: EditorMultiCtl): void {
   const { _dropdownOpened: dropdown } = editor;
-  if (dropdown && !dropdown.searchBoxFocused?.()) dropdown.close();
+  if (dropdown && !dropdown.searchBoxFocused?.()) editor.closeActiveDropdown();
+  if (!editor._currentContext) return;
   evaluateGroups(editor);
   evaluateLabels(editor);
-  const { _currentSection: section, _currentContext: context } = editor;
+  const { _currentSection: section } = editor;
   const changed = section && sectionChanged(editor, section);
   editor._lastFocusedField = editor.getCurrentField();
-  editor._lastContext = context;
+  editor._lastContext = editor._currentContext;
   cleanContext(editor);
   if (changed) editor._fireEvent('multi-editor:section-changed', editor.getSectionEventDetail(section));
+}
+
+export function handleBlur(editor: EditorMultiCtl, { relatedTarget }: FocusEvent): void {
+  leaveEntry(editor);
   const { getDomPath } = editor.injected;
   if (getDomPath && localStorage.getItem('veskDevTrackEditorBlur')) {
-    console.warn('lost focus to:', event.relatedTarget ? getDomPath(event.relatedTarget as Element).join(' > ') : 'nothing');
+    console.warn('lost focus to:', relatedTarget instanceof Element ? getDomPath(relatedTarget).join(' > ') : 'nothing');
   }
 }
 

@@ -10,6 +10,12 @@ const closest = (node: Node | null | undefined, selector: string): HTMLElement |
 };
 /** The field element that holds a place, however deep in its text. */
 export const fieldOf = (node: Node | null | undefined): HTMLElement | undefined => closest(node, FIELD);
+/** The field that holds the whole selection, if one does. */
+export function selectedField(): HTMLElement | undefined {
+  const { anchorNode, focusNode } = getSelection() ?? {};
+  const field = fieldOf(anchorNode);
+  return field === fieldOf(focusNode) ? field : undefined;
+}
 export const isField = (element: Element | false | undefined): element is HTMLElement => (element ? element.matches(FIELD) : false);
 export const sectionOf = (node: Node | null | undefined): HTMLElement | undefined => closest(node, 'section');
 

@@ -2,6 +2,7 @@ import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
 import { hideMessage, type MessageContent, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
+import { copy, paste } from './clipboard.ts';
 import { findField, followCaret, handleBlur, handleFocus, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
 import { fieldOf, isField, sectionOf } from './entry-dom.ts';
 import { evaluateSection } from './evaluation.ts';
@@ -48,6 +49,8 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     if (editor._parentNode) editor._fireEvent('blur');
   });
 
+  for (const type of ['copy', 'cut'] as const) on(type, (event) => copy(editor, event));
+  on('paste', (event) => paste(editor, event));
   for (const type of ['dragstart', 'drop'] as const) on(type, (event) => event.preventDefault());
   // Fields are texts of their own until a selection leaves one.
   let from: HTMLElement | undefined;

@@ -86,7 +86,9 @@ export class EntryHistory extends UndoManager<Snapshot> {
     if (this.due === undefined) return;
     clearTimeout(this.due);
     this.due = undefined;
-    this.addSnapshot(this.read(), !this.startsStep);
+    const sections = this.read();
+    if (!this.differs(sections)) return;
+    this.addSnapshot(sections, !this.startsStep);
     this.startsStep = false;
   }
 

@@ -24,8 +24,8 @@ export interface InsertOptions {
 const givesWay = (section: Element): boolean => ['', ...ADD_TEMPLATE_CHAR].includes((section.textContent ?? '').trim());
 
 /**
- * Puts sections beside a section or in its place, as one step back, and says whether it did. A target that has left the entry
- * since it was chosen gets nothing: by now another patient's entry may be open.
+ * Puts sections beside a section or in its place, as one step back, and answers those that have come. A target that has left
+ * the entry since it was chosen gets nothing: by now another patient's entry may be open.
  */
 export function insertHtml(
   editor: EditorMultiCtl,
@@ -33,19 +33,19 @@ export function insertHtml(
   position?: InsertPosition,
   section?: Element,
   { ignoreDontCopy = false, dontFocus = false }: InsertOptions = {},
-): boolean {
-  if (editor.options.disableInsertSection || (section && !editor.elEdit.contains(section))) return false;
+): HTMLElement[] {
+  if (editor.options.disableInsertSection || (section && !editor.elEdit.contains(section))) return [];
   if (!section && !editor._currentSection) focusEntry(editor);
   const target = (section as HTMLElement | undefined) ?? editor._currentSection;
-  if (!target) return false;
+  if (!target) return [];
   if (!html) {
     if (!dontFocus) focusSection(editor, target);
-    return false;
+    return [];
   }
 
   editor.undoManager.expectChange();
   const place = position ?? (givesWay(target) ? 'replace' : 'after');
-  const given = prepareSections(editor, html, ignoreDontCopy);
+  const given = stripSections(editor, html, ignoreDontCopy).map((each) => adopt(editor, each));
   const added = place === 'replace' ? given : given.filter((each) => !mergeOnce(editor, each));
   if (place === 'last') editor.elEdit.append(...added);
   else if (place === 'before') target.before(...added);
@@ -61,7 +61,7 @@ export function insertHtml(
   editor._fireEvent('multi-editor:html-inserted', details);
   if (!dontFocus) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? target);
   editor.undoManager.record();
-  return given.length > 0;
+  return added;
 }
 
 type Patch = (records: readonly DekurzSectionRecord[], options: object) => Promise<readonly DekurzSectionRecord[]> | undefined;
@@ -76,13 +76,13 @@ export async function insertSectionsFromHistory(
   position?: InsertPosition,
   section?: Element,
   options: InsertOptions = {},
-): Promise<boolean> {
-  if (records.length === 0) return false;
+): Promise<HTMLElement[]> {
+  if (records.length === 0) return [];
   const isSameEntry = editor.rememberEntry();
   const target = section ?? editor._currentSection;
   const { patchHistorySections: patch } = (editor.getAppData('editorHelpers')() ?? {}) as { patchHistorySections?: Patch };
   const current = (await patch?.(records, options)) ?? records;
-  if (!isSameEntry()) return false;
+  if (!isSameEntry()) return [];
   const types = Object.values(editor._sectionMap);
   const html = current.map((record) => JSONSectionToHtml(undefined, record, undefined, types) ?? '').join('');
   return insertHtml(editor, html, position, target, options);
@@ -93,18 +93,29 @@ function evaluateNew(editor: EditorMultiCtl, section: HTMLElement): void {
   evaluateSection(editor, section);
 }
 
-/** Takes from sections what belongs to the entry that they come from. Types that this editor lacks are left out. */
-export function prepareSections(editor: EditorMultiCtl, html: string, ignoreDontCopy = false): HTMLElement[] {
-  return cleanEntry(html).flatMap((section) => {
-    const type = editor.typeOf(section);
-    if (!type) return [];
+/**
+ * Takes from sections what belongs to the entry that they come from, and what a copy drops. Types that this editor lacks are
+ * left out.
+ */
+export function stripSections(editor: EditorMultiCtl, html: string, ignoreDontCopy = false): HTMLElement[] {
+  const sections = cleanEntry(html).filter((section) => editor.typeOf(section));
+  for (const section of sections) {
     for (const element of [section, ...section.querySelectorAll('*')]) dropOrigin(element);
-    if (!ignoreDontCopy) dropUncopied(type, section);
-    for (const name of Object.keys(type._refs)) section.setAttribute(`data-${propNameToDataName(name)}`, String(type.generateRef(name)));
     section.removeAttribute('data-tid');
-    section.setAttribute('data-x-id', String(editor._getNextSectionId()));
-    return document.importNode(section, true);
-  });
+    const type = editor.typeOf(section);
+    if (type && !ignoreDontCopy) dropUncopied(type, section);
+  }
+  return sections;
+}
+
+/** The section as one of this entry, with an id and references of its own. */
+function adopt(editor: EditorMultiCtl, section: HTMLElement): HTMLElement {
+  const type = editor.typeOf(section);
+  section.setAttribute('data-x-id', String(editor._getNextSectionId()));
+  for (const name of Object.keys(type?._refs ?? {})) {
+    section.setAttribute(`data-${propNameToDataName(name)}`, String(type?.generateRef(name)));
+  }
+  return document.importNode(section, true);
 }
 
 function dropOrigin(element: Element): void {

@@ -2,7 +2,7 @@ import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import * as context from './context.ts';
-import { editablesOf, fieldOf, isField, isShown, sectionsOf } from './entry-dom.ts';
+import { editablesOf, fieldOf, isField, isShown, sectionsOf, selectedField } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
 import * as operations from './operations.ts';
 import { deleteSelection } from './typing.ts';
@@ -19,12 +19,6 @@ const always =
 
 // --- Named bindings: the browser's own use of their keys is suppressed
 
-/** The field that holds the whole selection. */
-const selectedField = (): HTMLElement | undefined => {
-  const { anchorNode, focusNode } = getSelection() ?? {};
-  const field = fieldOf(anchorNode);
-  return field === fieldOf(focusNode) ? field : undefined;
-};
 const hasCaretOnly = (): boolean => getSelection()?.isCollapsed ?? false;
 
 function deleteSection(editor: EditorMultiCtl): boolean {
@@ -71,6 +65,19 @@ const commands = {
   disableMinorFieldHandling: always(({ _currentSection: section }) => section && updateMinorFields(section, false)),
   toggleCollapseSectionsMode: always(operations.toggleCollapseSectionsMode),
   recalcField: always((editor) => editor.recalcField()),
+  copyText: always((editor) => {
+    editor.copiesText = true;
+    document.execCommand('copy');
+  }),
+  // The browser pastes, and tells of it.
+  paste: (editor) => {
+    editor.pastesText = false;
+    return false;
+  },
+  pasteText: (editor) => {
+    editor.pastesText = true;
+    return false;
+  },
   selectAllSections: always(operations.selectAllSections),
 } satisfies Readonly<Record<string, Command>>;
 
@@ -93,6 +100,11 @@ export const editorBindings: readonly (readonly [binding: BindingName, command?:
   ['previous', 'moveToPreviousEditable'],
   ['nextSection', 'moveToNextSection'],
   ['previousSection', 'moveToPreviousSection'],
+  ['copyNormal'],
+  ['copyPlain', 'copyText'],
+  ['cut'],
+  ['pasteNormal', 'paste'],
+  ['pastePlain', 'pasteText'],
   ['snippetDropdown'],
   ['textsDropdown'],
   ['textSelectionDropdown'],
@@ -227,7 +239,7 @@ export class EditorKeyHandler {
     this.editor = editor;
     for (const [keys, command, name] of textKeys) this.keys.set(keys, [name, command]);
     for (const [binding, name] of editorBindings) {
-      const command = name && name !== 'duplicateLine' ? always(commands[name]) : undefined;
+      const command = name && name !== 'duplicateLine' ? commands[name] : undefined;
       this.keys.set(hotkeyMap[binding] as string, [name, command]);
     }
     for (const keys of editor.injected.hotkeysIgnore ?? []) this.keys.set(keys, [undefined, () => true]);

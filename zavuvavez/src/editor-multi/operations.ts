@@ -25,7 +25,8 @@ const givesWay = (section: Element): boolean => ['', ...ADD_SECTION_CHAR].includ
 
 /** Puts a new section into the entry. Without a position it takes the place of an empty text, else it follows the section at the caret. */
 export function insertSection(editor: EditorMultiCtl, which: Section | string, position?: InsertPosition): HTMLElement | undefined {
-  const type = typeof which === 'string' ? editor._sectionMap[which] : which;
+  const known = typeof which === 'string' && Object.hasOwn(editor._sectionMap, which) ? editor._sectionMap[which] : undefined;
+  const type = typeof which === 'string' ? known : which;
   const { _currentSection: current } = editor;
   if (!type || editor.options.disableInsertSection) return undefined;
   const place = position ?? (current && givesWay(current) ? 'replace' : 'after');
@@ -96,7 +97,7 @@ export function removeSection(editor: EditorMultiCtl, section = editor._currentS
 }
 
 /** Something was sent from the section, which deleting it wouldn't call back: its type has to ask. */
-const mustAsk = (editor: EditorMultiCtl, section: Element): boolean =>
+export const mustAsk = (editor: EditorMultiCtl, section: Element): boolean =>
   editor.typeOf(section)?._handleDelete !== undefined &&
   fieldElements(section).some((field) => field.dataset.name === 'barcode' && field.textContent?.trim());
 

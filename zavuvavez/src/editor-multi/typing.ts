@@ -1,8 +1,7 @@
-import { selectRange } from '../editable.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { writeText } from '../write-html.ts';
 import { findField, followCaret, getContext, watchSelection } from './context.ts';
-import { fieldElements, fieldOf, isField } from './entry-dom.ts';
+import { fieldElements, fieldOf, isField, selectedField } from './entry-dom.ts';
 import type { InputKind } from './history.ts';
 import { getSelectedSections, removeSections } from './operations.ts';
 
@@ -30,7 +29,7 @@ export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void 
 
 function leadComposition(editor: EditorMultiCtl): void {
   const selection = getSelection();
-  if (selection?.rangeCount && fieldOf(selection.anchorNode) !== fieldOf(selection.focusNode)) {
+  if (selection?.rangeCount && !selection.isCollapsed && !selectedField()) {
     selection.collapseToStart();
     followCaret(editor, { quietly: true });
   }
@@ -53,6 +52,11 @@ const kindOf = ({ inputType, data }: InputEvent): InputKind => {
   return /\s$/.test(data ?? '\n') ? 'blank' : 'text';
 };
 
+/** What the editor writes by hand counts as typed. */
+export function tellInput(field: Element, inputType: string): void {
+  field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType }));
+}
+
 /** Whether typing changes the field. Values that are picked, locked or only shown stay. */
 export function takesTyping(editor: EditorMultiCtl, element: HTMLElement): boolean {
   return !findField(editor, element)?._refusesTyping(element);
@@ -61,47 +65,56 @@ export function takesTyping(editor: EditorMultiCtl, element: HTMLElement): boole
 /** Lets the browser do what stays inside one field, and does by hand what it would get wrong. */
 export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
   const { inputType } = event;
-  const selection = getSelection();
-  const field = fieldOf(selection?.anchorNode);
-  const isInField = field?.contains(selection?.focusNode ?? null) ?? false;
-  // What a deletion would take. Of typing it tells the wrong side of a field's bound.
-  const [meant] = event.getTargetRanges();
-  const byHand = (run: () => void) => {
-    event.preventDefault();
-    editor.undoManager.expectInput(kindOf(event));
-    run();
-    (field?.isConnected ? field : editor.elEdit).dispatchEvent(new InputEvent('input', { bubbles: true, inputType }));
-  };
-
+  const expect = () => editor.undoManager.expectInput(kindOf(event));
   if (!event.cancelable) {
-    editor.undoManager.expectInput(kindOf(event));
-  } else if (/^history|Drop$|Drag$/.test(inputType) || !meant) {
-    event.preventDefault();
-  } else if (inputType.startsWith('delete') && !selection?.isCollapsed && !isInField) {
-    event.preventDefault();
-    deleteSelection(editor);
-  } else if (!field || !takesTyping(editor, field)) {
-    event.preventDefault();
-  } else if (inputType.startsWith('delete')) {
-    const range = partWithin(field, meant);
-    if (!range || isLastBreak(field, range)) event.preventDefault();
-    else if (empties(field, range)) byHand(() => clearField(field));
-    else if (!isWithin(field, meant)) byHand(() => range.deleteContents());
-    else editor.undoManager.expectInput('deletion');
-  } else if (!isInField) {
-    event.preventDefault();
-  } else if (/^insert(?:Paragraph|LineBreak)$/.test(inputType)) {
-    // A field of one line has no second.
-    if (field.classList.contains('FieldHtml')) byHand(() => editor.pasteHtmlAtCaret('<br>'));
-    else event.preventDefault();
-  } else if (event.data && !isWithin(field, meant)) {
-    // Where the field is part of a line, its first place is also the last one before it.
-    byHand(() => editor.pasteHtmlAtCaret(writeText(event.data ?? '')));
-  } else {
-    editor.undoManager.expectInput(kindOf(event));
-    // Typed over as a whole, a text goes with all its formatting.
-    if (!selection?.isCollapsed && selection?.toString() === field.textContent) clearField(field);
+    expect();
+    return;
   }
+  const field = selectedField();
+  const [meant] = event.getTargetRanges();
+  if (!field || !meant || /^history|Drop$|Drag$/.test(inputType) || !takesTyping(editor, field)) {
+    event.preventDefault();
+    if (!field && inputType.startsWith('delete')) deleteSelection(editor);
+    return;
+  }
+  const isDone = inputType.startsWith('delete') ? deleteByHand(editor, event, field, meant) : insertByHand(editor, event, field, meant);
+  if (isDone) event.preventDefault();
+  else expect();
+}
+
+/** Deletes where the browser would do it wrong, and says whether it did. `meant` is a letter, a word or what is selected. */
+function deleteByHand(editor: EditorMultiCtl, { inputType }: InputEvent, field: HTMLElement, meant: AbstractRange): boolean {
+  const range = partWithin(field, meant);
+  if (!range || isLastBreak(field, range)) return true;
+  if (!empties(field, range) && isWithin(field, meant)) return false;
+  deleteText(editor, field, range, inputType);
+  return true;
+}
+
+function insertByHand(editor: EditorMultiCtl, event: InputEvent, field: HTMLElement, meant: AbstractRange): boolean {
+  if (/^insert(?:Paragraph|LineBreak)$/.test(event.inputType)) {
+    // A field of one line has no second.
+    if (field.classList.contains('FieldHtml')) editor.pasteHtmlAtCaret('<br>');
+    return true;
+  }
+  const selection = getSelection();
+  if (!selection?.isCollapsed && selection?.toString() === field.textContent) {
+    // Typed over as a whole, a text goes with all its formatting.
+    editor.undoManager.expectInput(kindOf(event));
+    clearField(field);
+  } else if (event.data && !isWithin(field, meant)) {
+    // Where a field is part of a line, its first place is also the last one before it.
+    editor.pasteHtmlAtCaret(writeText(event.data));
+    return true;
+  }
+  return false;
+}
+
+function deleteText(editor: EditorMultiCtl, field: HTMLElement, range: Range, inputType = 'deleteContentBackward'): void {
+  editor.undoManager.expectInput('deletion');
+  if (empties(field, range)) clearField(field);
+  else range.deleteContents();
+  tellInput(field, inputType);
 }
 
 /** The part of a range that lies in the field; nothing when none does. */
@@ -155,11 +168,6 @@ export function deleteSelection(editor: EditorMultiCtl): boolean {
     removeSections(editor, first ? sections.slice(indexes[0], (indexes.at(-1) ?? 0) + 1) : sections);
     return true;
   }
-  if (!takesTyping(editor, first)) return true;
-  editor.undoManager.expectInput('deletion');
-  selectRange(part);
-  if (empties(first, part)) clearField(first);
-  else part.deleteContents();
-  first.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'deleteContentBackward' }));
+  if (takesTyping(editor, first)) deleteText(editor, first, part);
   return true;
 }

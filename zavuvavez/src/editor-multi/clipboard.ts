@@ -1,0 +1,68 @@
+import { textToHtml } from '../clean-html.ts';
+import { packCopied, unpackCopied } from '../copied-sections.ts';
+import { dekurzToJSON, escapeText } from '../data.ts';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import { writeNode } from '../write-html.ts';
+import { focusSection, getContext } from './context.ts';
+import { isField, selectedField } from './entry-dom.ts';
+import { insertHtml, stripSections } from './insert-html.ts';
+import { getSelectedSections, mustAsk, removeSections } from './operations.ts';
+import { deleteSelection, takesTyping } from './typing.ts';
+
+/** Copying, cutting and pasting: whole sections stay sections, a part of a text stays text. */
+
+/** Puts what is selected on the clipboard. A cut takes it out of the entry; what was sent from there is only copied. */
+export function copy(editor: EditorMultiCtl, event: ClipboardEvent): void {
+  const selection = getSelection();
+  if (!selection || selection.isCollapsed) return;
+  event.preventDefault();
+  const isText = selectedField() !== undefined;
+  const sections = isText ? [] : getSelectedSections(editor);
+  const html = isText ? escapeText(editor.getSelectedHtml(), true) : sections.map(writeNode).join('');
+  event.clipboardData?.setData('text/plain', editor.copiesText ? editor.getSelectedText() : packCopied(html));
+  editor.copiesText = false;
+  if (event.type !== 'cut') return;
+  if (isText) deleteSelection(editor);
+  else
+    removeSections(
+      editor,
+      sections.filter((section) => !mustAsk(editor, section)),
+    );
+}
+
+/** Takes in what the clipboard holds: sections of an entry, or a text with its simple formats. */
+export function paste(editor: EditorMultiCtl, event: ClipboardEvent): void {
+  event.preventDefault();
+  const text = event.clipboardData?.getData('text/plain') ?? '';
+  const foreign = event.clipboardData?.getData('text/html');
+  const isPlain = editor.pastesText;
+  editor.pastesText = false;
+  const copied = unpackCopied(text);
+  if (copied === undefined) {
+    if (text || foreign) pasteText(editor, isPlain || !foreign ? textToHtml(text) : foreign, true);
+  } else if (!editor.containsHtml(copied)) pasteText(editor, copied);
+  else if (isPlain) pasteText(editor, editor.dekurzToText(dekurzToJSON(copied)) || copied);
+  else pasteSections(editor, copied);
+}
+
+/** Puts a text into the field under the caret, with as much format as the field holds. */
+export function pasteText(editor: EditorMultiCtl, html: string, dropStyles = false): void {
+  const field = getContext(editor);
+  if (!isField(field) || !takesTyping(editor, field)) return;
+  const isRich = field.classList.contains('FieldHtml');
+  const clean = escapeText(html, isRich, dropStyles);
+  editor.undoManager.expectChange();
+  editor.pasteHtmlAtCaret(isRich ? clean : clean.replaceAll('<br>', ' '));
+  editor.undoManager.record();
+}
+
+/** The host brings the codes of copied sections up to date first. If another entry was opened meanwhile, nothing comes in. */
+async function pasteSections(editor: EditorMultiCtl, html: string): Promise<void> {
+  const isSameEntry = editor.rememberEntry();
+  const target = editor._currentSection;
+  const copies = stripSections(editor, html).map(writeNode).join('');
+  const current = await editor.injected.templateToHtml?.({ data: dekurzToJSON(copies) }, editor);
+  if (!isSameEntry()) return;
+  const last = insertHtml(editor, current ?? copies, undefined, target, { ignoreDontCopy: true, dontFocus: true }).at(-1);
+  if (last) focusSection(editor, last, true);
+}
