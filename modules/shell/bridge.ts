@@ -378,7 +378,8 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
   if (isOwn) {
     letReach((origin) => ask('reach', origin));
     window.close = () => tell('close', '[]');
-    Object.defineProperty(window, 'host', { value: Object.freeze(host), enumerable: true });
+    // Configurable, so that a page's script may have a variable of this name.
+    Object.defineProperty(window, 'host', { value: Object.freeze(host), enumerable: true, configurable: true });
   }
   return host;
 }

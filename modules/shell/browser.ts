@@ -72,6 +72,8 @@ const ARGUMENTS = [
   // A page that was left is gone, with its listeners; none is loaded before it is asked for.
   // Local programs and devices, which own pages and those of the authorities speak to, stay within reach.
   `--disable-features=${['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication', 'BackForwardCache', 'Prerender2', 'LocalNetworkAccessChecks']}`,
+  // The name that the system's task bar sorts the windows by.
+  '--class=Vesk',
   '--lang=sk',
   '--accept-lang=sk-SK,sk,cs,en-US,en',
 ];

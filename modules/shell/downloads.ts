@@ -92,7 +92,9 @@ export function createDownloads(
         download?.progress?.(receivedBytes, totalBytes);
         if (!download || state === 'inProgress') return;
         running.delete(guid);
-        download.done(state === 'completed' ? join(temporary, guid) : undefined);
+        const file = join(temporary, guid);
+        if (state !== 'completed') rmSync(file, { force: true });
+        download.done(state === 'completed' ? file : undefined);
       });
       await browser.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: temporary, eventsEnabled: true });
     },

@@ -26,15 +26,16 @@ export function placeOf(browser: Session, targetId: string): Pick<ShellWindow, '
     },
 
     async setBounds({ x, y, width, height }: Partial<Bounds>) {
-      const { windowId, bounds } = await find();
-      if (bounds.windowState !== 'normal') await setState('normal');
       const wanted = {
         ...(x !== undefined && { left: x }),
         ...(y !== undefined && { top: y }),
         ...(width !== undefined && { width }),
         ...(height !== undefined && { height }),
       };
-      if (Object.keys(wanted).length) await browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+      if (!Object.keys(wanted).length) return;
+      const { windowId, bounds } = await find();
+      if (bounds.windowState !== 'normal') await setState('normal');
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: wanted });
     },
   };
 }

@@ -13,6 +13,8 @@ import type { Display, Shell, ShellOptions, ShellWindow, WindowTemplate } from '
 import { BrowserWindow, type Target, type WindowServices } from '#shell/window';
 import { findBrowser } from './find-browser.mjs';
 
+const nextTurn = () => new Promise<void>((resolve) => setImmediate(resolve));
+
 /** How long the browser may take to open a window. */
 const WINDOW_PATIENCE_MS = 30_000;
 /** A browser that ends again so soon after its last end isn't started a third time. */
@@ -128,8 +130,9 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   };
 
   /** Opens a window; a hidden one never appears on the screen. */
-  const openTarget = async (hidden = false): Promise<Target> => {
-    const url = `${BLANK_PAGE}?${++count}`;
+  const openTarget = async (name: string, hidden = false): Promise<Target> => {
+    // The browser remembers the place of each kind of window: names that differ by a number are of one kind.
+    const url = `${BLANK_PAGE}/${encodeURIComponent(name.replace(/\d+/g, ''))}?${++count}`;
     let patience: NodeJS.Timeout | undefined;
     try {
       return await new Promise((resolve, reject) => {
@@ -147,7 +150,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
 
   /** Does something in a page that nobody sees. */
   const unseen = async <T>(work: (target: Target) => Promise<T>): Promise<T> => {
-    const target = await openTarget(true);
+    const target = await openTarget('unseen', true);
     try {
       await watchCertificates(target.session, options);
       await target.session.send('Runtime.runIfWaitingForDebugger');
@@ -196,44 +199,44 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     const window = new BrowserWindow({ name: `${opener.name}-${++count}`, hostAccess: opener.template.hostAccess }, services);
     windows.set(window.name, window);
     await window.attach(target).catch((error) => log('warn', `window ${window.name}: ${error}`));
-    window.announce();
   };
 
-  const show = async (window: BrowserWindow) => {
-    const { hidden, bounds, state, modalFor } = window.template;
-    await window.attach(await openTarget(hidden));
-    if (bounds) await window.setBounds(bounds);
-    if (state) await window.setState(state);
+  /** A page that can't be loaded is told to the window's listeners. */
+  const load = (window: BrowserWindow, url: string) => window.load(url).catch((error) => log('debug', String(error)));
+
+  const show = async (window: BrowserWindow, url: string) => {
+    const { name, hidden, modalFor } = window.template;
+    await window.attach(await openTarget(name, hidden));
     if (modalFor) windows.get(modalFor)?.waitFor(window);
+    await Promise.all([load(window, url), !hidden && window.takePlace()]);
   };
 
   /** Windows that are being opened, by their names. */
-  const opening = new Map<string, Promise<ShellWindow>>();
-  const openNew = async (template: WindowTemplate, url: string): Promise<ShellWindow> => {
-    const window = new BrowserWindow(template, services);
+  const opening = new Map<string, Promise<void>>();
+  const openNow = async (template: WindowTemplate, url: string): Promise<ShellWindow> => {
+    const there = windows.get(template.name);
+    const window = there ?? new BrowserWindow(template, services);
     windows.set(template.name, window);
+    window.holdEvents();
     try {
-      await show(window);
-      await window.load(url).catch((error) => log('debug', String(error))); // the window tells its listeners
+      if (there) await there.change(template).then(() => load(there, url));
+      else await show(window, url);
       return window;
     } catch (error) {
-      if (!window.closed) windows.delete(template.name);
+      if (window.closed) return window; // by the user, already
+      if (!there) windows.delete(template.name);
       throw error;
     } finally {
       setImmediate(() => window.announce());
     }
   };
-  const open = async (template: WindowTemplate, url: string): Promise<ShellWindow> => {
-    await opening.get(template.name)?.catch(() => {});
-    const there = windows.get(template.name);
-    if (there) {
-      await there.change(template);
-      await there.load(url);
-      return there;
-    }
-    const opened = openNew(template, url);
-    opening.set(template.name, opened);
-    return opened.finally(() => opening.delete(template.name));
+  const open = (template: WindowTemplate, url: string): Promise<ShellWindow> => {
+    const { name } = template;
+    const opened = (opening.get(name) ?? Promise.resolve()).then(() => openNow(template, url));
+    // The next one comes after those who opened this one have heard of its page.
+    const done = opened.then(nextTurn, nextTurn).then(() => void (opening.get(name) === done && opening.delete(name)));
+    opening.set(name, done);
+    return opened;
   };
 
   // --- the browser's end
@@ -249,10 +252,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   const restore = async () => {
     const last = [...windows.values()].map((window) => ({ window, url: window.url }));
     await start();
-    for (const { window, url } of last) {
-      await show(window);
-      window.load(url).catch((error) => log('warn', String(error)));
-    }
+    for (const { window, url } of last) await show(window, url);
   };
 
   const ended = () => {

@@ -89,8 +89,8 @@ export class BrowserWindow implements ShellWindow {
   /** Those who wait for the page to answer. */
   readonly #onCrash = new Set<() => void>();
   #askingToClose = false;
-  /** What happened before the opener of the window could listen. */
-  #unheard: (() => void)[] | undefined = [];
+  /** What happens while the window is being opened. */
+  #unheard: (() => void)[] | undefined;
   #devTools: string | undefined;
   /** Other servers that own pages here have asked for something. */
   readonly #reached = new Set<string>();
@@ -122,7 +122,11 @@ export class BrowserWindow implements ShellWindow {
     return () => void this.#handlers[event].delete(handler);
   }
 
-  /** Events of the first page wait until the window's opener can listen. */
+  /** Events wait for `announce`: who opens the window can't listen yet. */
+  holdEvents(): void {
+    this.#unheard ??= [];
+  }
+
   announce(): void {
     const unheard = this.#unheard ?? [];
     this.#unheard = undefined;
@@ -365,7 +369,7 @@ export class BrowserWindow implements ShellWindow {
       await (loads ? loaded : Promise.race([loaded, undefined])); // it may have failed already
     } finally {
       if (load) this.#loads.delete(load);
-      this.#hostLoads = undefined;
+      if (this.#loads.size === 0) this.#hostLoads = undefined; // a failure may have led to the next load already
     }
   }
 
@@ -474,17 +478,23 @@ export class BrowserWindow implements ShellWindow {
     this.closed = true;
     for (const { done } of this.#loads) done(new Error(`the window ${this.name} was closed`));
     this.#services.onClosed(this);
-    this.#unheard = undefined;
     this.#emit('closed');
   }
 
   /** Makes the window one of another template; its next page is the first that knows. */
   async change(template: WindowTemplate): Promise<void> {
-    const { userAgent = '', bounds, state } = template;
+    const { userAgent = '' } = template;
     this.template = template;
     await this.#link.permit(this.#live);
     await this.#live.session.send('Emulation.setUserAgentOverride', { userAgent });
     await this.installScript();
+    await this.takePlace();
+  }
+
+  /** Gives the window the size and state of its template. */
+  async takePlace(): Promise<void> {
+    const { bounds, state } = this.template;
+    if (state && state !== 'normal' && (await this.bounds()).state === state) return;
     if (bounds) await this.setBounds(bounds);
     if (state) await this.setState(state);
   }

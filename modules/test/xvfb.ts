@@ -40,7 +40,7 @@ export async function startXvfb({ width = 1600, height = 1000 } = {}): Promise<D
   for (let tries = 0; ; tries++) {
     const known = await run('xprop', '-root', '_NET_SUPPORTING_WM_CHECK').catch(() => '');
     if (known.includes('window id')) break;
-    if (tries === 100) throw new Error('openbox did not take over the display');
+    if (tries === 600) throw new Error('openbox did not take over the display');
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
   return {

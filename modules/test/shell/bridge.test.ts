@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Caller, ShellWindow } from '#shell/types';
-import { startShell, type TestShell } from './fixture.ts';
+import { startShell, type TestShell, until } from './fixture.ts';
 
 let running: TestShell;
 let outside: Server;
@@ -22,12 +22,12 @@ beforeAll(async () => {
     'page.html': '<title>Own</title>',
     'framed.html': `<title>Frames</title><iframe src="page.html" name="own"></iframe><iframe src="${elsewhere}/frame" name="outside"></iframe>`,
   });
-}, 60_000);
+}, 180_000);
 
 afterAll(async () => {
   await running?.stop();
   outside?.close();
-});
+}, 180_000);
 
 const page = (path: string) => running.shell.pageUrl(path);
 const registered: (() => void)[] = [];
@@ -35,11 +35,11 @@ const registered: (() => void)[] = [];
 beforeEach(async () => {
   requests = [];
   window = await running.shell.open({ name: 'main', hostAccess: true }, page('page.html'));
-});
+}, 180_000);
 afterEach(async () => {
   for (const end of registered.splice(0)) end();
   for (const open of running.shell.windows()) if (open.name !== 'main') await open.close();
-});
+}, 180_000);
 
 const bytes = Uint8Array.from({ length: 256 }, (_, index) => index);
 const payload = {
@@ -51,7 +51,7 @@ const payload = {
   records: { '10': 'b', '9': 'a' },
 };
 
-describe('what crosses between host and page arrives unchanged', { timeout: 60_000 }, () => {
+describe('what crosses between host and page arrives unchanged', { timeout: 180_000 }, () => {
   test('in messages, calls, shared values and events', async () => {
     const { shell } = running;
     const heard: unknown[] = [];
@@ -70,7 +70,7 @@ describe('what crosses between host and page arrives unchanged', { timeout: 60_0
       host.on('back', (again) => { host.bus.emit('event', host.sendSync('echo', again)); resolve(); });
       host.send('there', value);
     })`);
-    await vi.waitFor(() => expect(heard).toHaveLength(2));
+    await until(() => expect(heard).toHaveLength(2));
     expect(heard[0]).toEqual(payload);
     expect(heard[1]).toEqual(payload);
   });
@@ -104,7 +104,7 @@ describe('what crosses between host and page arrives unchanged', { timeout: 60_0
   });
 });
 
-describe('synchronous calls', { timeout: 60_000 }, () => {
+describe('synchronous calls', { timeout: 180_000 }, () => {
   test('come after the messages sent before them', async () => {
     const heard: number[] = [];
     registered.push(running.shell.handle<number>('count', (value) => void heard.push(value)));
@@ -130,7 +130,7 @@ describe('synchronous calls', { timeout: 60_000 }, () => {
   });
 });
 
-describe('who may speak to the host', { timeout: 60_000 }, () => {
+describe('who may speak to the host', { timeout: 180_000 }, () => {
   const heard = vi.fn<(payload: unknown, caller: Caller) => void>();
   beforeEach(() => {
     heard.mockClear();
@@ -150,12 +150,12 @@ describe('who may speak to the host', { timeout: 60_000 }, () => {
 
   test('a window led to an outside page loses the access and gets it back', async () => {
     await window.evaluate(`void (location.href = ${JSON.stringify(`${elsewhere}/away`)})`);
-    await vi.waitFor(() => expect(window.title).toBe('Outside'), 10_000);
+    await until(() => expect(window.title).toBe('Outside'));
     expect(await window.evaluate(TRY)).toEqual(['undefined', 403]);
     expect(heard).not.toHaveBeenCalled();
     await window.load(page('page.html'));
     await window.evaluate('host.send("secret")');
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
+    await until(() => expect(heard).toHaveBeenCalledTimes(1));
     expect(heard.mock.calls[0]?.[1]).toMatchObject({ origin: new URL(page('')).origin, window: { name: 'main' } });
   });
 
@@ -179,7 +179,7 @@ describe('who may speak to the host', { timeout: 60_000 }, () => {
     running.shell.allowOrigin(elsewhere);
     await window.load(`${elsewhere}/ui`);
     await window.evaluate('host.send("secret")');
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
+    await until(() => expect(heard).toHaveBeenCalledTimes(1));
     running.shell.disallowOrigin(elsewhere);
     await window.load(`${elsewhere}/ui`);
     expect(await window.evaluate('typeof host')).toBe('undefined');
@@ -196,13 +196,13 @@ describe('who may speak to the host', { timeout: 60_000 }, () => {
     const portal = await running.shell.open({ name: 'portal', hostAccess: false, preload }, `${elsewhere}/portal`);
     expect(await portal.evaluate('[started, typeof host]')).toEqual([5, 'undefined']);
     portal.send('go', 'on ');
-    await vi.waitFor(() => expect(expected).toHaveBeenLastCalledWith('on Outside', expect.objectContaining({ origin: elsewhere })));
+    await until(() => expect(expected).toHaveBeenLastCalledWith('on Outside', expect.objectContaining({ origin: elsewhere })));
     expect(await portal.evaluate(TRY)).toEqual(['undefined', 403]);
     expect(heard).not.toHaveBeenCalled();
   });
 });
 
-describe('between windows', { timeout: 60_000 }, () => {
+describe('between windows', { timeout: 180_000 }, () => {
   test('events reach one window or all others, and a reload ends only the listeners of its page', async () => {
     const { shell } = running;
     const [one, two] = await Promise.all(['one', 'two'].map((name) => shell.open({ name, hostAccess: true }, page('page.html'))));
@@ -210,7 +210,7 @@ describe('between windows', { timeout: 60_000 }, () => {
     for (const each of [window, one, two]) await each?.evaluate(`void (${listen.replace('; host', ', host')})`);
     await one?.evaluate('host.bus.emit("event", 1)');
     await one?.evaluate('host.bus.emit("event", 2, "two")');
-    await vi.waitFor(async () =>
+    await until(async () =>
       expect(await two?.evaluate('got')).toEqual([
         [1, 'one'],
         [2, 'one'],
@@ -221,7 +221,7 @@ describe('between windows', { timeout: 60_000 }, () => {
 
     await one?.reload();
     shell.bus.emit('event', 3);
-    await vi.waitFor(async () => expect(await two?.evaluate('got.length')).toBe(3));
+    await until(async () => expect(await two?.evaluate('got.length')).toBe(3));
     expect(await window.evaluate('got')).toEqual([
       [1, 'one'],
       [3, ''],
@@ -232,7 +232,7 @@ describe('between windows', { timeout: 60_000 }, () => {
     running.shell.shared.set('log', ['a']);
     await window.evaluate('void (globalThis.seen = [host.shared.get("log")], host.shared.watch("log", (value) => seen.push(value)))');
     running.shell.shared.set('log', ['b', 'a']);
-    await vi.waitFor(async () => expect(await window.evaluate('seen')).toEqual([['a'], ['b', 'a']]));
+    await until(async () => expect(await window.evaluate('seen')).toEqual([['a'], ['b', 'a']]));
   });
 
   test('a port keeps its messages until somebody listens, and ends with its page', async () => {
@@ -246,11 +246,11 @@ describe('between windows', { timeout: 60_000 }, () => {
         port.on((value) => { if (got.push(value) === 4) { port.post("thanks"); resolve([got[0], got[1], got[2].getTime(), got[3]]); } });
       }))`),
     ).toEqual(['data', 'main', 1, 'two']);
-    await vi.waitFor(async () => expect(await window.evaluate('answer')).toBe('thanks'));
+    await until(async () => expect(await window.evaluate('answer')).toBe('thanks'));
   });
 });
 
-describe('own pages and other servers', { timeout: 60_000 }, () => {
+describe('own pages and other servers', { timeout: 180_000 }, () => {
   test('read what a server answers that knows nothing of them', async () => {
     const read = (options: string) =>
       `fetch('${elsewhere}/api', ${options}).then(async (response) => [response.headers.get('x-count'), (await response.text()).length > 0])`;

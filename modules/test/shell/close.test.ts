@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types';
 import { type Display, startXvfb } from '../xvfb.ts';
-import { PATIENCE, startShell, type TestShell, untilFocused } from './fixture.ts';
+import { startShell, type TestShell, until, untilFocused } from './fixture.ts';
 
 let display: Display;
 let running: TestShell;
@@ -16,17 +16,17 @@ beforeAll(async () => {
     },
     { display: display.name },
   );
-}, 60_000);
+}, 180_000);
 
 afterAll(async () => {
   await running?.stop();
   await display?.close();
-});
+}, 180_000);
 
 const page = (path: string) => running.shell.pageUrl(path);
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
 const write = async (text: string) => {
-  await untilFocused(window);
+  await untilFocused(window, display);
   await display.run('xdotool', 'type', text);
 };
 const closeBySystem = () => display.run('wmctrl', '-c', 'Text');
@@ -34,9 +34,10 @@ const closeBySystem = () => display.run('wmctrl', '-c', 'Text');
 beforeEach(async () => {
   for (const other of running.shell.windows()) await other.close();
   window = await running.shell.open({ name: 'main', hostAccess: true }, page('text.html'));
-});
+  await untilFocused(window, display);
+}, 180_000);
 
-describe('the user closes the window', { timeout: 60_000 }, () => {
+describe('the user closes the window', { timeout: 180_000 }, () => {
   test.each([
     ['by its close button', () => closeBySystem()],
     ['by Alt+F4', () => keys('alt+F4')],
@@ -53,25 +54,25 @@ describe('the user closes the window', { timeout: 60_000 }, () => {
 
     // Nobody has touched the page yet.
     await close();
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), PATIENCE);
+    await until(() => expect(asked).toHaveBeenCalledTimes(1));
     await write('a word');
     await close();
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2), PATIENCE);
+    await until(() => expect(asked).toHaveBeenCalledTimes(2));
     await write(' more');
     // Every letter arrives, so no box of the browser stands in the way.
-    await vi.waitFor(async () => expect(await window.evaluate('text.value')).toBe('a word more'), PATIENCE);
+    await until(async () => expect(await window.evaluate('text.value')).toBe('a word more'));
     expect(closed).not.toHaveBeenCalled();
 
     agreed = true;
     await close();
-    await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1), PATIENCE);
+    await until(() => expect(closed).toHaveBeenCalledTimes(1));
     expect(window.closed).toBe(true);
     expect(running.shell.window('main')).toBeUndefined();
   });
 
   test('nobody holds it', async () => {
     await closeBySystem();
-    await vi.waitFor(() => expect(window.closed).toBe(true), PATIENCE);
+    await until(() => expect(window.closed).toBe(true));
   });
 
   test('while the page waits for the host: the question comes afterwards', async () => {
@@ -86,19 +87,19 @@ describe('the user closes the window', { timeout: 60_000 }, () => {
         }),
     );
     const result = window.evaluate('host.sendSync("question")');
-    await vi.waitFor(() => expect(answer).toHaveLength(1));
+    await until(() => expect(answer).toHaveLength(1));
     await closeBySystem();
     await new Promise((resolve) => setTimeout(resolve, 2000));
     expect(asked).not.toHaveBeenCalled();
     expect(window.closed).toBe(false);
     answer('yes');
     expect(await result).toBe('yes');
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1), PATIENCE);
+    await until(() => expect(asked).toHaveBeenCalledTimes(1));
     end();
   });
 });
 
-test('a page that is left or loaded again is not closed', { timeout: 60_000 }, async () => {
+test('a page that is left or loaded again is not closed', { timeout: 180_000 }, async () => {
   const asked = vi.fn(() => false);
   window.on('close', asked);
   await write('a word');

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, vi } from 'vitest';
 import { createShell } from '#shell/shell';
 import type { Shell, ShellOptions, ShellWindow } from '#shell/types';
+import type { Display } from '../xvfb.ts';
 
 export interface TestShell {
   readonly shell: Shell;
@@ -16,12 +17,15 @@ export interface TestShell {
 
 const temporary = (name: string) => mkdtempSync(join(tmpdir(), `vesk-${name}-`));
 
-/** For `vi.waitFor` on a machine that has much else to do. */
-export const PATIENCE = { timeout: 20_000, interval: 100 };
+/** Waits until something holds, however much else the machine has to do. */
+export const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 
-/** A window gets the keyboard a moment after it has opened, and again after a box of its own. */
-export const untilFocused = (window: ShellWindow) =>
-  vi.waitFor(async () => expect(await window.evaluate('document.hasFocus()')).toBe(true), PATIENCE);
+/** A new window gets the keyboard after a moment, first from the system, then for a field of its page. */
+export const untilFocused = (window: ShellWindow, display: Display) =>
+  until(async () => {
+    expect((await display.run('xdotool', 'getwindowfocus', 'getwindowname')).trim()).toBe(window.title);
+    expect(await window.evaluate('document.hasFocus() && document.activeElement !== document.body')).toBe(true);
+  });
 
 /** The running programs that were started for a folder. */
 export function processesOf(folder: string): string[] {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { servePages } from '#shell/page-server';
 import { createParts } from '#shell/parts';
-import { startShell, type TestShell } from './fixture.ts';
+import { startShell, type TestShell, until } from './fixture.ts';
 
 let running: TestShell;
 beforeAll(async () => {
@@ -15,8 +15,8 @@ beforeAll(async () => {
     'page.html': '<title>Page</title><h1 style="break-after: page">one</h1><h1>two</h1>',
     'wide/page.html': '<title>Wide</title><style>@page { size: 100mm 50mm }</style>',
   });
-}, 60_000);
-afterAll(() => running?.stop());
+}, 180_000);
+afterAll(() => running?.stop(), 180_000);
 
 const page = (path: string) => running.shell.pageUrl(path);
 
@@ -60,7 +60,7 @@ test('the server of own pages gives out these alone, and to the shell alone', as
   rmSync(folder, { recursive: true });
 });
 
-test('a page that can not be loaded is reported, and is not taken for one', { timeout: 60_000 }, async () => {
+test('a page that can not be loaded is reported, and is not taken for one', { timeout: 180_000 }, async () => {
   const closed = createServer().listen(0, '127.0.0.1');
   await new Promise((resolve) => closed.once('listening', resolve));
   const url = `http://127.0.0.1:${(closed.address() as AddressInfo).port}/`;
@@ -69,7 +69,7 @@ test('a page that can not be loaded is reported, and is not taken for one', { ti
   const window = await running.shell.open({ name: 'main', hostAccess: true }, url);
   const failed = vi.fn();
   window.on('load-failed', failed); // in time, though the load is over
-  await vi.waitFor(() => expect(failed).toHaveBeenCalledWith({ url, code: -102, text: 'ERR_CONNECTION_REFUSED' }));
+  await until(() => expect(failed).toHaveBeenCalledWith({ url, code: -102, text: 'ERR_CONNECTION_REFUSED' }));
   await expect(window.pdf()).rejects.toThrow(url);
   await expect(window.load(url)).rejects.toThrow('ERR_CONNECTION_REFUSED');
   await window.load(page('page.html'));
@@ -77,7 +77,7 @@ test('a page that can not be loaded is reported, and is not taken for one', { ti
   expect(failed).toHaveBeenCalledTimes(2);
 });
 
-test('where a page leads is asked of the host', { timeout: 60_000 }, async () => {
+test('where a page leads is asked of the host', { timeout: 180_000 }, async () => {
   const window = await running.shell.open({ name: 'main', hostAccess: true }, page('page.html'));
   const asked: string[] = [];
   const end = window.on('navigate', (url) => {
@@ -85,13 +85,13 @@ test('where a page leads is asked of the host', { timeout: 60_000 }, async () =>
     return url.endsWith('wide/page.html');
   });
   await window.evaluate('void (location.href = "about:blank")');
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await until(() => expect(asked).toHaveLength(1));
   await window.evaluate('void (location.href = "http://127.0.0.1:9/outside")');
-  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  await until(() => expect(asked).toHaveLength(2));
   await window.evaluate('void (location.hash = "place")');
   await window.evaluate('void location.reload()');
   await window.evaluate('void (location.href = "wide/page.html")');
-  await vi.waitFor(() => expect(window.title).toBe('Wide'), 10_000);
+  await until(() => expect(window.title).toBe('Wide'));
   expect(asked).toEqual(['about:blank', 'http://127.0.0.1:9/outside', page('wide/page.html')]);
   await window.load('about:blank'); // by the host, which isn't asked
   expect(window.url).toBe('about:blank');
@@ -99,7 +99,7 @@ test('where a page leads is asked of the host', { timeout: 60_000 }, async () =>
   end();
 });
 
-describe('a page as a document', { timeout: 60_000 }, () => {
+describe('a page as a document', { timeout: 180_000 }, () => {
   const sizes = (pdf: Buffer) =>
     [...pdf.toString('latin1').matchAll(/\/MediaBox \[([\d. ]+)\]/g)].map(([, box]) =>
       box
@@ -132,7 +132,7 @@ const own = await lookup(hostname()).catch(() => undefined);
 
 test.skipIf(!own?.address.startsWith('127.'))(
   'a plain http server logged in to counts as secure from the next start on',
-  { timeout: 120_000 },
+  { timeout: 180_000 },
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'vesk-secure-'));
     const server = createServer((_, response) => response.end('<title>Server</title>')).listen(0, own?.address);
@@ -152,7 +152,7 @@ test.skipIf(!own?.address.startsWith('127.'))(
   },
 );
 
-test('what pages store survives a restart, each folder has its own, and all of it can be cleared', { timeout: 120_000 }, async () => {
+test('what pages store survives a restart, each folder has its own, and all of it can be cleared', { timeout: 180_000 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-kept-'));
   const pages = { 'page.html': '<title>Kept</title>' };
   const stored = async ({ shell }: TestShell) => {
@@ -175,7 +175,7 @@ test('what pages store survives a restart, each folder has its own, and all of i
   const window = again.shell.window('main');
   await again.shell.clearStorage();
   expect(again.shell.window('main')).toBe(window);
-  await vi.waitFor(async () => expect(await window?.evaluate('document.title')).toBe('Kept'), 10_000);
+  await until(async () => expect(await window?.evaluate('document.title')).toBe('Kept'));
   expect(await stored(again)).toEqual([null, '']);
   await again.stop();
   rmSync(folder, { recursive: true, force: true });

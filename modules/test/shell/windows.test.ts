@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types';
 import { type Display, startXvfb } from '../xvfb.ts';
-import { PATIENCE, startShell, type TestShell, untilFocused } from './fixture.ts';
+import { startShell, type TestShell, until, untilFocused } from './fixture.ts';
 
 let display: Display;
 let running: TestShell;
@@ -21,12 +21,12 @@ beforeAll(async () => {
     },
     { display: display.name },
   );
-}, 60_000);
+}, 180_000);
 
 afterAll(async () => {
   await running?.stop();
   await display?.close();
-});
+}, 180_000);
 
 const page = (path: string) => running.shell.pageUrl(path);
 const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
@@ -34,29 +34,26 @@ const keys = (...names: string[]) => display.run('xdotool', 'key', ...names);
 beforeEach(async () => {
   for (const open of running.shell.windows()) await open.close();
   main = await running.shell.open({ name: 'main', hostAccess: true, bounds: { x: 50, y: 40, width: 800, height: 500 } }, page('text.html'));
-  await untilFocused(main);
-});
+  await untilFocused(main, display);
+}, 180_000);
 
-describe('size and state', { timeout: 60_000 }, () => {
+describe('size and state', { timeout: 180_000 }, () => {
   test('are set and told', async () => {
     expect(await main.bounds()).toEqual({ x: 50, y: 40, width: 800, height: 500, state: 'normal' });
     await main.setBounds({ width: 700, x: 100 });
     for (const state of ['minimized', 'maximized', 'fullscreen', 'minimized', 'normal'] as const) {
       await main.setState(state);
-      await vi.waitFor(async () => expect((await main.bounds()).state).toBe(state), PATIENCE);
+      await until(async () => expect((await main.bounds()).state).toBe(state));
     }
-    await vi.waitFor(
-      async () => expect(await main.bounds()).toEqual({ x: 100, y: 40, width: 700, height: 500, state: 'normal' }),
-      PATIENCE,
-    );
+    await until(async () => expect(await main.bounds()).toEqual({ x: 100, y: 40, width: 700, height: 500, state: 'normal' }));
     expect(await running.shell.workArea()).toEqual({ x: 0, y: 0, width: 1600, height: 1000 });
   });
 
   test('a window made too small grows back', async () => {
     const small = await running.shell.open({ name: 'small', hostAccess: true, minWidth: 600, minHeight: 300 }, page('bare.html'));
     await display.run('wmctrl', '-r', ':ACTIVE:', '-e', '0,-1,-1,400,350');
-    await vi.waitFor(async () => expect((await small.bounds()).width).toBe(400), PATIENCE);
-    await vi.waitFor(async () => expect(await small.bounds()).toMatchObject({ width: 600, height: 350 }), PATIENCE);
+    await until(async () => expect((await small.bounds()).width).toBe(400));
+    await until(async () => expect(await small.bounds()).toMatchObject({ width: 600, height: 350 }));
   });
 
   test('a hidden window is never on the screen, and yet works at full speed', async () => {
@@ -72,7 +69,7 @@ describe('size and state', { timeout: 60_000 }, () => {
   });
 });
 
-test('a window has the title and icon of its template where the page brings none', { timeout: 60_000 }, async () => {
+test('a window has the title and icon of its template where the page brings none', { timeout: 180_000 }, async () => {
   const icon = join(running.folder, 'icon.png');
   writeFileSync(
     icon,
@@ -81,11 +78,11 @@ test('a window has the title and icon of its template where the page brings none
   const bare = await running.shell.open({ name: 'bare', title: 'VESK', icon, hostAccess: true }, page('bare.html'));
   expect(bare.title).toBe('VESK');
   expect(await bare.evaluate('document.querySelector("link[rel=icon]").href.length')).toBeGreaterThan(100);
-  await vi.waitFor(async () => expect(await display.run('wmctrl', '-l')).toMatch(/ VESK$/m), PATIENCE);
+  await until(async () => expect(await display.run('wmctrl', '-l')).toMatch(/ VESK$/m));
   expect(main.title).toBe('Text');
 });
 
-describe('keys', { timeout: 90_000 }, () => {
+describe('keys', { timeout: 180_000 }, () => {
   test('that the browser would take reach the page alone', async () => {
     await main.evaluate(`void (globalThis.got = [], document.addEventListener('keydown', (event) => {
       const free = !event.defaultPrevented;
@@ -100,7 +97,7 @@ describe('keys', { timeout: 90_000 }, () => {
     ];
     const windows = await display.run('wmctrl', '-l');
     await keys('--delay', '30', ...taken);
-    await vi.waitFor(async () => expect(await main.evaluate('got')).toEqual(taken.map(() => true)), PATIENCE);
+    await until(async () => expect(await main.evaluate('got')).toEqual(taken.map(() => true)));
     expect(await display.run('wmctrl', '-l')).toBe(windows);
   });
 
@@ -108,18 +105,18 @@ describe('keys', { timeout: 90_000 }, () => {
     await display.run('xdotool', 'type', 'word');
     await keys('ctrl+a', 'ctrl+c', 'End', 'ctrl+v', 'ctrl+p', 'F5', 'ctrl+n', 'ctrl+w');
     await display.run('xdotool', 'type', '!');
-    await vi.waitFor(async () => expect(await main.evaluate('text.value')).toBe('wordword!'), PATIENCE);
+    await until(async () => expect(await main.evaluate('text.value')).toBe('wordword!'));
     expect((await display.run('wmctrl', '-l')).trim().split('\n')).toHaveLength(1);
   });
 });
 
-describe('keys', { timeout: 60_000 }, () => {
+describe('keys', { timeout: 180_000 }, () => {
   test('typed while the page waits for the host are not lost', async () => {
     const end = running.shell.handleSync('slow', () => new Promise((resolve) => setTimeout(resolve, 300)));
     await main.evaluate('void setTimeout(function again() { host.sendSync("slow"); setTimeout(again, 30); })');
     const words = 'never lose a word '.repeat(4);
     await display.run('xdotool', 'type', '--delay', '30', words);
-    await vi.waitFor(async () => expect(await main.evaluate('text.value')).toBe(words), PATIENCE);
+    await until(async () => expect(await main.evaluate('text.value')).toBe(words));
     end();
   });
 
@@ -131,7 +128,7 @@ describe('keys', { timeout: 60_000 }, () => {
       document.querySelector('iframe').onload = resolve;
     })`);
     await display.run('xdotool', 'mousemove', '150', '150', 'click', '1');
-    await vi.waitFor(async () => expect(await main.evaluate('document.activeElement.tagName')).toBe('IFRAME'), PATIENCE);
+    await until(async () => expect(await main.evaluate('document.activeElement.tagName')).toBe('IFRAME'));
     await keys('ctrl+n', 'ctrl+t', 'ctrl+w');
     await new Promise((resolve) => setTimeout(resolve, 1000));
     expect((await display.run('wmctrl', '-l')).trim().split('\n')).toHaveLength(1);
@@ -140,17 +137,30 @@ describe('keys', { timeout: 60_000 }, () => {
   });
 });
 
-test('a page that shows a box of its own comes back from the task bar', { timeout: 60_000 }, async () => {
-  await main.setState('minimized');
-  const answer = main.evaluate('confirm("look")');
-  await vi.waitFor(async () => expect((await main.bounds()).state).toBe('normal'), PATIENCE);
-  await vi.waitFor(async () => {
-    await keys('Return');
-    expect(await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, 300))])).toBe(true);
-  }, PATIENCE);
+test('a window of a name that is there is used again, and tells its opener of the new page', { timeout: 180_000 }, async () => {
+  const { shell } = running;
+  const ready = vi.fn();
+  const [first, second] = await Promise.all(
+    ['bare.html', 'text.html'].map((path) => shell.open({ name: 'same', hostAccess: false }, page(path))),
+  );
+  second?.on('ready', ready);
+  expect(second).toBe(first);
+  expect(second?.url).toBe(page('text.html'));
+  await until(() => expect(ready).toHaveBeenCalledTimes(1));
+  expect(shell.windows()).toHaveLength(2);
 });
 
-test('a window waits while its modal child is open', { timeout: 60_000 }, async () => {
+test('a page that shows a box of its own comes back from the task bar', { timeout: 180_000 }, async () => {
+  await main.setState('minimized');
+  const answer = main.evaluate('confirm("look")');
+  await until(async () => expect((await main.bounds()).state).toBe('normal'));
+  await until(async () => {
+    await keys('Return');
+    expect(await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, 300))])).toBe(true);
+  });
+});
+
+test('a window waits while its modal child is open', { timeout: 180_000 }, async () => {
   await display.run('xdotool', 'type', 'a');
   const child = await running.shell.open(
     { name: 'child', hostAccess: true, modalFor: 'main', bounds: { x: 1000, y: 500, width: 400, height: 300 } },
@@ -160,32 +170,32 @@ test('a window waits while its modal child is open', { timeout: 60_000 }, async 
   main.on('close', asked);
   await main.focus();
   await display.run('xdotool', 'mousemove', '200', '200', 'click', '1', 'type', 'b');
-  await vi.waitFor(async () => expect(await running.shell.focusedWindow()).toBe(child), PATIENCE);
+  await until(async () => expect(await running.shell.focusedWindow()).toBe(child));
   await display.run('wmctrl', '-i', '-c', String((await display.run('wmctrl', '-l')).split(' ')[0]));
-  await vi.waitFor(async () => expect(await running.shell.focusedWindow()).toBe(child), PATIENCE);
+  await until(async () => expect(await running.shell.focusedWindow()).toBe(child));
   await display.run('xdotool', 'type', 'c');
-  await vi.waitFor(async () => expect(await child.evaluate('text.value')).toContain('c'), PATIENCE);
+  await until(async () => expect(await child.evaluate('text.value')).toContain('c'));
   expect(await main.evaluate('text.value')).toBe('a');
   expect(asked).not.toHaveBeenCalled();
 
   await child.close();
-  await vi.waitFor(async () => expect(await running.shell.focusedWindow()).toBe(main), PATIENCE);
+  await until(async () => expect(await running.shell.focusedWindow()).toBe(main));
   await display.run('xdotool', 'type', 'd');
-  await vi.waitFor(async () => expect(await main.evaluate('text.value')).toBe('ad'), PATIENCE);
+  await until(async () => expect(await main.evaluate('text.value')).toBe('ad'));
 });
 
-test('windows that a page asks for: the host may take them over, else they open without host access', { timeout: 60_000 }, async () => {
+test('windows that a page asks for: the host may take them over, else they open without host access', { timeout: 180_000 }, async () => {
   await main.load(page('links.html'));
   const asked = vi.fn((url: string) => url.includes('far'));
   main.on('open', asked);
   await main.evaluate('far.click()');
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('http://127.0.0.1:9/far'), PATIENCE);
+  await until(() => expect(asked).toHaveBeenCalledWith('http://127.0.0.1:9/far'));
   expect(running.shell.windows()).toEqual([main]);
 
   await main.evaluate('blank.click()');
-  await vi.waitFor(() => expect(running.shell.windows()).toHaveLength(2), PATIENCE);
+  await until(() => expect(running.shell.windows()).toHaveLength(2));
   const [, opened] = running.shell.windows();
-  await vi.waitFor(() => expect(opened?.url).toBe(page('bare.html')), PATIENCE);
+  await until(() => expect(opened?.url).toBe(page('bare.html')));
   // No tabs and no address bar: the page is as high as the window but for its frame.
-  await vi.waitFor(async () => expect(await opened?.evaluate('outerHeight - innerHeight')).toBeLessThan(50), PATIENCE);
+  await until(async () => expect(await opened?.evaluate('outerHeight - innerHeight')).toBeLessThan(50));
 });
