@@ -479,11 +479,12 @@ export const sessionReportingDataModel = new SessionReportingData();
 const liveModels = [patientDataModel, sessionDataModel, sessionReportingDataModel] as const;
 export type LiveModel = (typeof liveModels)[number];
 
-/** The live model that holds the record; `id` is the server's, which the model may know before it learns the new store key. */
-export const findLiveModel = ({ type, primId, secId }: Ref, id?: string | null): LiveModel | undefined => {
-  const key = buildRefKey(type, primId, secId);
-  return liveModels.find((model) => model.refKey === key || (id && model.refType === type && model.values.id === id));
-};
+/** Whether a model holds the record; `id` is the server's, which the model may know before it learns the new store key. */
+export const holdsRecord = (model: LiveModel, { type, primId, secId }: Ref, id?: string | null): boolean =>
+  model.refKey === buildRefKey(type, primId, secId) || Boolean(id && model.refType === type && model.values.id === id);
+
+export const findLiveModel = (ref: Ref, id?: string | null): LiveModel | undefined =>
+  liveModels.find((model) => holdsRecord(model, ref, id));
 
 export const freezeAllModels = (reason: string): void => {
   for (const model of liveModels) model.freeze(reason);

@@ -21,7 +21,16 @@ import {
   selSession,
   selSessionReportingItem,
 } from '#reducers/patient';
-import { findLiveModel, isClosed, isEmptyDocument, JsonModel, type LiveModel, type SaveMarks, StoreModel } from '#resources/models/live';
+import {
+  findLiveModel,
+  holdsRecord,
+  isClosed,
+  isEmptyDocument,
+  JsonModel,
+  type LiveModel,
+  type SaveMarks,
+  StoreModel,
+} from '#resources/models/live';
 import { mdDispatch, mdFieldErrors, mdSafeNet } from '#sagas/apis/api-helpers';
 import { handlePostToMdErrorResponse } from '#sagas/saga-helpers';
 import { apiS, type Path, path } from '#services/endpoints';
@@ -117,8 +126,10 @@ export function getMdModelHandler(ref: Ref, model?: SavedModel): ModelHandler | 
   const found = findRecord(ref);
   if (!found) return model instanceof StoreModel ? { data: model.exportJson() } : undefined;
   if (model instanceof StoreModel) return { data: found.record };
-  const instance = model ?? findLiveModel(found.ref, found.record.id);
-  return { instance, data: instance ? (instance as { mergeToStore(record: Stored): Stored }).mergeToStore(found.record) : found.record };
+  const { ref: place, record } = found;
+  // The model may have turned to another record while the save waited for its turn.
+  const instance = model && holdsRecord(model, place, record.id) ? model : findLiveModel(place, record.id);
+  return { instance, data: instance ? (instance as { mergeToStore(record: Stored): Stored }).mergeToStore(record) : record };
 }
 
 /** What the workflows have marked the save with, as the server reads it. */
@@ -155,6 +166,8 @@ interface Request {
   readonly method: 'post' | 'update';
   readonly resource: Path;
   readonly body: Body;
+  /** The stored record of which the body was made. */
+  readonly before?: Stored | undefined;
 }
 
 /**
@@ -169,7 +182,11 @@ export const isUnanswered = (refKey: string): boolean => unanswered.has(recordKe
 /** The user gives the record's changes up: a request without an answer must not bring them back. */
 export const forgetUnanswered = (refKey: string): void => void unanswered.delete(recordKey(reduxChangeKeyToRef(refKey)) ?? '');
 
-const isAnswered = (error: unknown) => ((error as Partial<Failure>).details?.statusCode ?? 500) < 500;
+/** Whether the server has looked at the record and refused it. Without a login it doesn't look. */
+function isDecided(error: unknown): boolean {
+  const { statusCode = 0 } = (error as Partial<Failure>).details ?? {};
+  return statusCode >= 400 && statusCode < 500 && statusCode !== 401;
+}
 
 /** Entries that the page has given an id itself, and that the server has by now. */
 const created = new Set<string>();
@@ -183,7 +200,7 @@ function* transmit(key: string | undefined, request: Request): Generator<unknown
     if (body.id) created.add(answer.id);
     return answer;
   } catch (error) {
-    if (key && isAnswered(error)) unanswered.delete(key);
+    if (key && isDecided(error)) unanswered.delete(key);
     throw error;
   }
 }
@@ -197,9 +214,9 @@ const echoed = ['time', 'owner', 'ownerId', 'type', 'summary', 'billTo', 'state'
  * Brings page and server together after a save. Only what belongs to the saved record is touched, wherever the store has it by
  * now, and only members that didn't change while the answer was on its way.
  */
-function* takeAnswer(ref: Ref, before: Stored, sent: Body, answer: Answer): Generator<unknown, void> {
+function* takeAnswer(ref: Ref, { body: sent, before }: Request, answer: Answer): Generator<unknown, void> {
   const { id, mt } = answer;
-  if (before.id && before.id !== id) return; // a copy was made of the record
+  if (!before || (before.id && before.id !== id)) return; // it isn't in the store, or a copy was made of it
   const ownKey = ref.secId ?? ref.primId;
   if (ownKey && !before.id) {
     serverIds.set(ownKey, id);
@@ -243,12 +260,10 @@ function* announceNewId(): Generator<unknown, void> {
 function* settleEarlier(ref: Ref, key: string | undefined): Generator<unknown, void> {
   const request = key && unanswered.get(key);
   if (!request) return;
-  const before = findRecord(ref)?.record;
   try {
-    const answer = yield* transmit(key, request);
-    if (before) yield* takeAnswer(ref, before, request.body, answer);
+    yield* takeAnswer(ref, request, yield* transmit(key, request));
   } catch (error) {
-    if (!isAnswered(error)) throw error; // refused it is over, and what is sent now counts
+    if (!isDecided(error)) throw error; // refused it is over, and what is sent now counts
   }
 }
 
@@ -272,7 +287,7 @@ function* save(ref: Ref, model: SavedModel | undefined, allowsEmpty: boolean): G
   const missing = missingIn(ref, data, allowsEmpty);
   if (missing) throw missing;
 
-  const before = findRecord(ref)?.record;
+  const before = model instanceof JsonModel ? undefined : findRecord(ref)?.record;
   const held = instance?.refKey;
   const marks = instance?.takeMarks() ?? {};
   const body: Body = {
@@ -286,13 +301,12 @@ function* save(ref: Ref, model: SavedModel | undefined, allowsEmpty: boolean): G
     if (id && (data as SessionRecord)['@isNew'] && !created.has(id)) {
       yield* transmit(key, { method: 'post', resource: path`hrs`, body: { ...body, id } });
     }
-    const answer = yield* transmit(
-      key,
-      id ? { method: 'update', resource: kind.one(body, id), body } : { method: 'post', resource: kind.all(body), body },
-    );
+    const request: Request = id
+      ? { method: 'update', resource: kind.one(body, id), body, before }
+      : { method: 'post', resource: kind.all(body), body, before };
+    const answer = yield* transmit(key, request);
     if (model instanceof StoreModel) model.id = answer.id;
-    if (model instanceof JsonModel) return;
-    if (before) yield* takeAnswer(ref, before, body, answer);
+    yield* takeAnswer(ref, request, answer);
     if (id) return;
     qvPublishHistoryPing(ref);
     qvPublishHistoryRedraw(ref);
