@@ -23,6 +23,7 @@ export async function showApplication(render: (page: ReactNode) => void, current
     import('#libs/window-functions'),
     import('#libs/window-bridge'),
     import('#libs/host-messages'),
+    import('zavuvavez/clean-html'), // messages need it, also while the server that has it is away
   ]);
   run(rootSaga);
   store.dispatch(sagaCuLoad({ user: currentUser }));

@@ -204,7 +204,7 @@ const LOSS =
 /** Asks whether what could not be saved may be lost. Who stays finds the caret in his entry. */
 export function* askForLoss(): Generator<unknown, boolean> {
   yield* put(showSidebar(false));
-  const { wasCancelled } = yield* call(openPrompt, { body: LOSS });
+  const { wasCancelled } = yield* call(openPrompt, { body: LOSS, focusCancel: true }); // an Enter too many loses nothing
   if (wasCancelled) focusEditorIfPossible();
   return !wasCancelled;
 }
