@@ -11,16 +11,12 @@ const config = {
     sagaHrIndex: 2000,
     sagaSearchEmit: 350,
     watchCleanPatientStore: 60_000,
-    sagaNewWay: true,
-    model: { patient: 1000, default: 0 },
+    model: { patient: 1000 },
     watchForChangesToSaveToMd: { signal: 2000, timeout: 10_000 },
   },
   modusOperandi: {
-    skipPostConcurrent: false,
     strictlySerial: true,
     addPostId: false,
-    syncMtLive: true,
-    syncModelToStore: true,
     addLiveSession: false,
   },
 } as const;

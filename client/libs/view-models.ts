@@ -36,6 +36,8 @@ export interface ViewModel {
   pushEditorToModel?(returnAction?: boolean, ref?: unknown): unknown;
   signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
   focusEditor?(): void;
+  /** The section in which the caret is, or was last. */
+  getLastFocusedSectionData?(): unknown;
   closeActiveDropdown?(): void;
   /** Raises or lowers the count by which the view loads its editor again from the store. */
   arm?(up: boolean): void;

@@ -1,30 +1,69 @@
+import { patientModes } from 'shared/cs/entries';
 import type { IdentityInfo } from 'shared/md';
 import { buildRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
-import { pushEditorsToModel } from '#libs/view-models';
-import { type CurrentUserState, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
-import { selCurrentPatientId, selCurrentPatientSessionId } from '#reducers/patient';
+import { getHistoryFocusedSession, getVmRef, pushEditorsToModel } from '#libs/view-models';
+import { selPageSplit, selRouteName } from '#reducers/app';
+import { type CurrentUserState, selGetIdentity } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { selCurrentPatientId, selCurrentPatientMode, selCurrentPatientSessionId, selSession } from '#reducers/patient';
+import { fetchHr } from '#sagas/apis/md-patient';
 import { getMdModelHandler } from '#sagas/apis/md-post';
+
+/** The user without what concerns his other identities. */
+export type UserData = Omit<CurrentUserState, 'identities'> & { readonly identity: IdentityInfo | undefined };
 
 /** What prints, devices and outside services are given to work with. */
 export interface PrintData {
-  /** The open patient. */
+  /** The open patient, with what isn't saved yet. */
   readonly p: object | null;
-  /** His open entry. */
+  /** The entry that the user has before him. */
   readonly s: object | null;
-  readonly u: Omit<CurrentUserState, 'identities'> & { readonly identity: IdentityInfo | undefined };
+  /** The section that he was last in. */
+  readonly sc?: unknown;
+  readonly u: UserData;
 }
 
-/** The open patient and entry as the user sees them, with all that isn't saved yet. */
-export function currentDataForPrint(): PrintData {
+/** The user for outside readers, under one of his identities or the present one. */
+export function currentDataForUser(state: StoreState = globalState(), identityId?: string): UserData {
+  const { identities: _identities, ...user } = state.currentUser;
+  return { ...user, identity: (selGetIdentity(state, identityId) ?? selGetIdentity(state, user.ci))?.info };
+}
+
+/** The entry that the patient page shows, and the section being written. */
+function entryInView(state: StoreState): Pick<PrintData, 'sc'> & { readonly entryId?: string | null | undefined } {
+  if (selRouteName(state) !== 'patient') return {};
+  const mode = selCurrentPatientMode(state);
+  const current = selCurrentPatientSessionId(state);
+  const isSplit = mode === patientModes.MODE_SPLIT;
+  if (mode === patientModes.MODE_HISTORY || (isSplit && selPageSplit(state).focusedView === 'history')) {
+    return { entryId: getHistoryFocusedSession() ?? current };
+  }
+  if (mode !== patientModes.MODE_SESSION && !isSplit) return {};
+  const editor = getVmRef('session') || undefined;
+  return { entryId: current, sc: editor?.getLastFocusedSectionData?.() };
+}
+
+async function entryData(patientId: string | null, entryId: string): Promise<object | null> {
+  const state = globalState();
+  const isOpen = entryId === selCurrentPatientSessionId(state);
+  const merged = isOpen ? getMdModelHandler(buildRef('session', patientId, entryId))?.data : undefined;
+  return merged ?? selSession(state, patientId, entryId) ?? (await fetchHr(entryId))?.hr ?? null;
+}
+
+/**
+ * The patient and entry as the user sees them now, with all that isn't saved yet. `patient` true means the open one; another is
+ * named by his id, and only his entry is collected. `asOwner` takes the entry's identity in place of the user's present one.
+ */
+export async function currentDataForPrint(patient: string | true, entryId: string | null = null, asOwner = false): Promise<PrintData> {
   pushEditorsToModel();
   const state = globalState();
-  const { identities: _identities, ...user } = selCurrentUser(state);
-  const patientId = selCurrentPatientId(state);
-  const entryId = selCurrentPatientSessionId(state);
-  return {
-    p: (patientId && getMdModelHandler(buildRef('patient', patientId))?.data) || null,
-    s: (patientId && entryId && getMdModelHandler(buildRef('session', patientId, entryId))?.data) || null,
-    u: { ...user, identity: selCurrentUserIdentity(state)?.info },
-  };
+  const { entryId: inView, sc } = entryId ? { entryId } : entryInView(state);
+  const isOpen = patient === true;
+  const patientId = isOpen ? selCurrentPatientId(state) : patient;
+  const wanted = inView ?? (isOpen ? selCurrentPatientSessionId(state) : null);
+  const p = isOpen && patientId ? (getMdModelHandler(buildRef('patient', patientId))?.data ?? null) : null;
+  const s = wanted ? await entryData(patientId, wanted) : null;
+  const owner = asOwner && s ? (s as { readonly ownerId?: string }).ownerId : undefined;
+  return { p, s, sc, u: currentDataForUser(state, owner) };
 }

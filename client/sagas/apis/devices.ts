@@ -42,7 +42,7 @@ const itemOf = (device: Device): SearchItem => ({
   displayCode: device.id,
   ...(scopesOf(device)[0] === 'patient' && { displayCode1: 'pre pacienta' }),
   actionFn: async () =>
-    globalThis.host?.send('devices-get-data', { device, data: { ...currentDataForPrint(), mdToken: getAccessToken() } }),
+    globalThis.host?.send('devices-get-data', { device, data: { ...(await currentDataForPrint(true)), mdToken: getAccessToken() } }),
 });
 
 /** The search source of devices: those whose title holds one of the words, or the one that the text names. */

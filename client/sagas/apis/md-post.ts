@@ -324,9 +324,8 @@ function* save(ref: Ref, model: SavedModel | undefined, allowsEmpty: boolean): G
 const inFlight = new Map<string, Promise<void>>();
 
 function journalOverlap(ref: Ref, refKey: string): void {
-  const { skipPostConcurrent: skipped } = config.modusOperandi;
-  const data = { hrId: ref.secId, msg: 'concurrent postToMd skipped', ref, refKey, skipped };
-  const sent = mdSafeNet('postConcurrent', data, `postToMd:${skipped ? 'skipped' : 'kept'}`, ref.secId?.slice(0, 8));
+  const data = { hrId: ref.secId, msg: 'concurrent postToMd skipped', ref, refKey, skipped: false };
+  const sent = mdSafeNet('postConcurrent', data, 'postToMd:kept', ref.secId?.slice(0, 8));
   sent.catch((error) => console.error('the journal can not be written', error));
 }
 
@@ -345,7 +344,6 @@ export function* postToMd(refKey: string, model?: SavedModel, allowsEmpty = fals
 
   if (inFlight.has(key)) {
     if (secId) journalOverlap(ref, refKey);
-    if (config.modusOperandi.skipPostConcurrent) return true;
     for (let other = inFlight.get(key); other; other = inFlight.get(key)) yield other;
   }
   let end = () => {};
