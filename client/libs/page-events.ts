@@ -23,6 +23,8 @@ export interface PageEvents {
   readonly 'history-redraw': unknown;
   /** The history draws one entry again. */
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
+  /** Whether the entry's editor shows a form in place of itself; false closes it. */
+  readonly session_form_open: unknown;
   readonly 'focus-demographics-field': { readonly field: string };
   /** The shown editor runs the action, and calls `taken` when it could. */
   readonly editor_field_action: {
