@@ -25,6 +25,9 @@ export interface Push {
   close(): Promise<void>;
 }
 
+/** What is being answered when the server ends may take so long. */
+const LONGEST_ANSWER = 500;
+
 const isFrame = (data: unknown): data is PageFrame => typeof (data as PageFrame | null)?.msg === 'string';
 
 /** The push channel: its client script is served at `/primus/primus.js`, the page connects with the query `token`. */
@@ -69,7 +72,11 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
     end(session) {
       for (const { spark, connection } of open.values()) if (connection.session.hash === session.hash) spark.end();
     },
-    // Plain `destroy()` would tell the pages never to return.
-    close: () => new Promise((done) => primus.destroy({ close: false, reconnect: true }, done)),
+    // Plain `destroy()` would tell the pages never to return. It waits for all connections, also for one that nobody ends.
+    close: () =>
+      new Promise((done) => {
+        primus.destroy({ close: false, reconnect: true }, done);
+        setTimeout(() => server.closeAllConnections(), LONGEST_ANSWER);
+      }),
   };
 }

@@ -7,6 +7,7 @@ import { createError, extendError, LOST_CONNECTION } from '#libs/errors';
 import { askHost } from '#libs/host-messages';
 import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { handleErrorFromApi } from '#libs/report-error';
 import { globalState } from '#libs/store';
 import { blurEditors, focusEditorIfPossible, getVmPushable, pushEditorsToModel } from '#libs/view-models';
 import {
@@ -71,7 +72,6 @@ export function refreshHistories(histories: PickHistories, found: Awaited<Return
 
 /** Brings what the user once picked in fields in line with the server's code lists. */
 function* workUpdateExpandHistory(): Generator<unknown, void> {
-  const refKey = buildRefKey('workUpdateExpandHistory');
   const history = new ExpandHistory();
   try {
     const meta = yield* call(fetchBundlesMeta);
@@ -84,7 +84,7 @@ function* workUpdateExpandHistory(): Generator<unknown, void> {
     history.setData(refreshHistories(history._getHistoryItems(), found));
     history.setLastUpdate();
   } catch (error) {
-    yield* handleErrorFromSaga(refKey, error);
+    yield* call(handleErrorFromApi, buildRefKey('workUpdateExpandHistory'), error);
   }
 }
 

@@ -294,7 +294,6 @@ const logFile = (text: string | undefined) => (text === undefined ? NO_FILE : ne
 /** Leaves the log files of this computer at the data server, where the support finds them. */
 function* workUploadLogs(): Generator<unknown, void> {
   if (!globalThis.host) return;
-  const refKey = buildRefKey('upload-logs');
   try {
     const { ui, renderer, ezdravie, ezdravieStats } = yield* call(askHost<LogTexts>, 'ui-read-logs');
     const response = yield* call(mdUploadLogs, {
@@ -303,9 +302,9 @@ function* workUploadLogs(): Generator<unknown, void> {
       ezdravie: logFile(ezdravie),
       ezdravieStats: logFile(ezdravieStats),
     });
-    yield* handleErrorFromSaga(refKey, response.ok ? undefined : yield* call(normalizeError, response));
+    if (!response.ok) throw yield* call(normalizeError, response);
   } catch (error) {
-    yield* handleErrorFromSaga(refKey, error);
+    yield* call(handleErrorFromApi, buildRefKey('upload-logs'), error);
   }
 }
 

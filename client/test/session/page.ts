@@ -75,11 +75,11 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
       vi.waitFor(() => {
         const open = openDialogs().at(-1);
         if (!open) throw new Error('no dialog');
-        return { model: open.model as { readonly body?: string }, ...open.dialog } as never as {
-          readonly model: { readonly body: string };
-          ok(): void;
-          cancel(): void;
+        const { model, dialog } = open as never as {
+          readonly model: { readonly body: string; readonly callbackOk?: () => void };
+          readonly dialog: { ok(): void; cancel(): void };
         };
+        return { model, ...dialog };
       }, 20_000),
     /** Changes a patient who is on the server, but not open here. */
     async changePatient(code: string, telephone: string) {

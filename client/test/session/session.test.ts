@@ -130,3 +130,31 @@ test('a logout saves, ends the login on the server and leaves the page', async (
   expect((await server.call('GET', `/api/patients/${id}`, { token: (await server.login()).id })).body.telephone).toBe('+421905333333');
   expect(localStorage.getItem('vesk_auth')).toBeNull();
 });
+
+test('a login that ended elsewhere: the page says so, and the user decides about what it can not save any more', async () => {
+  const { server, page } = await start();
+  await server.call('POST', '/api/accounts/logout', { token: JSON.parse(localStorage.getItem('vesk_auth') ?? '{}').id });
+  const { redPatientPartialUpdate, redUpsertPatient } = await import('../../reducers/patient.ts');
+  const { redStoreChangeSave } = await import('../../reducers/store-changes.ts');
+  page.store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' } }));
+  page.store.dispatch(redPatientPartialUpdate({ patientId: 'a', data: { telephone: '1' } }));
+  page.store.dispatch(redStoreChangeSave({ id: 'patient_a' }));
+  const notice = await page.dialog();
+  expect(notice.model).toMatchObject({
+    body: expect.stringContaining('Nie ste prihlásený'),
+    okText: 'Odhlásiť',
+    hasOk: true,
+    hasCancel: false,
+  });
+  const confirm = async () => {
+    notice.model.callbackOk?.();
+    return vi.waitFor(async () => {
+      const question = await page.dialog();
+      expect(question.model.body).toContain('stratiť údaje');
+      return question;
+    });
+  };
+  (await confirm()).cancel();
+  (await confirm()).ok();
+  await vi.waitFor(() => expect(location.assign).toHaveBeenCalledTimes(1), 20_000);
+});
