@@ -1,6 +1,5 @@
-import { build } from 'esbuild';
-import { type CDPSession, chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../modules/shell/find-browser.mjs';
+import type { CDPSession, Page } from 'playwright-core';
+import { withPage } from './in-page.ts';
 
 const TEXT = 'pacient udava bolest hlavy a teplotu 38,5 stupna. ';
 const LETTERS = 200;
@@ -49,30 +48,12 @@ export const rows = [
   {
     name: 'a letter typed into an entry of 60 sections, median / 95 %',
     goal: '2 / 8 ms',
-    async run() {
-      const bundle = await build({
-        entryPoints: [`${import.meta.dirname}/typing.page.ts`],
-        bundle: true,
-        write: false,
-        format: 'iife',
-        globalName: 'bench',
-        outdir: 'bench',
-        loader: { '.woff': 'dataurl', '.woff2': 'dataurl' },
-        logLevel: 'error',
-      });
-      const browser = await chromium.launch({ executablePath: findBrowser() ?? 'chromium' });
-      try {
-        const page = await browser.newPage();
-        for (const { path, text } of bundle.outputFiles) {
-          await (path.endsWith('.css') ? page.addStyleTag({ content: text }) : page.addScriptTag({ content: text }));
-        }
+    run: () =>
+      withPage('typing.page.ts', async (page) => {
         const editor = await type(page, 'openEntryEditor');
         const bare = await type(page, 'openBareElement');
         const toolkit = await type(page, 'openToolkit');
         return { value: show(editor), baseline: `${show(bare)} bare element, ${show(toolkit)} ProseMirror` };
-      } finally {
-        await browser.close();
-      }
-    },
+      }),
   },
 ];

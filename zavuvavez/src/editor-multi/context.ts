@@ -15,6 +15,7 @@ import {
   previousShown,
   sectionOf,
   sectionsOf,
+  selectedField,
   visibleFields,
   writtenIn,
 } from './entry-dom.ts';
@@ -49,10 +50,7 @@ export function followCaret(editor: EditorMultiCtl, { key, quietly, wholeSection
   markEmpty(editor);
   const context = getContext(editor);
   if (!context) return;
-  const { anchorNode, anchorOffset = 0, isCollapsed } = getSelection() ?? {};
-  if (anchorNode && isCollapsed && isField(context) && editor.elEdit.classList.contains('selecting')) {
-    selectPlaces(editor, [anchorNode, anchorOffset]);
-  }
+  holdCaret(editor);
   if (key && !isField(context) && getSelection()?.isCollapsed && leadIntoField(editor, context, key)) return;
   if (context === editor._currentContext) {
     if (editor._currentField && isField(context)) editor._currentField.node ??= context;
@@ -166,6 +164,13 @@ export function selectPlaces(editor: EditorMultiCtl, anchor: Position, focus: Po
   if (document.activeElement !== holder) holder.focus({ preventScroll: true });
   if (!hasFocus(elEdit)) elEdit.focus({ preventScroll: true });
   selectBetween(anchor, focus);
+}
+
+/** A click on an icon, or the end of a selection over sections, leaves the focus outside the field that holds the caret. */
+function holdCaret(editor: EditorMultiCtl): void {
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
+  if (!anchorNode || !focusNode || !selectedField() || document.activeElement !== editor.elEdit) return;
+  selectPlaces(editor, [anchorNode, anchorOffset], [focusNode, focusOffset]);
 }
 
 /** Puts the caret at the start of an element. The editor has the focus then. */

@@ -86,9 +86,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
     if (this.due === undefined) return;
     clearTimeout(this.due);
     this.due = undefined;
-    const sections = this.read();
-    if (!this.differs(sections)) return;
-    this.addSnapshot(sections, !this.startsStep);
+    this.addSnapshot(this.read(), !this.startsStep);
     this.startsStep = false;
   }
 
