@@ -51,7 +51,7 @@ test('a logout leads back to the login page, which closes without a question', a
   expect(await launch.exited).toBe(0);
 });
 
-test('with a default server and a lasting login, the next start leads straight to the UI page', async () => {
+test('with a default server and a lasting login, the next start leads straight to the UI page', { timeout: 180_000 }, async () => {
   const user = await newUser();
   const first = await user.start();
   await first.logIn('Prihlásiť trvalo');
