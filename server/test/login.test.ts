@@ -46,10 +46,12 @@ test('passwords can be neither read nor guessed', async () => {
   for (const origin of ['http://127.0.0.1:4000', 'http://vesk.localhost'])
     expect([origin, (await attempt('doktor', 'demo', { origin })).status]).toEqual([origin, 200]);
 
-  const guesses = await Promise.all(Array.from({ length: 12 }, (_, index) => attempt('sestra', `guess${index}`)));
-  expect(guesses.filter(({ status }) => status === 401).length).toBeLessThanOrEqual(5);
+  const guesses = Array.from({ length: 12 }, (_, index) => attempt('sestra', `guess${index}`));
+  // As soon as one is refused: a busy machine can take longer to check the others than the wait lasts.
+  await Promise.any(guesses.map(async (guess) => expect((await guess).status).toBe(429)));
   const slowed = await attempt('sestra', 'demo');
   expect(slowed).toMatchObject({ status: 429, body: { error: { details: { _md: true } } } });
+  expect((await Promise.all(guesses)).filter(({ status }) => status === 401).length).toBeLessThanOrEqual(5);
   expect((await attempt('doktor', 'demo')).status).toBe(200);
 
   await server.kill();

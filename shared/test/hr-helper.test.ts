@@ -13,7 +13,8 @@ const record = (id: number, order: number, fields: Fields = {}, props = {}): Dek
 
 /** An entry of the given section codes in this order; behind ":" stands the id of the section's field "id". */
 function entry(...sections: string[]) {
-  const data: DekurzJSON = { _: { tid: 9 } };
+  const data: DekurzJSON = {};
+  data._ = { tid: 9 };
   for (const [order, text] of sections.entries()) {
     const [code = '', id = ''] = text.split(':');
     data[code] = [...(data[code] ?? []), record(order + 10, order, { id: [id, { id }] })];
