@@ -2,6 +2,7 @@ import { useSelector } from 'react-redux';
 import { selBusy, selLayout } from '#reducers/app';
 import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
+import { Boundary } from '#resources/components/boundary.tsx';
 import { WithDialogs } from '#resources/components/dialogs.tsx';
 import { RoutedPage } from '#resources/components/routed-page.tsx';
 import { RightPanel } from '#resources/navigation/right-panel.tsx';
@@ -24,14 +25,14 @@ export function App() {
         </>
       )}
       <WithDialogs>
-        {showTopBar && <TopBar />}
+        <Boundary>{showTopBar && <TopBar />}</Boundary>
         <main className={classes.filter(Boolean).join(' ')}>
           <div className="qv-content-wrapper">
             <div className="qv-content">
               <RoutedPage />
             </div>
           </div>
-          {showRightPanel && <RightPanel />}
+          <Boundary>{showRightPanel && <RightPanel />}</Boundary>
         </main>
       </WithDialogs>
     </>

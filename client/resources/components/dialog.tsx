@@ -20,8 +20,8 @@ interface DialogFrame {
 const FOCUSABLE =
   ':is(a[href], button, input, select, textarea, iframe, [contenteditable="true"], [tabindex="0"]):not(:disabled, [inert] *)';
 
-/** An open pick list, menu or calendar takes the keys before the dialog below it. */
-const listIsOpen = () => document.querySelector('.editor-dropdown, [data-floating-ui-portal] [role="listbox"]') !== null;
+const isVisible = (element: Element) => element.getClientRects().length > 0;
+const LISTS = '.editor-dropdown, .mantine-Popover-dropdown';
 
 /** What all dialogs share: the box, and its keys. The focus stays inside; Escape cancels; the arrows go from button to button. */
 export function Dialog({ dialog, header, className, children, footer, onSubmit, onSubmitSpecial, onCancel }: DialogFrame) {
@@ -32,7 +32,7 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
 
   useEffect(() => {
     const element = box.current as HTMLElement;
-    const focusable = () => [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((each) => each.getClientRects().length > 0);
+    const focusable = () => [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isVisible);
     if (!element.contains(document.activeElement)) {
       (element.querySelector<HTMLElement>('[data-focus]') ?? focusable()[0] ?? element).focus();
     }
@@ -58,17 +58,26 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
       if (matchesKey(hotkeyMap.previous, event) && (!isInside || activeElement === all[0])) return () => (all.at(-1) ?? element).focus();
     };
 
+    // An open pick list, menu or calendar takes the key before the dialog below it, and may be gone by the time the dialog hears it.
+    let hasList = false;
+    const look = () => {
+      hasList = [...document.querySelectorAll(LISTS)].some(isVisible);
+    };
     // On the document, not the box: a click on plain text takes the focus out of the box, and the keys must work on.
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || openDialogs().at(-1)?.dialog !== dialog || listIsOpen()) return;
+      if (event.defaultPrevented || openDialogs().at(-1)?.dialog !== dialog || hasList) return;
       const action = actionOf(event);
       if (!action) return;
       event.preventDefault();
       event.stopPropagation();
       action();
     };
+    document.addEventListener('keydown', look, { capture: true });
     document.addEventListener('keydown', onKey);
-    return () => document.removeEventListener('keydown', onKey);
+    return () => {
+      document.removeEventListener('keydown', look, { capture: true });
+      document.removeEventListener('keydown', onKey);
+    };
   }, [dialog]);
 
   return (

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
+import { Boundary } from '#resources/components/boundary.tsx';
 import { type OpenDialog, openDialogs, subscribeDialogs } from '#services/dialogs';
 
 const LOWEST_LAYER = 1500;
@@ -24,7 +25,9 @@ function Layer({ open, index, isTop }: { readonly open: OpenDialog; readonly ind
   useEffect(() => returnFocus, [returnFocus]);
   return (
     <div className="dialog-overlay" style={{ zIndex: LOWEST_LAYER + index }} inert={!isTop}>
-      <View model={model as never} dialog={dialog} />
+      <Boundary onFailure={() => dialog.cancel()}>
+        <View model={model as never} dialog={dialog} />
+      </Boundary>
     </div>
   );
 }

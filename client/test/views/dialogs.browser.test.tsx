@@ -1,3 +1,4 @@
+import { Select } from '@mantine/core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { openMessageDialog, openPrompt, simpleConfirmDialog, uiPrompt } from '../../libs/dialogs.ts';
@@ -5,6 +6,9 @@ import { SimpleTextForm } from '../../resources/components/prompt/simple-text-fo
 import { abortAllDialogs, dialogActive } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
 
+const Broken = () => {
+  throw new Error('broken');
+};
 const focused = () => document.activeElement?.textContent;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
@@ -62,6 +66,24 @@ test('a dialog over a dialog: keys reach the upper one, the lower one gets the f
   await vi.waitFor(() => expect(focused()).toBe('Potvrdiť'));
   await userEvent.keyboard('{Enter}');
   expect(await lower).toBe(true);
+});
+
+test('an open list takes Escape before its dialog; a dialog that can not be drawn harms nothing else', async () => {
+  await show(<p>stránka</p>);
+  const answer = openPrompt({ body: <Select label="Typ" data={['kontrola', 'vyšetrenie']} data-focus /> });
+  await expect.element(page.getByRole('combobox')).toHaveFocus();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(page.getByRole('option', { name: 'kontrola' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('option', { name: 'kontrola' })).not.toBeInTheDocument();
+  expect(dialogActive()).toBe(true);
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toEqual({ wasCancelled: true });
+
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  expect(await openPrompt({ body: <Broken /> })).toEqual({ wasCancelled: true });
+  await expect.element(page.getByText('stránka')).toBeVisible();
+  log.mockRestore();
 });
 
 test('markup from outside is shown without what could run', async () => {
