@@ -36,8 +36,6 @@ export interface ViewModel {
   pushEditorToModel?(returnAction?: boolean, ref?: unknown): unknown;
   signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
   focusEditor?(): void;
-  /** Puts something into an entry without content, which is about to be deleted. */
-  insertDummyContent?(): void;
   /** The page may open a closed entry for writing the next time it is shown. */
   allowEditClosed?(): void;
   /** The section in which the caret is, or was last. */

@@ -1,20 +1,137 @@
+import { all, call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
+import { eventAggregator } from '#libs/page-events';
 import { addCompletion } from '#libs/page-store';
-import { redPushModelsToStore, redSessionPartialUpdate, remotePatientHrAltered, serHrAlterOnMd, serStoreHrToMd } from '#reducers/patient';
+import { buildRefKey } from '#libs/ref-helpers';
+import { cuIdentityChanged, selCurrentUser } from '#reducers/current-user';
+import {
+  redChangeCurrentPatientMode,
+  redPushModelsToStore,
+  redSessionPartialUpdate,
+  redSetPatientInfo,
+  remotePatientHrAltered,
+  remotePatientInfoChanged,
+  sagaCalculatePatientSummary,
+  sagaCreatePatientDone,
+  sagaEditorEmpty,
+  sagaModelConflictDecision,
+  sagaMultiplyHrs,
+  sagaNavigateToHr,
+  sagaPatientChangeZpOrCode,
+  sagaPatientCheckKapitovany,
+  sagaPatientInfoRefresh,
+  selCurrentPatientId,
+  serChangeCurrentPatientMode,
+  serCreatePatient,
+  serDevDeleteHrs,
+  serFilterSessions,
+  serHrAlterOnMd,
+  serPatientDataChanged,
+  serPrepareNewHr,
+  serReloadPatientIfExists,
+  serStoreHrToMd,
+  serSwitchCurrentPatient,
+  serSwitchCurrentPatientDone,
+  serSwitchCurrentSession,
+  serUnsetCurrentSession,
+} from '#reducers/patient';
+import { serDisposePatientNow } from '#reducers/store-changes';
 import { completeLiveData } from '#resources/models/push';
+import { mdMultiplyHrs } from '#sagas/apis/md-patient';
+import { workSagaModelConflictDecision } from '#sagas/patient/conflicts';
+import {
+  isTypingCode,
+  workPatientChangeZpOrCode,
+  workSagaCreatePatient,
+  workSagaCreatePatientDone,
+  workSerPatientDataChanged,
+} from '#sagas/patient/create-patient';
+import { workSagaEditorEmpty } from '#sagas/patient/empty-entry';
+import { workSerDevDeleteHrs, workSerPrepareNewHr, workSerSwitchCurrentSession, workSerUnsetCurrentSession } from '#sagas/patient/entries';
+import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
-import { debounceWorkerLeading, type SerialMap } from '#sagas/saga-helpers';
+import { workSerDisposePatientNow, workSerSwitchCurrentPatient, workSerSwitchCurrentPatientDone } from '#sagas/patient/switch-patient';
+import { debounceWorkerLeading, handleErrorFromSaga, runSafely, type SerialMap, takeEach, takeLeading } from '#sagas/saga-helpers';
 
 // What these workflows put is completed from the live models.
 addCompletion(completeLiveData);
 
+/** The card has looked at what it may show. */
+function* workSagaChangeCurrentPatientMode({ payload }: ReturnType<typeof serChangeCurrentPatientMode>): Generator<unknown, void> {
+  yield* put(redChangeCurrentPatientMode(payload.mode));
+}
+
 export const serialMap: SerialMap = {
   [serHrAlterOnMd.type]: workSerHrAlterOnMd,
+  [serChangeCurrentPatientMode.type]: workSagaChangeCurrentPatientMode,
+  [serReloadPatientIfExists.type]: workSerReloadPatientIfExists,
+  [serCreatePatient.type]: workSagaCreatePatient,
   [remotePatientHrAltered.type]: workRemotePatientHrAltered,
+  [serUnsetCurrentSession.type]: workSerUnsetCurrentSession,
+  [serSwitchCurrentPatient.type]: workSerSwitchCurrentPatient,
+  [serSwitchCurrentPatientDone.type]: workSerSwitchCurrentPatientDone,
+  [serDisposePatientNow.type]: workSerDisposePatientNow,
+  [serSwitchCurrentSession.type]: workSerSwitchCurrentSession,
+  [serPrepareNewHr.type]: workSerPrepareNewHr,
+  [serDevDeleteHrs.type]: workSerDevDeleteHrs,
+  [serPatientDataChanged.type]: workSerPatientDataChanged,
   [serStoreHrToMd.type]: workSerStoreHrToMd,
+  [serFilterSessions.type]: workSerFilterSessions,
 };
 
-export default function patientSagas(): Generator<unknown, never> {
-  const changes = [redPushModelsToStore, redSessionPartialUpdate];
-  return debounceWorkerLeading(changes, workSessionHasChanged, undefined, config.debounce.workSessionHasChanged);
+/** The user works under another of his identities. */
+function* workIdentityChanged(): Generator<unknown, void> {
+  yield* put(sagaPatientInfoRefresh());
+  yield* put(sagaCalculatePatientSummary({ dbgRef: 'cuIdentityChanged' }));
+  yield* put(sagaPatientCheckKapitovany({ switchIdentity: false }));
+}
+
+function* workPatientInfoChanged({ payload }: ReturnType<typeof remotePatientInfoChanged>): Generator<unknown, void> {
+  const { identity, patientCode, data } = payload;
+  const { ci } = yield* select(selCurrentUser);
+  if (!ci || identity !== ci) return;
+  yield* put(redSetPatientInfo({ patientCode, data: data as Parameters<typeof redSetPatientInfo>[0]['data'] }));
+  yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true, dbgRef: 'remotePatientInfoChanged' }));
+}
+
+/** Copies an entry to other days. */
+function* workMultiplyHrs({ payload: { dates, hrTemplate } }: ReturnType<typeof sagaMultiplyHrs>): Generator<unknown, void> {
+  const outcome = yield* call(mdMultiplyHrs, dates, hrTemplate);
+  yield* handleErrorFromSaga(buildRefKey('multiply-hrs'), 'err' in outcome ? outcome.err : undefined);
+  const patientId = yield* select(selCurrentPatientId);
+  if (patientId) yield* put(serReloadPatientIfExists({ patientId }));
+}
+
+function* closeEntryForm(): Generator<unknown, void> {
+  yield* call(() => eventAggregator.publish('session_form_open', false));
+}
+
+const { debounce } = config;
+const CODE_IS_TYPED = 3000;
+
+export default function* patientSagas(): Generator<unknown, void> {
+  yield* takeEach(sagaNavigateToHr, workSagaNavigateToHR);
+  yield* takeEach(sagaCreatePatientDone, workSagaCreatePatientDone);
+  yield* takeEach(cuIdentityChanged, workIdentityChanged);
+  yield* takeEach(remotePatientInfoChanged, workPatientInfoChanged);
+  yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
+  yield* takeEach(serSwitchCurrentPatient, closeEntryForm);
+  yield* takeEach(serSwitchCurrentSession, closeEntryForm);
+  yield* takeLeading(sagaModelConflictDecision, (action) => runSafely(action.type, () => workSagaModelConflictDecision(action)));
+  yield* takeLeading(sagaEditorEmpty, (action) => runSafely(action.type, () => workSagaEditorEmpty(action)));
+  yield* all([
+    call(() =>
+      debounceWorkerLeading(
+        [redPushModelsToStore, redSessionPartialUpdate],
+        workSessionHasChanged,
+        undefined,
+        debounce.workSessionHasChanged,
+      ),
+    ),
+    call(() =>
+      debounceWorkerLeading(sagaPatientChangeZpOrCode, workPatientChangeZpOrCode, undefined, () =>
+        isTypingCode() ? CODE_IS_TYPED : debounce.sagaWaitForDemoChange,
+      ),
+    ),
+  ]);
 }

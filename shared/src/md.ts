@@ -80,7 +80,15 @@ export interface HelloUser {
   readonly inGroup: readonly string[];
   readonly abilities: readonly unknown[];
   readonly uiFlags: Readonly<Record<string, unknown>>;
-  readonly filterByFlags: readonly string[];
+  readonly filterByFlags: readonly EntryFlag[];
+}
+
+/** Marks entries by a bit of their `_flag`; the history can be narrowed to them. */
+export interface EntryFlag {
+  readonly label: string;
+  readonly value: number;
+  /** The history opens with it, unless the user prefers another. */
+  readonly default?: boolean;
 }
 
 export interface HelloAnswer {

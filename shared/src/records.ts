@@ -91,6 +91,8 @@ export interface HrDocument {
   readonly ezId?: string;
   /** When an invoice was paid. */
   readonly dUhrada?: string | null;
+  /** Bits by which the server marks the entry for filtering. It is never sent back. */
+  readonly _flag?: number;
   readonly data?: DekurzJSON;
 }
 

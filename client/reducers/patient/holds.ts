@@ -14,6 +14,9 @@ const holders = (holds: MdSagaState | undefined, storeKey: string | null | undef
 export const isSessionActiveSomewhere = (holds: MdSagaState | undefined, storeKey: string | null | undefined): PageState | false =>
   holders(holds, storeKey)[0] ?? false;
 
-/** Whether somebody else works on the entry. The same user may have it open in two windows. */
+/** The page of another user who works on the entry. The same user may have it open in two windows. */
+export const otherHolder = (holds: MdSagaState | undefined, storeKey: string, userName: string): PageState | undefined =>
+  holders(holds, storeKey).find(({ user }) => user !== userName);
+
 export const isHeldByOthers = (holds: MdSagaState | undefined, storeKey: string, userName: string): boolean =>
-  holders(holds, storeKey).some(({ user }) => user !== userName);
+  otherHolder(holds, storeKey, userName) !== undefined;

@@ -53,6 +53,10 @@ export const serSwitchCurrentPatientDone = action<
       readonly patientChanged?: boolean;
       readonly cbDone?: Done;
       readonly dbgRef?: unknown;
+      /** The patient who could not be loaded: what is said of him stays. */
+      readonly notLoaded?: string;
+      /** What the entry's editor or the store is to do once the page is shown. */
+      readonly afterwards?: Pick<AfterOpening, 'editorAction' | 'reduxAction'>;
     }
   | undefined
 >('SER_SWITCH_CURRENT_PATIENT_DONE');

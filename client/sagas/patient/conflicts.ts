@@ -1,0 +1,93 @@
+import { call, delay, put, select } from 'typed-redux-saga';
+import config from '#configs/saga';
+import { reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { serNavigateTo } from '#reducers/app';
+import { redAddUiMessage } from '#reducers/messages';
+import { type SessionRecord, type sagaModelConflictDecision, selCurrentPatientSession, serSwitchCurrentPatient } from '#reducers/patient';
+import { redStoreDismissChange } from '#reducers/store-changes';
+import { findLiveModel, type LiveModel } from '#resources/models/live';
+import { type ConflictModel, ModelConflictDecision } from '#resources/navigation/components/dialogs/model-conflict-decision.tsx';
+import { mdSafeNet } from '#sagas/apis/api-helpers';
+import { getMdModelHandler, workSaveHr } from '#sagas/apis/md-post';
+import { workPushEditorsToModel } from '#sagas/saga-helpers';
+import { saveRecord } from '#sagas/store-changes-saga';
+import { dialogActive, openDialog } from '#services/dialogs';
+
+type Conflict = ReturnType<typeof sagaModelConflictDecision>;
+
+const keyOf = ({ payload }: Conflict) => String(payload.storeChangeKey);
+
+/** Both versions may matter later: the server's journal keeps what was here. */
+function journal(event: 'catched' | 'resolve', action: Conflict, model: LiveModel, more: object = {}): void {
+  const hrId = model.values.id ?? undefined;
+  const data = { hrId, modelState: model.dataToState(), action, ...more };
+  mdSafeNet('ui-conflict', data, event, hrId?.slice(0, 13)).catch((error) => console.error('the journal can not be written', error));
+}
+
+/** The user's version takes the place of the other one. */
+export function* workModelConflictDecisionApplyMine(action: Conflict, model: LiveModel): Generator<unknown, void> {
+  journal('resolve', action, model, { resolve: 'override', storeHr: (yield* select(selCurrentPatientSession)) ?? null });
+  model._solveConflict = 'override';
+  model.unfreeze();
+  yield* saveRecord(keyOf(action));
+}
+
+/** The record is read from the server again when it is opened next; until then nothing of it may be saved. */
+function* leaveRecord(action: Conflict): Generator<unknown, void> {
+  const id = keyOf(action);
+  yield* put(redStoreDismissChange({ id }));
+  yield* put(serSwitchCurrentPatient({ patientId: null, dismissChange: { id } }));
+  yield* put(serNavigateTo({ route: 'home', forced: true }));
+}
+
+/** The user gives his changes up. */
+export function* workModelConflictDecisionDismissMine(action: Conflict, model: LiveModel): Generator<unknown, void> {
+  journal('resolve', action, model, { resolve: 'dismiss-mine' });
+  yield* leaveRecord(action);
+}
+
+/** The user's version becomes an entry of its own. As long as the server doesn't have it, everything stays as it is. */
+export function* workModelConflictDecisionSaveACopy(action: Conflict, model: LiveModel): Generator<unknown, void> {
+  const record = getMdModelHandler(reduxChangeKeyToRef(keyOf(action)))?.data as SessionRecord | undefined;
+  if (model.refType !== 'session' || !record) return;
+  journal('resolve', action, model, { resolve: 'save-as-copy' });
+  const { id: _id, state_: _state, '@tempId': _tempId, ...entry } = record;
+  const copy = { ...entry, time: new Date().toISOString(), summary: `${entry.summary} - kópia` };
+  if (typeof (yield* workSaveHr(copy)) === 'object') yield* leaveRecord(action);
+}
+
+const SAVE_AS = { id: 'save-as', title: 'Ulož tento dekurz ako kópiu' };
+
+const decisions = {
+  apply: workModelConflictDecisionApplyMine,
+  dismiss: workModelConflictDecisionDismissMine,
+  'save-as': workModelConflictDecisionSaveACopy,
+};
+
+/** Lets the user decide between his version of the open record and one that somebody else has saved meanwhile. */
+export function* workSagaModelConflictDecision(action: Conflict): Generator<unknown, void> {
+  const { payload } = action;
+  const ref = reduxChangeKeyToRef(keyOf(action));
+  if (dialogActive() || !findLiveModel(ref)) return; // the message stays
+  yield* workPushEditorsToModel({ ref: 'workSagaModelConflictDecision' });
+  const model = findLiveModel(ref);
+  if (!model) return;
+  journal('catched', action, model);
+  model.freeze('workSagaModelConflictDecision');
+  try {
+    yield* delay(config.safeDelay);
+    const dialog: ConflictModel = {
+      title: 'Konflikt verzií dokumentov',
+      actions: model.refType === 'session' ? [SAVE_AS] : [],
+      mt: model.values.mt ?? null,
+      storeMt: (yield* select(selCurrentPatientSession))?.mt ?? null,
+      ...payload,
+    };
+    const { output } = yield* call(() => openDialog(ModelConflictDecision, dialog));
+    const decide = decisions[output?.id as keyof typeof decisions];
+    if (decide && findLiveModel(ref) === model) yield* decide(action, model);
+    yield* put(redAddUiMessage({ id: payload.messageId, text: true }));
+  } finally {
+    if (model.isFrozen()) model.unfreeze();
+  }
+}

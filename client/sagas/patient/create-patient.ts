@@ -1,0 +1,141 @@
+import equal from 'fast-deep-equal';
+import { jeSamoplatca } from 'shared/clever-utils/patient-codes';
+import { getTempPatientId, prepareNewPatient } from 'shared/cleverData';
+import { patientModes } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
+import type { PatientRecord } from 'shared/records';
+import { call, delay, put, select } from 'typed-redux-saga';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { openMessageDialog } from '#libs/dialogs';
+import { focusDemogrAddress } from '#libs/page-events';
+import { buildRefKey } from '#libs/ref-helpers';
+import { blurActiveElement, getActiveElement } from '#libs/view-models';
+import { serNavigateTo, serSafeFlushModels } from '#reducers/app';
+import {
+  redUpsertPatient,
+  sagaCreatePatientDone,
+  sagaPatientChangeZpOrCode,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientSessionsItemsNotDeleted,
+  selUnusedPatientTempId,
+  type serCreatePatient,
+  type serPatientDataChanged,
+  serSwitchCurrentPatient,
+} from '#reducers/patient';
+import { redStoreChangeSave } from '#reducers/store-changes';
+import { patientDataModel, sessionDataModel } from '#resources/models/live';
+import { changeZpOrCode } from '#sagas/apis/md-patient';
+import { findRecord } from '#sagas/apis/md-post';
+import { workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
+import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
+import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
+import { saveRecord } from '#sagas/store-changes-saga';
+import { Busy } from '#services/Busy';
+
+// --- New patients ---------------------------------------------------------------------------------------------------
+
+/** A new patient of known data, over which only that is laid which the typed text says. */
+export function newPatient(query = '', known: PatientRecord = {}): PatientRecord {
+  const blank: PatientRecord = prepareNewPatient();
+  const typed: PatientRecord = prepareNewPatient(query);
+  const isTyped = (name: string) =>
+    !equal(typed[name as keyof PatientRecord], blank[name as keyof PatientRecord]) || (name === 'gender' && Boolean(typed.rc));
+  return { ...blank, ...known, ...Object.fromEntries(Object.entries(typed).filter(([name]) => isTyped(name))) };
+}
+
+/**
+ * Makes a patient of what was typed, and opens him. Whom the server doesn't take yet, since his code is missing, the user completes
+ * in the demographics.
+ */
+export function* workSagaCreatePatient({ payload }: ReturnType<typeof serCreatePatient>): Generator<unknown, void> {
+  const { query, patientData, changeMode, applyDekurz, editorAction, reduxAction } = payload;
+  const ref = { ref: 'workSagaCreatePatient' };
+  const tempId = (yield* select(selUnusedPatientTempId)) ?? getTempPatientId();
+  let patientId = tempId;
+  try {
+    yield* workPushModelsToMd(true, { patient: true }, ref);
+    yield* workPushModelsToStore({}, ref);
+    yield* put(redUpsertPatient({ id: tempId, data: newPatient(query, patientData), changeMode: patientModes.MODE_DEMOGRAPHICS }));
+    const refKey = buildRefKey('patient', tempId);
+    const isSaved = yield* saveRecord(refKey);
+    patientId = findRecord({ type: 'patient', primId: tempId })?.ref.primId ?? tempId;
+    // What the user has typed must not go unnoticed when he leaves.
+    if (!isSaved && (query || patientData)) yield* put(redStoreChangeSave({ id: refKey }));
+    const mode = (isSaved && changeMode) || patientModes.MODE_DEMOGRAPHICS;
+    const writes = mode === patientModes.MODE_SESSION || mode === patientModes.MODE_SPLIT;
+    const afterwards = {
+      ...(applyDekurz !== undefined && { applyDekurz }),
+      ...(editorAction && { editorAction }),
+      ...(reduxAction && { reduxAction }),
+    };
+    const opening = { patientId, changeMode: mode, ignoreError: true, _from: ref.ref, ...(writes && afterwards) };
+    yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient(opening));
+  } finally {
+    yield* put(sagaCreatePatientDone({ patientId }));
+  }
+}
+
+const FORM_APPEARS = 200;
+
+export function* workSagaCreatePatientDone(): Generator<unknown, void> {
+  yield* delay(FORM_APPEARS);
+  focusDemogrAddress();
+}
+
+// --- Insurer and code of the open patient ---------------------------------------------------------------------------
+
+const CODE_FIELD = 'code';
+export const isTypingCode = (): boolean => Boolean(getActiveElement(true).ids?.includes(CODE_FIELD));
+
+/** Today's entries bear insurer and code too: when they differ now, the user is asked. */
+export function* workSerPatientDataChanged({ payload }: ReturnType<typeof serPatientDataChanged>): Generator<unknown, void> {
+  if (payload.fieldName !== 'billTo' && payload.fieldName !== 'code') return;
+  if (!isTypingCode()) blurActiveElement();
+  const patientId = yield* select(selCurrentPatientId);
+  if (!patientId || patientDataModel._storePatientId !== patientId) return;
+  const { billTo, code } = patientDataModel.values;
+  const entries = new Map<string, { readonly time: string | null; readonly billTo: string | null; readonly code: string | null }>(
+    yield* select(selCurrentPatientSessionsItemsNotDeleted),
+  );
+  const { _storeSessionId: live, _storePatientId: ofPatient } = sessionDataModel;
+  if (live && ofPatient === patientId) entries.set(live, sessionDataModel.values);
+  const day = (time: string | null) => formatDate(time ? new Date(time) : new Date(), 'DDMMYYYY');
+  const differs = [...entries.values()].some(
+    (entry) => day(entry.time) === day(null) && ((entry.billTo !== billTo && !jeSamoplatca(entry.billTo)) || entry.code !== code),
+  );
+  if (differs) yield* put(sagaPatientChangeZpOrCode({ patientId }));
+}
+
+const CHANGE = { code: 'changeZpOrCode', id: 'changeZpOrCode', title: 'Zmeniť ZP/kód dekurzov', focus: true };
+
+/** Offers to carry insurer and code into today's open entries. The server does it, while nobody has the patient open here. */
+export function* workPatientChangeZpOrCode({ payload }: ReturnType<typeof sagaPatientChangeZpOrCode>): Generator<unknown, void> {
+  const { patientId } = payload;
+  if (patientId !== (yield* select(selCurrentPatientId))) return;
+  Busy.on();
+  try {
+    if ((yield* workSerSafeFlushModels(serSafeFlushModels({ skipPatient: false }))) !== true) return;
+  } finally {
+    Busy.off();
+  }
+  const patient = yield* select(selCurrentPatient);
+  const [code, zp] = [patient?.code, patient?.billTo].map((text) => escapeHtml(text ?? ''));
+  const body = [
+    `<b>KÓD: ${code} ZP: ${zp}</b>`,
+    `<p>Zmenili ste ZP pacienta na ZP ${zp} a kód ${code}.<br>Prajete si zmeniť ZP aj na všetkých dnešných otvorených dekurzoch?</p>`,
+    '<p><b>POZOR: ak niekto iný momentálne pracuje s týmto pacientom, mal by predtým z neho odísť.</b></p>',
+  ].join('');
+  const { output } = yield* call(openMessageDialog, { body, actions: [CHANGE] });
+  if (output?.id !== CHANGE.id || patientId !== (yield* select(selCurrentPatientId))) return;
+  yield* workSerNavigateTo(serNavigateTo({ route: 'home' }));
+  if ((yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId: null }))) === false) return;
+  try {
+    yield* call(changeZpOrCode, patientId);
+  } catch (error) {
+    yield* handleErrorFromSaga('workPatientChangeZpOrCode', error);
+  }
+  yield* call(createCbGotoPatient(patientId));
+}

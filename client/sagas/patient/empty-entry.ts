@@ -1,0 +1,104 @@
+import { patientModes } from 'shared/cs/entries';
+import { call, delay, put, select } from 'typed-redux-saga';
+import config from '#configs/saga';
+import { buildRefKey } from '#libs/ref-helpers';
+import { blurActiveElement, closeAllActiveDropdowns, focusEditorIfPossible, isInsideUiState } from '#libs/view-models';
+import { selCurrentUser } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  redSwitchCurrentSession,
+  resolveTempId,
+  type sagaEditorEmpty,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSessionId,
+  selSession,
+  serDevDeleteHrs,
+  sessionKill,
+} from '#reducers/patient';
+import { redSearchSaveUi } from '#reducers/search';
+import { destroyModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
+import { EditorEmpty } from '#resources/navigation/components/dialogs/editor-empty.tsx';
+import { mdDeleteHrs } from '#sagas/apis/md-patient';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
+import { workStoreDropChanges } from '#sagas/store-changes-saga';
+import { veskAcl } from '#services/ability';
+import { dialogActive, openDialog } from '#services/dialogs';
+
+/** Where the store has the entry: one that was saved meanwhile has moved to the server's id. */
+export function* findStoreKey(patientId: string | null, sessionId: string): Generator<unknown, string | undefined> {
+  const state = yield* select();
+  return [sessionId, resolveTempId(state, sessionId)].find((key) => selSession(state, patientId, key));
+}
+
+/**
+ * Deletes entries for good: on the server first, and only then here. Answers whether all are gone; what the server still has
+ * stays as it is.
+ */
+export function* deleteEntries(patientId: string, sessionIds: readonly string[]): Generator<unknown, boolean> {
+  const refKey = buildRefKey('patient', patientId);
+  const user = yield* select(selCurrentUser);
+  const ids = new Map<string, string>();
+  for (const sessionId of sessionIds) {
+    const key = yield* findStoreKey(patientId, sessionId);
+    const entry = key ? yield* select(selSession, patientId, key) : undefined;
+    if (!key || !entry) continue;
+    if (!veskAcl('delete', entry, user)) {
+      yield* handleErrorFromSaga(refKey, new Error('Nemáte práva zmazať tento dekurz.'));
+      return false;
+    }
+    ids.set(key, entry.id ?? key);
+  }
+  const outcome = yield* call(mdDeleteHrs, [...ids.values()]);
+  const failure = 'err' in outcome ? outcome : undefined;
+  for (const [sessionId, id] of ids) {
+    if (failure && !failure.deleted.includes(id)) continue;
+    yield* workStoreDropChanges({ secId: sessionId });
+    if (sessionId === (yield* select(selCurrentPatientSessionId))) {
+      yield* put(redSwitchCurrentSession({ sessionId: false }));
+      destroyModel(sessionDataModel);
+      destroyModel(sessionReportingDataModel);
+    }
+    yield* put(sessionKill({ patientId, sessionId }));
+  }
+  yield* handleErrorFromSaga(refKey, failure?.err);
+  return !failure;
+}
+
+const answers = [
+  { id: 'cancel', title: 'Nie', focus: true },
+  { id: 'delete', title: 'Áno' },
+];
+
+/** Asks whether an entry without content is to be deleted. Answers nothing when it is no time to ask. */
+function* ask(messageId: string): Generator<unknown, boolean | undefined> {
+  if (isInsideUiState('workSerDeleteHrs') || dialogActive()) return undefined;
+  sessionDataModel.freeze('workSagaEditorEmpty');
+  try {
+    blurActiveElement();
+    yield* delay(config.safeDelay); // a list that opens just now is closed too
+    closeAllActiveDropdowns();
+    const { output } = yield* call(() => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions: answers }));
+    yield* put(redSearchSaveUi({ isOpen: false }));
+    yield* put(redAddUiMessage({ id: messageId, text: true }));
+    return output?.id === 'delete';
+  } finally {
+    sessionDataModel.unfreeze();
+  }
+}
+
+/**
+ * An entry without content can't be saved: the user deletes it, or goes back to it. Answers whether he wants it deleted. A workflow
+ * that can't go on before (`justDeleteHr`) gets it deleted at once; else its turn comes in the queue.
+ */
+export function* workSagaEditorEmpty({ payload }: ReturnType<typeof sagaEditorEmpty>): Generator<unknown, boolean | undefined> {
+  const { messageId, sessionId, justDeleteHr } = payload;
+  const isUnwanted = yield* ask(messageId);
+  if (isUnwanted === false) setTimeout(focusEditorIfPossible, config.safeDelay);
+  if (!isUnwanted) return isUnwanted;
+  const patientId = yield* select(selCurrentPatientId);
+  if (justDeleteHr) return patientId !== null && (yield* deleteEntries(patientId, [sessionId]));
+  const redirectToHistory = (yield* select(selCurrentPatientMode)) !== patientModes.MODE_SPLIT;
+  yield* put(serDevDeleteHrs({ hrIds: [sessionId], redirectToHistory, silent: true }));
+  return true;
+}

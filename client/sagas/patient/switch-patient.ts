@@ -1,0 +1,431 @@
+import { detectHrVisibility } from 'shared/clever-data/entries';
+import { isTempPatientId } from 'shared/cleverData';
+import { hrStates, hrTypesDontCheckAge, patientModes, testHrState } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
+import { call, delay, put, select } from 'typed-redux-saga';
+import { prefDefaults } from '#configs/defaults';
+import config from '#configs/saga';
+import { createError, extendError } from '#libs/errors';
+import { eventAggregator } from '#libs/page-events';
+import { exclusiveTimeout } from '#libs/page-helpers';
+import { buildRefKey } from '#libs/ref-helpers';
+import { blurEditors, getVmRef, pushEditorsToModel, uiStateToMd } from '#libs/view-models';
+import {
+  redPageSessionSetAction,
+  redSetMdSagaState,
+  redSetPageHistoryShowYears,
+  sagaMetaAction,
+  serNavigateTo,
+  serSafeFlushModels,
+} from '#reducers/app';
+import { selCurrentUser, selDisableModal } from '#reducers/current-user';
+import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
+import {
+  isAReportingMode,
+  oneTimeWarningHrAge,
+  otherHolder,
+  type PatientMode,
+  redCleanPatientData,
+  redPatientOrganize,
+  redSessionPartialUpdate,
+  redSetOncePerPatient,
+  redSwitchCurrentPatient,
+  redSwitchCurrentSession,
+  redToggleSessionExpanded,
+  redUpsertPatient,
+  resolveTempId,
+  type SessionRecord,
+  type SwitchPatient,
+  sagaCalculatePatientBilance,
+  sagaCalculatePatientSummary,
+  sagaEditorEmpty,
+  sagaHrIndex,
+  sagaLoadPatientLog,
+  sagaNavigateToHr,
+  sagaPatientCheckKapitovany,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+  selOncePerPatient,
+  selPatient,
+  selSession,
+  serSwitchCurrentPatient,
+  serSwitchCurrentPatientDone,
+  sessionIsDeleted,
+} from '#reducers/patient';
+import type { Action } from '#reducers/slice';
+import { redStoreDismissChange } from '#reducers/store-changes';
+import {
+  destroyModel,
+  freezeAllModels,
+  patientDataModel,
+  sessionDataModel,
+  sessionReportingDataModel,
+  unfreezeAllModels,
+} from '#resources/models/live';
+import { mdDispatch } from '#sagas/apis/api-helpers';
+import { mdFetchPatient } from '#sagas/apis/md-patient';
+import { type CallerRef, workSagaSafeFlushEditorsToStore, workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
+import { findStoreKey, workSagaEditorEmpty } from '#sagas/patient/empty-entry';
+import { workApplyDefaultSessionFilter, workHistoryExpandSessions } from '#sagas/patient/history';
+import { workRefreshHrFromMd } from '#sagas/patient/push-models';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
+import { disposePatient, workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
+import { veskAcl } from '#services/ability';
+import { Busy } from '#services/Busy';
+
+/** Tells the server what this page works on, and learns what the others hold. Nobody's work waits for a server that is away. */
+export function* announce(action: Pick<Action, 'type'> & Partial<Action>): Generator<unknown, void> {
+  try {
+    const { mdSagaState } = yield* call(mdDispatch, action, uiStateToMd());
+    yield* put(redSetMdSagaState(mdSagaState));
+  } catch (error) {
+    console.error(`${action.type} was not announced`, error);
+  }
+}
+
+/** What is open, before a switch and while it goes on. */
+function* whatIsOpen() {
+  const state = yield* select();
+  return { patientId: selCurrentPatientId(state), sessionId: selCurrentPatientSessionId(state), mode: selCurrentPatientMode(state) };
+}
+type Opened = ReturnType<typeof whatIsOpen> extends Generator<unknown, infer R> ? R : never;
+
+// --- Leaving what is open -------------------------------------------------------------------------------------------
+
+/** Brings what is typed into the models. An entry without content is dealt with first: who keeps it stays with it. */
+function* readEditors(ref: CallerRef): Generator<unknown, boolean> {
+  const answer = yield* call(pushEditorsToModel, true, ref);
+  if (answer === true) return true;
+  if (!sagaEditorEmpty.match(answer as Action)) return false; // the editor can't be read: everything stays open
+  const { payload } = answer as ReturnType<typeof sagaEditorEmpty>;
+  return (yield* workSagaEditorEmpty(sagaEditorEmpty({ ...payload, justDeleteHr: true }))) === true;
+}
+
+/** Saves what the switch leaves behind. Answers whether it may go on. */
+function* saveOpened(request: SwitchPatient, opened: Opened, ref: CallerRef): Generator<unknown, boolean> {
+  const { patientId = null, sessionId, safeFlushModels, ignoreError = false } = request;
+  const leavesPatient = opened.patientId !== null && opened.patientId !== patientId;
+  const leavesEntry = opened.sessionId !== null && opened.sessionId !== sessionId;
+  const isNew = isTempPatientId(patientId);
+  if (!safeFlushModels && patientId && !isNew && !leavesPatient && !leavesEntry) {
+    yield* workSagaSafeFlushEditorsToStore(undefined, { ref: `${ref.ref}::flush-editors` });
+    return true;
+  }
+  if (!(yield* readEditors(ref))) return false;
+  Busy.on();
+  try {
+    const flush = serSafeFlushModels({ skipPatient: !leavesPatient && !isNew });
+    const saved = yield* workSerSafeFlushModels(flush, { ref: `${ref.ref}::flush-models` });
+    yield* workSerStoreProcessChanges();
+    return saved === true || ignoreError;
+  } finally {
+    Busy.off();
+  }
+}
+
+/** The user gives up what he changed; a patient whom only this page has is gone with it. */
+function* giveUpChanges({ dismissChange }: SwitchPatient, { patientId }: Opened): Generator<unknown, void> {
+  if (typeof dismissChange === 'object' && dismissChange.id) yield* put(redStoreDismissChange({ id: dismissChange.id }));
+  if (isTempPatientId(patientId)) yield* put(redStoreDismissChange({ id: buildRefKey('patient', patientId) }));
+}
+
+const liveModels = [patientDataModel, sessionDataModel, sessionReportingDataModel];
+const documentModels = [sessionDataModel, sessionReportingDataModel];
+
+// --- Loading --------------------------------------------------------------------------------------------------------
+
+/** Reads a patient with his whole history. Answers whether he is here now. */
+function* loadPatient(patientId: string, { changeMode }: SwitchPatient): Generator<unknown, boolean> {
+  const { prefs } = yield* select(selCurrentUser);
+  yield* put(redSetPageHistoryShowYears({ set: Number(prefs?.historyPreopenYears ?? prefDefaults.historyPreopenYears) }));
+  const loaded = yield* call(mdFetchPatient, patientId);
+  if ('err' in loaded) {
+    const details = { message: 'Nepodarilo sa načítať pacienta.', autoremove: 5000 };
+    yield* handleErrorFromSaga(buildRefKey('patient', patientId), yield* call(extendError, loaded.err, { details }));
+    return false;
+  }
+  const { patient: data, sessions, reportings } = loaded;
+  yield* put(redUpsertPatient({ id: patientId, data, sessions, reportings, ...(changeMode && { changeMode }) }));
+  yield* workHistoryExpandSessions({ autoChoice: 'historyPreopenLatest' });
+  return true;
+}
+
+// --- Which entry is opened ------------------------------------------------------------------------------------------
+
+/** Why the user may not open an entry for writing. */
+function* refusalFor(entry: SessionRecord): Generator<unknown, string | undefined> {
+  if (!veskAcl('edit', entry, yield* select(selCurrentUser), 'hr')) return 'Nemáte práva upravovať tento dekurz.';
+  return detectHrVisibility(entry['@vis']).content === false ? 'Nemáte práva vidieť obsah tohto dekurzu!' : undefined;
+}
+
+const heldText = (user: string) =>
+  `Verozi je práve upravovaný užívateľom "${user}" na inom počítači.<br/>Musíte počkať kým uživateľ "${user}" ukončí prácu s dekurzom. Stači aby odišiel do čakárne(F7).`;
+
+/** An entry that was closed is written in again; its state is remembered for the server. */
+export function* workOpenClosedEntryForEdit(entry: SessionRecord, patientId: string, sessionId: string): Generator<unknown, void> {
+  const stored = entry.state_ || entry.state;
+  const update = { state_: stored, state: hrStates.open | (stored & hrStates.NOTeVysetrenie) };
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
+}
+
+/** Once for each opened patient the user is told that he writes in an entry of an earlier day. */
+function* warnOfOldEntry({ type, time }: SessionRecord): Generator<unknown, void> {
+  const day = (date: Date) => formatDate(date, 'YYYYMMDD');
+  if (hrTypesDontCheckAge.includes(type) || day(new Date(time)) >= day(new Date())) return;
+  if ((yield* select(selDisableModal)) || (yield* select(selOncePerPatient, oneTimeWarningHrAge))) return;
+  const text = 'Pracujete so starším dekurzum, ktorý mal byť pravdepodobne už uzatvorený.';
+  yield* put(redAddUiMessage({ id: oneTimeWarningHrAge, text, when: new Date(), severity: 10, dialog: { only: true } }));
+  yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: true }));
+}
+
+/** Whether the user needs a new entry in place of the current one. */
+function needsNewEntry({ forcePrepareNewSession, allowEditClosed }: SwitchPatient, mode: string | null, current?: SessionRecord): boolean {
+  if (!current) return true;
+  if (forcePrepareNewSession !== undefined) return forcePrepareNewSession;
+  return testHrState(current.state, hrStates.closed) && !allowEditClosed && !isAReportingMode(mode);
+}
+
+interface Choice {
+  /** Where the page goes; nothing leaves it where it is. */
+  readonly mode: PatientMode | null;
+  /** The entry that the server was told of. */
+  readonly claimed?: string | null | undefined;
+}
+
+/**
+ * Opens the requested entry, unless the user may not write in it or somebody else does. Then he stays with the entry that he had
+ * open before, if it is the same patient's (`kept`).
+ */
+function* openEntry(request: SwitchPatient, patientId: string, kept: string | null, before: Opened): Generator<unknown, Choice> {
+  const { sessionId: requested, allowEditClosed, defaultSessionTitle, forcePrepareNewSession } = request;
+  let mode = request.changeMode || null;
+  let claimed: string | null | undefined;
+  const claim = function* (sessionId: string | null) {
+    const state = yield* select();
+    claimed = sessionId && resolveTempId(state, sessionId);
+    const { reduxAction: _reduxAction, ...payload } = request;
+    yield* announce(serSwitchCurrentPatient({ ...payload, targetSessionStoreKey: claimed }));
+  };
+  const organize = (prepareNewSession: boolean) =>
+    put(
+      redPatientOrganize({
+        patientId,
+        prepareNewSession,
+        ...(forcePrepareNewSession !== undefined && { forcePrepareNewSession }),
+        ...(defaultSessionTitle !== undefined && { defaultSessionTitle }),
+      }),
+    );
+
+  if (requested === false) {
+    yield* put(redSwitchCurrentSession({ sessionId: false }));
+    return { mode };
+  }
+
+  let sessionId = requested ? ((yield* findStoreKey(patientId, requested)) ?? null) : null;
+  const wanted = yield* select(selSession, patientId, sessionId);
+  if (wanted && sessionIsDeleted(wanted)) sessionId = null;
+  else if (wanted) {
+    const refusal = yield* refusalFor(wanted);
+    if (refusal) {
+      yield* put(redAddUiMessage({ text: refusal, autoremove: 10_000, severity: 10, dialog: { only: true } }));
+      sessionId = kept;
+    }
+  }
+
+  if (sessionId && sessionId !== kept) {
+    yield* claim(sessionId);
+    const { userName } = yield* select(selCurrentUser);
+    const { mdSagaState } = (yield* select()).app;
+    const holder = otherHolder(mdSagaState, claimed ?? sessionId, userName);
+    if (holder) {
+      yield* put(redAddUiMessage({ text: heldText(escapeHtml(holder.user)), severity: 10, autoremove: 5000, modal: true }));
+      sessionId = kept;
+      mode = kept ? before.mode : patientModes.MODE_HISTORY;
+      if (!sessionId) return { mode, claimed };
+    } else yield* workRefreshHrFromMd(claimed ?? sessionId);
+  }
+
+  const isWriting = mode !== patientModes.MODE_HISTORY && mode !== patientModes.MODE_SPLIT;
+  if (sessionId) {
+    const entry = yield* select(selSession, patientId, sessionId);
+    if (entry && allowEditClosed && testHrState(entry.state, hrStates.closed))
+      yield* workOpenClosedEntryForEdit(entry, patientId, sessionId);
+    yield* put(redSwitchCurrentSession({ sessionId }));
+    if (isWriting) {
+      const current = yield* select(selCurrentPatientSession);
+      const prepares = needsNewEntry(request, mode, current);
+      if (!prepares && current && !allowEditClosed) yield* warnOfOldEntry(current);
+      yield* organize(prepares);
+    }
+  } else if (defaultSessionTitle !== undefined || mode === patientModes.MODE_SESSION || mode === patientModes.MODE_SPLIT) {
+    yield* claim(yield* select(selCurrentPatientSessionId));
+    yield* organize(true);
+  }
+  return { mode, claimed };
+}
+
+// --- The switch -----------------------------------------------------------------------------------------------------
+
+/** Closes the open patient: from here on the page holds nobody. */
+function* showNobody(done: Parameters<typeof serSwitchCurrentPatientDone>[0]): Generator<unknown, void> {
+  yield* put(redSwitchCurrentPatient({ patientId: null }));
+  yield* put(serSwitchCurrentPatientDone(done));
+  yield* announce({ type: 'PATIENT_UNLOADED' });
+}
+
+function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unknown, boolean> {
+  const { sessionId, dismissChange, cbDone, _from } = request;
+  if (request.dispose && (yield* select(selCurrentPatientId))) {
+    const { ignoreError = false } = request;
+    const closing = { patientId: null, ignoreError, ...(dismissChange && { dismissChange }), ...(_from && { _from }) };
+    if ((yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient(closing))) === false) return false;
+    yield* workCleanPatientStore();
+  }
+  yield* call(blurEditors);
+  const before = yield* whatIsOpen();
+  let patientId = request.patientId ?? null;
+  const patientChanged = before.patientId !== patientId;
+
+  if (sessionId === false && patientId) {
+    if (!dismissChange && !(yield* readEditors(ref))) return false;
+    yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params: { mode: patientModes.MODE_HISTORY } }), {
+      ref: `${ref.ref}::leave`,
+    });
+  }
+  if (dismissChange) yield* giveUpChanges(request, before);
+  else if (!(yield* saveOpened(request, before, ref))) return false;
+
+  const opened = yield* whatIsOpen(); // what was saved for the first time has the server's id now
+  if (isTempPatientId(patientId) && !patientChanged) patientId = opened.patientId;
+  const leaving = before.patientId !== patientId;
+  if (leaving) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+  for (const model of leaving ? liveModels : sessionId === false ? documentModels : []) destroyModel(model);
+  if (!patientId) {
+    yield* showNobody(undefined);
+    if (isTempPatientId(before.patientId) && dismissChange) yield* put(redCleanPatientData(before.patientId));
+    if (cbDone) exclusiveTimeout(CALLBACK, () => cbDone(null, {}), CALLBACK_PAUSE);
+    return true;
+  }
+
+  Busy.on();
+  freezeAllModels('workSerSwitchCurrentPatient');
+  let isHandedOver = false;
+  try {
+    const kept = leaving ? null : opened.sessionId;
+    // The entry that stays open isn't left for a moment: its editor would load it anew.
+    if (leaving || sessionId === undefined) yield* put(redSwitchCurrentPatient({ patientId }));
+    const isLoaded = Boolean(yield* select(selPatient, patientId)) && !request.reload && !leaving;
+    if (!isLoaded && !isTempPatientId(patientId)) {
+      const isThere = yield* loadPatient(patientId, request);
+      if ((yield* select(selCurrentPatientId)) !== patientId) return false; // somebody else was opened meanwhile
+      if (!isThere) {
+        yield* showNobody({ patientChanged, checkKapitovany: false, notLoaded: patientId });
+        isHandedOver = true;
+        return false;
+      }
+    }
+    if (patientChanged) yield* put(sagaCalculatePatientBilance({ patient: true, sessions: true, patientChanged: true }));
+
+    const { mode, claimed } = yield* openEntry(request, patientId, kept, before);
+    if (patientChanged) yield* workApplyDefaultSessionFilter();
+    if (mode === patientModes.MODE_COMMUNICATION) yield* put(sagaLoadPatientLog({ patientId, type: 'sms,email' }));
+
+    const state = yield* select();
+    const current = selCurrentPatientSessionId(state);
+    const held = current && resolveTempId(state, current);
+    const known = claimed === undefined && !leaving ? kept : claimed;
+    if (held !== known) yield* announce(serSwitchCurrentPatient({ patientId, targetSessionStoreKey: held }));
+    unfreezeAllModels();
+    if (current) yield* put(redToggleSessionExpanded({ patientId, sessionId: current, forceState: true }));
+
+    if (mode && request.focusSessionId) yield* put(sagaNavigateToHr({ sessionId: request.focusSessionId }));
+    const navigateTo = mode ? { route: 'patient', params: { mode }, forced: true } : request.navigateToPayload;
+    const { applyDekurz, reduxAction } = request;
+    const editorAction = applyDekurz ? { action: 'apply_dekurz', data: applyDekurz } : request.editorAction;
+    const afterwards = editorAction ? { editorAction } : reduxAction && { reduxAction };
+    yield* put(
+      serSwitchCurrentPatientDone({
+        checkKapitovany: leaving,
+        patientChanged,
+        dbgRef: ref,
+        ...(navigateTo ? { navigateTo } : {}),
+        ...(mode && afterwards && { afterwards }),
+        ...(request.allowEditClosed && { allowEditClosed: true }),
+        ...(cbDone && { cbDone }),
+      }),
+    );
+    isHandedOver = true;
+    return true;
+  } finally {
+    if (patientDataModel.isFrozen()) unfreezeAllModels();
+    if (!isHandedOver) Busy.off(); // the done step releases the page
+  }
+}
+
+/**
+ * Opens, changes or closes the patient: saves what is open, tells the server, loads the patient, chooses his entry, and has the page
+ * shown. Answers false when it came to nothing; whoever waits for it is called back in any case.
+ */
+export function* workSerSwitchCurrentPatient({
+  payload,
+}: Pick<ReturnType<typeof serSwitchCurrentPatient>, 'payload'>): Generator<unknown, false | undefined> {
+  const ref = { ref: payload.applyDekurz ? 'applyDekurz' : (payload._from ?? 'workSerSwitchCurrentPatient') };
+  try {
+    if (yield* switchPatient(payload, ref)) return undefined;
+  } catch (error) {
+    payload.cbDone?.(error);
+    throw error;
+  }
+  payload.cbDone?.(createError('the patient was not opened', { mute: true }));
+  return false;
+}
+
+const CALLBACK = 'workSerSwitchCurrentPatientDone';
+const CALLBACK_PAUSE = 200;
+
+type Afterwards = NonNullable<NonNullable<ReturnType<typeof serSwitchCurrentPatientDone>['payload']>['afterwards']>;
+
+/** What was asked for together with the patient: the entry's editor does it, or finds it when it appears. */
+function* workAfterwards({ editorAction, reduxAction }: Afterwards): Generator<unknown, void> {
+  yield* delay(reduxAction?.timeout ?? config.safeDelay);
+  if (reduxAction) yield* put(sagaMetaAction({ type: reduxAction.action, payload: reduxAction.data }));
+  if (!editorAction) return;
+  let isTaken = false;
+  const taken = () => {
+    isTaken = true;
+  };
+  const action = { executeOnLastFocusedField: true, data: editorAction };
+  eventAggregator.publish('editor_field_action', { ...action, taken });
+  if (!isTaken) yield* put(redPageSessionSetAction(action));
+}
+
+/** Follows a switch after all that was queued while it ran: shows the page, and lets the user go on. */
+export function* workSerSwitchCurrentPatientDone({ payload }: ReturnType<typeof serSwitchCurrentPatientDone>): Generator<unknown, void> {
+  const { patientChanged = true, cbDone, navigateTo, afterwards, notLoaded } = payload ?? {};
+  const patientId = yield* select(selCurrentPatientId);
+  try {
+    yield* put(redCleanMessages({ keepPatientId: notLoaded ?? patientId }));
+    if (patientId && payload?.checkKapitovany) yield* put(sagaPatientCheckKapitovany({ switchIdentity: true }));
+    if (navigateTo) {
+      const page = getVmRef('patientPage');
+      if (payload?.allowEditClosed && page) page.allowEditClosed?.();
+      const target = navigateTo as Parameters<typeof serNavigateTo>[0];
+      yield* workSerNavigateTo(serNavigateTo(target), { ref: 'workSerSwitchCurrentPatientDone' });
+    }
+    if (afterwards) yield* workAfterwards(afterwards);
+    if (cbDone) exclusiveTimeout(CALLBACK, () => cbDone(null, {}), CALLBACK_PAUSE);
+  } catch (error) {
+    cbDone?.(error);
+    throw error;
+  } finally {
+    if (payload) Busy.off();
+  }
+  const dbgRef = 'workSerSwitchCurrentPatientDone';
+  yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true, patientChanged, dbgRef }));
+  yield* put(sagaHrIndex());
+}
+
+export const workSerDisposePatientNow = disposePatient({ workSerSwitchCurrentPatient, workSerNavigateTo });
