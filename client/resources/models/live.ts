@@ -315,8 +315,8 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
   }
 }
 
-/** Whether an entry holds nothing but the bookkeeping of its editor. */
-export const isEmptyDocument = (data: DekurzJSON | null | undefined): boolean => Object.keys(data ?? {}).length < 2;
+/** Whether an entry holds no section, only the bookkeeping of its editor. */
+export const isEmptyDocument = (data: DekurzJSON | null | undefined): boolean => Object.keys(data ?? {}).every((code) => code === '_');
 
 interface DocumentRecord extends Stamped {
   readonly data?: DekurzJSON;

@@ -14,6 +14,7 @@ import {
   redSwitchCurrentPatient,
   redSwitchCurrentSession,
   redUpsertPatient,
+  resolveTempId,
   type SessionRecord,
   selCurrentPatientId,
   selCurrentPatientSession,
@@ -76,8 +77,11 @@ function* switchPatient({ payload }: ReturnType<typeof serSwitchCurrentPatient>)
 function* switchEntry({ payload }: ReturnType<typeof serSwitchCurrentSession>): Generator<unknown, void> {
   yield* workPushModelsToMd(true);
   yield* workPushModelsToStore();
+  // By now another patient may be open, or the entry have got its own id.
   const { items } = yield* select(selCurrentPatientSessionsCollection);
-  if (items[String(payload.sessionId)]) yield* put(redSwitchCurrentSession(payload)); // another patient may be open by now
+  const sessionId = yield* select(resolveTempId, String(payload.sessionId));
+  const key = items[sessionId] ? sessionId : payload.sessionId;
+  if (key && items[key]) yield* put(redSwitchCurrentSession({ sessionId: key }));
 }
 
 /** The same for a new patient, who is opened under a temporary id until the server has him. */
@@ -126,6 +130,7 @@ export async function openPage(url: string) {
 
   const page = {
     store,
+    run,
     state: store.getState,
     pending: () => Object.keys(store.getState().reduxStoreChanges),
     messages: () => Object.values(store.getState().messages.items),

@@ -1,0 +1,171 @@
+import 'zavuvavez/markup-worker';
+import type { DekurzJSON } from 'shared/entry-json';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { JSONToDekurz } from 'zavuvavez/data';
+import { eventAggregator } from '../libs/page-events.ts';
+import { createPageStore } from '../libs/page-store.ts';
+import type { StoreState } from '../reducers/index.ts';
+import {
+  redPushModelsToStore,
+  redSessionPartialUpdate,
+  redSwitchCurrentPatient,
+  redSwitchCurrentSession,
+  redUpsertPatient,
+  type SessionRecord,
+  selSession,
+  selSessionReportingItem,
+} from '../reducers/patient.ts';
+import { redStoreChangeSave, redStoreDismissChange } from '../reducers/store-changes.ts';
+import {
+  destroyModel,
+  hasJsonSliceChanged,
+  patientDataModel,
+  sessionDataModel,
+  sessionReportingDataModel,
+} from '../resources/models/live.ts';
+import '../sagas/patient-sagas.ts';
+
+const sections = (text: string): DekurzJSON => ({
+  t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value: text, props: {} } } }],
+});
+const html = (text: string) => JSONToDekurz(sections(text));
+const entry = (id: string, text: string) =>
+  ({
+    id,
+    patientId: 'a',
+    code: '1',
+    state: 0,
+    time: '2026-01-05T08:00:00.000Z',
+    type: 'examination',
+    u: 'u',
+    data: sections(text),
+  }) as SessionRecord;
+
+let store: ReturnType<typeof createPageStore>['store'];
+const stored = (id: string) => selSession(store.getState(), 'a', id);
+const textIn = (data: DekurzJSON | undefined) => data?.t?.[0]?.value.t?.value;
+const written = () => textIn(sessionDataModel.dataToState().data);
+const pull = (id: string) => sessionDataModel.pullFromStore(stored(id), 'a', id);
+const pending = () => Object.keys(store.getState().reduxStoreChanges);
+
+beforeEach(() => {
+  ({ store } = createPageStore());
+  for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) destroyModel(model);
+  const copy = {
+    id: 'r',
+    patientId: 'a',
+    originHrId: 'e1',
+    mode: 'rProper',
+    type: 'reporting',
+    time: 'x',
+    summary: 's',
+    data: sections('výkaz'),
+  };
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  const sessions = [entry('e1', 'prvý'), entry('e2', 'druhý')];
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', lastName: 'Malá' }, sessions, reportings: [copy as never] }));
+  store.dispatch(redSwitchCurrentSession({ sessionId: 'e1' }));
+});
+
+test('an edit is a change to be saved; the version stamp is none, and the same record is taken once', () => {
+  expect([pull('e1'), pull('e1')]).toEqual([true, false]);
+  sessionDataModel.edit('mt', 'x');
+  sessionDataModel.edit('summary', sessionDataModel.values.summary);
+  expect(pending()).toEqual([]);
+  sessionDataModel.edit('content', html('nový'));
+  expect([pending(), written(), sessionDataModel.isEmpty()]).toEqual([['session_a|e1'], 'nový', false]);
+  sessionDataModel.edit('content', '');
+  expect(sessionDataModel.isEmpty()).toBe(true);
+});
+
+test('several edits of the patient are told once, after a pause, and never of one who was left', () => {
+  vi.useFakeTimers();
+  const told: unknown[] = [];
+  const stop = eventAggregator.subscribe('PATIENT_DATA_CHANGED', ({ fieldName, nv }) => told.push([fieldName, nv]));
+  patientDataModel.pullFromStore(store.getState().patient.patients.a, 'a');
+  patientDataModel.edit('code', '2');
+  vi.advanceTimersByTime(900);
+  patientDataModel.edit('billTo', '25');
+  vi.advanceTimersByTime(1000);
+  patientDataModel.edit('billTo', '27');
+  destroyModel(patientDataModel);
+  vi.advanceTimersByTime(2000);
+  expect(told).toEqual([['billTo', '25']]);
+  stop();
+  vi.useRealTimers();
+});
+
+test('what the model gave to the store never comes back over newer text; what others changed does', () => {
+  pull('e1');
+  sessionDataModel.edit('content', html('a'));
+  store.dispatch(redPushModelsToStore());
+  sessionDataModel.edit('content', html('ab'));
+  expect([textIn(stored('e1')?.data), pull('e1'), written()]).toEqual(['a', true, 'ab']);
+  sessionDataModel.freeze('x');
+  sessionDataModel.unfreeze();
+  pull('e1');
+  expect(written()).toBe('ab');
+
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e1', data: { summary: 'iný' }, ignore: true }));
+  expect(pull('e1')).toBe(false); // an echo
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e1', data: { summary: 'iný', data: sections('cudzí') } }));
+  expect([pull('e1'), written(), sessionDataModel.values.summary]).toEqual([true, 'cudzí', 'iný']);
+});
+
+test('unsaved changes stay with their record when the model turns to another', () => {
+  pull('e1');
+  sessionDataModel._solveConflict = 'override';
+  sessionDataModel.edit('content', html('nedopísané'));
+  pull('e2');
+  expect([textIn(stored('e1')?.data), textIn(stored('e2')?.data), written()]).toEqual(['nedopísané', 'druhý', 'druhý']);
+  expect(sessionDataModel._solveConflict).toBeUndefined();
+
+  sessionDataModel.edit('content', html('zahodené'));
+  store.dispatch(redStoreDismissChange({ id: 'session_a|e2' }));
+  destroyModel(sessionDataModel);
+  expect([textIn(stored('e2')?.data), sessionDataModel.values.id, sessionDataModel.refKey]).toEqual(['druhý', null, undefined]);
+  sessionDataModel.edit('content', html('x')); // of no record
+  expect(pending()).toEqual(['session_a|e1']);
+});
+
+test('what is typed into a frozen model is a change once it is free again', () => {
+  pull('e1');
+  sessionDataModel.freeze('one');
+  sessionDataModel.freeze('two');
+  sessionDataModel.edit('content', html('medzitým'));
+  expect([pending(), sessionDataModel.isFrozen()]).toEqual([[], true]);
+  sessionDataModel.unfreeze();
+  expect([pending(), sessionDataModel._freezeStack, written()]).toEqual([['session_a|e1'], ['one'], 'medzitým']);
+});
+
+test('a closed entry may be saved once more; an accounting copy keeps the times of its entry out of its save', () => {
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e1', update: { state: 0, state_: 1 } }));
+  pull('e1');
+  expect(sessionDataModel._grantSave).toBe(true);
+
+  sessionReportingDataModel.pullFromStore(selSessionReportingItem(store.getState(), 'a', 'r'), 'a', 'r');
+  expect(sessionReportingDataModel.values).toMatchObject({ time: '2026-01-05T08:00:00.000Z', originHrId: 'e1' });
+  const saved = sessionReportingDataModel.dataToState();
+  expect(Object.keys(saved).filter((name) => /time|summary|content/.test(name))).toEqual([]);
+  expect(textIn(saved.data)).toBe('výkaz');
+});
+
+test('an editor loads its text again for other sections, another record, or after a freeze', () => {
+  const [one, other] = [{ data: sections('a') }, { data: sections('b') }];
+  const view = { _armed: 1 };
+  expect([hasJsonSliceChanged(one, { ...one }), hasJsonSliceChanged(one, other), hasJsonSliceChanged(undefined, one)]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+  expect([hasJsonSliceChanged(one, one, view), hasJsonSliceChanged(one, one, view)]).toEqual([true, false]);
+});
+
+test('a push brings the models into the store only where they hold the record', () => {
+  pull('e2'); // while "e1" is the current one
+  sessionDataModel.edit('content', html('druhý, doplnený'));
+  store.dispatch(redPushModelsToStore());
+  expect([textIn(stored('e1')?.data), textIn(stored('e2')?.data)]).toEqual(['prvý', 'druhý']);
+  store.dispatch(redStoreChangeSave({ id: 'session_a|e2' }));
+  expect((store.getState() satisfies StoreState).patient.currentPatientSession).toBe('e1');
+});
