@@ -1,6 +1,7 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
+import type { CurrentUser } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { action, reducer } from '#reducers/slice';
 import { aSpeedDial, type SpeedDial, type SpeedDialItem } from '#reducers/slice-reducers-helpers';
@@ -160,7 +161,7 @@ export const sagaCopyToClipboard = action<{ readonly content?: string; readonly 
 export const sagaPrintPrehladyAmbulancie = action<{ readonly setup?: unknown }>('SAGA_PRINT_PREHLADY_AMBULANCIE');
 export const remoteStatsReport = action<{ readonly statsYears: unknown }>('REMOTE_STATS_REPORT');
 export const sagaExportPrintConfigs = action('SAGA_EXPORT_PRINT_CONFIGS');
-export const sagaImportPrintConfigs = action<{ readonly user: string }>('SAGA_IMPORT_PRINT_CONFIGS');
+export const sagaImportPrintConfigs = action<{ readonly user: CurrentUser }>('SAGA_IMPORT_PRINT_CONFIGS');
 export const sagaCopyLabVysExternal = action<unknown>('SAGA_COPY_LAB_VYS_EXTERNAL');
 export const sagaLabVysFixMap = action<unknown>('SAGA_LAB_VYS_FIX_MAP');
 export const sagaSectionsConfigToClipboard = action<unknown>('SAGA_SECTIONS_CONFIG_TO_CLIPBOARD');

@@ -1,6 +1,6 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { call, delay, put, race, select, spawn } from 'typed-redux-saga';
-import { ExpandHistory, type PickHistories } from 'zavuvavez/expand-history';
+import { ExpandHistory, type PickEntry, type PickHistories } from 'zavuvavez/expand-history';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { createError, extendError, LOST_CONNECTION } from '#libs/errors';
@@ -53,21 +53,25 @@ export interface CallerRef {
 
 // --- After the login, and after every reload of the user ------------------------------------------------------------
 
-/** Item ids are "list/code". */
-const listOf = (itemId: string) => itemId.split('/', 1)[0] ?? '';
+type Items = Awaited<ReturnType<typeof fetchCodeSystemItems>>;
 
-/** The histories with the items as they are now, and without those that are no longer in lists that the server answered. */
-export function refreshHistories(histories: PickHistories, found: Awaited<ReturnType<typeof fetchCodeSystemItems>>): PickHistories {
-  const refreshed = Object.entries(histories).map(([field, entries]) => {
-    const kept = Object.entries(entries).flatMap(([itemId, entry]) => {
-      const list = listOf(itemId);
-      if (!Object.hasOwn(found, list)) return [[itemId, entry] as const];
-      const item = found[list]?.[itemId.slice(list.length + 1)];
-      return item ? [[itemId, { ...entry, value: item }] as const] : [];
-    });
-    return [field, Object.fromEntries(kept)];
-  });
-  return Object.fromEntries(refreshed);
+/** An item's list and code. Servers name items by both or by the code alone. */
+function placeOf(itemId: string, { value }: PickEntry, lists: object): readonly [list: string, code: string] {
+  const [list = ''] = itemId.split('/', 1);
+  return Object.hasOwn(lists, list) ? [list, itemId.slice(list.length + 1)] : [String(value.classId), itemId];
+}
+
+/** The histories with the items as they are now, and without those that are gone. A list that was not answered says nothing. */
+export function refreshHistories(histories: PickHistories, asked: ReadonlySet<string>, found: Items): PickHistories {
+  const refresh = ([itemId, entry]: [string, PickEntry]): readonly [string, PickEntry][] => {
+    const [list, code] = placeOf(itemId, entry, found);
+    const item = found[list]?.[code];
+    if (item) return [[itemId, { ...entry, value: item }]];
+    return Object.hasOwn(found, list) && asked.has(`${list}/${code}`) ? [] : [[itemId, entry]];
+  };
+  return Object.fromEntries(
+    Object.entries(histories).map(([field, entries]) => [field, Object.fromEntries(Object.entries(entries).flatMap(refresh))]),
+  );
 }
 
 /** Brings what the user once picked in fields in line with the server's code lists. */
@@ -76,12 +80,13 @@ function* workUpdateExpandHistory(): Generator<unknown, void> {
   try {
     const meta = yield* call(fetchBundlesMeta);
     yield* put(redSetCsMeta(Object.fromEntries(Object.entries(meta).map(([name, list]) => [name, apiToValues(list)]))));
-    const picked = Object.values(history._getHistoryItems()).flatMap(Object.keys);
-    const known = [...new Set(picked)].filter((itemId) => Object.hasOwn(meta, listOf(itemId)));
-    if (known.length === 0) return;
-    const found = yield* call(fetchCodeSystemItems, known);
+    const picked = Object.values(history._getHistoryItems()).flatMap((entries) => Object.entries(entries));
+    const places = picked.map(([itemId, entry]) => placeOf(itemId, entry, meta));
+    const asked = new Set(places.filter(([list]) => Object.hasOwn(meta, list)).map((place) => place.join('/')));
+    if (asked.size === 0) return;
+    const found = yield* call(fetchCodeSystemItems, [...asked]);
     // The user may have picked more meanwhile.
-    history.setData(refreshHistories(history._getHistoryItems(), found));
+    history.setData(refreshHistories(history._getHistoryItems(), asked, found));
     history.setLastUpdate();
   } catch (error) {
     yield* call(handleErrorFromApi, buildRefKey('workUpdateExpandHistory'), error);

@@ -88,7 +88,7 @@ function* workSagaCurrentUserLoad({ payload: { user } }: ReturnType<typeof sagaC
   yield* put(redCuUpdate({ currentUser: user }));
   yield* put(cuLoaded(user));
   yield* put(serUiStarted(user));
-  yield* put(sagaImportPrintConfigs({ user: user.userName }));
+  yield* put(sagaImportPrintConfigs({ user }));
 }
 
 /**
@@ -223,19 +223,23 @@ function* watchConnection(): Generator<unknown, never> {
 /** A server that gives no answer must not keep the user. */
 const LONGEST_FAREWELL = 5000;
 
-/** Ends the login when nothing is lost by it. Answers false when the user stays; otherwise the page is only to be left. */
+/**
+ * Ends the login when nothing is lost by it. Answers false when the user stays, and then he is where he was; otherwise the page is
+ * only to be left.
+ */
 function* endSession(force = false): Generator<unknown, boolean> {
   if (force) {
     // The login is over already and nothing can be saved any more, but the user can still take his text with him.
     pushEditorsToModel();
     if (hasUnsavedChanges() && !(yield* askForLoss())) return false;
   } else {
+    const ref = { ref: 'workSerCuLogout' };
+    if ((yield* workSerForceCommitAll(serForceCommitAll({ askForSave: true, dbgRef: ref }))) === false) return false;
     try {
-      yield* workSerNavigateTo(serNavigateTo({ route: 'home' }), { ref: 'workSerCuLogout' });
+      yield* workSerNavigateTo(serNavigateTo({ route: 'home', forced: true }), ref);
     } catch (error) {
       console.error('logging out from the page that is shown', error);
     }
-    if ((yield* workSerForceCommitAll(serForceCommitAll({ askForSave: true, dbgRef: { ref: 'workSerCuLogout' } }))) === false) return false;
   }
   try {
     const farewell = { answer: call(mdDispatch, { type: 'UI_LOGOUT' }, uiStateToMd()), isLate: delay(LONGEST_FAREWELL) };
