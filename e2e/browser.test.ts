@@ -75,3 +75,13 @@ test('calls from outside wait while a dialog is open', async () => {
   await tell('z tlačového okna');
   await page.getByText('z tlačového okna').waitFor();
 });
+
+test('a login that the server no longer knows is told, and leads to the login page', async () => {
+  const page = await logIn();
+  await until('the window functions', () => page.evaluate(() => 'qvFetchPatient' in window));
+  await page.evaluate(() => localStorage.setItem('vesk_auth', JSON.stringify({ id: 'forgotten' })));
+  await page.evaluate(() => (window as { qvFetchPatient?: (id: string) => unknown }).qvFetchPatient?.('x'));
+  const prompt = page.getByRole('dialog', { name: 'Nie ste prihlásený, musíte sa odhlásiť a prihlásiť znova.' });
+  await prompt.getByRole('button', { name: 'Odhlásiť' }).press('Enter');
+  await page.getByLabel('Heslo').waitFor();
+});

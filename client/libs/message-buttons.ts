@@ -460,18 +460,21 @@ export function getMessageButton(message: UiMessage, context: MessagesContext = 
   if (!definition) return undefined;
   const atRest = { ...normalizeButton({ id: definition.id }, context), ...definition.rest };
   if (message.text === true) return atRest;
-  return { ...atRest, ...(message.severity && { severity: message.severity }), ...definition.light?.(message) };
+  const lit = definition.light?.(message);
+  const { severity } = message;
+  // A warning is for reading too, unless the button says it all.
+  return { ...atRest, ...(severity && { severity, dontHideMessage: !lit?.severity }), ...lit };
 }
 
-/** A message that a button shows isn't listed, unless it is a warning or the user wants both. */
+/** Has the message's button follow it. The message itself isn't listed then, unless it is a warning or the user wants both. */
 export function completeButton(added: Action, state: StoreState): Action {
   if (!isAddition(added) || !isValidMessage(added.payload, state)) return added;
   const message = added.payload;
   const button = getMessageButton(message, state.messages.buttonsContext ?? 'global');
   if (!button) return added;
   const wantsBoth = selUserPrefs(state, 'messages_prefs').displayMode === ICONS_AND_MESSAGES;
-  const isWarning = Boolean(message.severity) && button.severity === message.severity;
-  return { ...added, payload: { ...message, _button: button.id, buttonState: button, ...(!wantsBoth && !isWarning && { hide: true }) } };
+  const hide = !wantsBoth && !button.dontHideMessage;
+  return { ...added, payload: { ...message, _button: button.id, buttonState: button, ...(hide && { hide }) } };
 }
 
 /** Workflows that the program lacks still. What needs them isn't offered. */

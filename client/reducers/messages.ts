@@ -109,6 +109,8 @@ export interface MessageButton {
   readonly severity?: number;
   /** Stands below the picture. */
   readonly text?: string;
+  /** The message that made it so is listed too. */
+  readonly dontHideMessage?: boolean;
 }
 
 export interface MessagesState {
