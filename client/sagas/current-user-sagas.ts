@@ -42,11 +42,12 @@ import {
 } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaFetchMonths } from '#reducers/month';
-import { serAutoSwitchHrs } from '#reducers/patient';
+import { selCurrentPatientId, serAutoSwitchHrs, serSwitchCurrentPatient } from '#reducers/patient';
 import { sagaStackReconnect } from '#reducers/stack';
 import { mdDispatch } from '#sagas/apis/api-helpers';
 import { mdUploadLogs, NO_FILE } from '#sagas/apis/md-admin';
 import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo } from '#sagas/application-sagas';
+import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { workDisconnectPrimus } from '#sagas/realtime-sagas';
 import { handleErrorFromSaga, type SerialMap, takeEach } from '#sagas/saga-helpers';
 import { endLogin } from '#services/authentication';
@@ -223,6 +224,15 @@ function* watchConnection(): Generator<unknown, never> {
 /** A server that gives no answer must not keep the user. */
 const LONGEST_FAREWELL = 5000;
 
+/** Closes the patient, and gives free what the page holds. */
+function* sayGoodbye(): Generator<unknown, void> {
+  if (yield* select(selCurrentPatientId)) {
+    yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId: null, ignoreError: true, _from: 'workSerCuLogout' }));
+  }
+  const { mdSagaState } = yield* call(mdDispatch, { type: 'UI_LOGOUT' }, uiStateToMd());
+  yield* put(redSetMdSagaState(mdSagaState));
+}
+
 /**
  * Ends the login when nothing is lost by it. Answers false when the user stays, and then he is where he was; otherwise the page is
  * only to be left.
@@ -242,9 +252,7 @@ function* endSession(force = false): Generator<unknown, boolean> {
     }
   }
   try {
-    const farewell = { answer: call(mdDispatch, { type: 'UI_LOGOUT' }, uiStateToMd()), isLate: delay(LONGEST_FAREWELL) };
-    const { answer } = yield* race(farewell);
-    if (answer) yield* put(redSetMdSagaState(answer.mdSagaState));
+    yield* race({ isTold: call(sayGoodbye), isLate: delay(LONGEST_FAREWELL) });
   } catch (error) {
     console.error('server is not notified about logout', error);
   }
