@@ -1,4 +1,5 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import type { SearchItem } from 'shared/search-result';
 import type { MessageAction, UiMessage } from '#reducers/messages';
 
 /** Something that the entry's editor is to do, such as "append_section" with records or configurations of sections. */
@@ -25,6 +26,8 @@ export interface PageEvents {
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
   /** Whether the entry's editor shows a form in place of itself; false closes it. */
   readonly session_form_open: unknown;
+  /** What came of the form: its result goes to the field that asked for it. */
+  readonly session_form_submit: unknown;
   readonly 'focus-demographics-field': { readonly field: string };
   /** The shown editor runs the action, and calls `taken` when it could. */
   readonly editor_field_action: {
@@ -36,6 +39,14 @@ export interface PageEvents {
     readonly data: EditorFieldAction;
     readonly taken?: () => void;
   };
+  /** The editor takes the focus back. */
+  readonly editor_focus: undefined;
+  /** The search bar gives what was chosen, or null, to whoever asked with this token. */
+  readonly search_result_selected: { readonly token: unknown; readonly item: SearchItem | null };
+  /** An action was chosen for an item of such a search. */
+  readonly search_result_action: { readonly token: unknown; readonly action: string; readonly item: SearchItem };
+  /** The file panel has closed. */
+  readonly toolbox_closed: unknown;
   /** Whether data are on their way to the server. */
   readonly 'signal-write': boolean;
   /** A field of the open patient was edited. */

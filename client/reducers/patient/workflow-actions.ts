@@ -260,8 +260,8 @@ export const remoteEdpnChangeStatus = action<{ readonly patient: { readonly id: 
 /** Told to other workstations: a section was changed (0), added (1) or removed (-1). */
 interface DocChange {
   readonly action: number;
-  readonly patient: string;
-  readonly session: string;
+  readonly patient: PatientRecord;
+  readonly session: Partial<HrDocument>;
 }
 interface SectionName {
   readonly id: number | string;

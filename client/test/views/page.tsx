@@ -27,15 +27,17 @@ export async function show(view: ReactNode, members?: Partial<HelloUser>) {
   store.dispatch(redCuUpdate({ currentUser: user(members) }));
   const dispatched = vi.spyOn(store, 'dispatch');
   const root = createRoot(element);
-  root.render(
-    <Provider store={store}>
-      <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
-        <WithDialogs>
-          <div data-testid="view">{view}</div>
-        </WithDialogs>
-      </MantineProvider>
-    </Provider>,
-  );
+  const render = (shown: ReactNode) =>
+    root.render(
+      <Provider store={store}>
+        <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
+          <WithDialogs>
+            <div data-testid="view">{shown}</div>
+          </WithDialogs>
+        </MantineProvider>
+      </Provider>,
+    );
+  render(view);
   end = () => {
     root.unmount();
     element.remove();
@@ -44,7 +46,7 @@ export async function show(view: ReactNode, members?: Partial<HelloUser>) {
   await vi.waitFor(() => {
     if (!element.querySelector('[data-testid="view"]')) throw new Error('not drawn yet');
   });
-  return { store, dispatched: () => dispatched.mock.calls.map(([action]) => action) };
+  return { store, render, dispatched: () => dispatched.mock.calls.map(([action]) => action) };
 }
 
 afterEach(() => {

@@ -1,0 +1,270 @@
+import { stripDownKod } from 'shared/cleverUtils';
+import { dateDifference } from 'shared/dates';
+import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { parseEzId } from 'shared/hr-helper';
+import type { SearchItem } from 'shared/search-result';
+import { htmlToText } from 'zavuvavez/clean-html';
+import { packCopied } from 'zavuvavez/copied-sections';
+import { dekurzToJSON, JSONSectionToHtml, JSONToSectionsArray, payloadToProps } from 'zavuvavez/data';
+import type { EditorMultiCtl } from 'zavuvavez/editor-multi';
+import type { Field, FieldInput } from 'zavuvavez/field';
+import type { SectionConfig } from 'zavuvavez/fields/bulk';
+import { FieldSearch, FieldSearchHistory, FieldSearchPacient, FieldSearchTemplate } from 'zavuvavez/fields/search';
+import type { Section } from 'zavuvavez/sections';
+import { getVeskSections, getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
+import { prefDefaults } from '#configs/defaults';
+import { copyToClipboard } from '#libs/page-helpers';
+import { globalState } from '#libs/store';
+import { qvDispatchUiMessage } from '#libs/window-functions';
+import type { CurrentUserState } from '#reducers/current-user';
+import { selCurrentPatientSessionId, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
+import { type CodeSystemItems, fetchCodeSystemItems } from '#sagas/apis/md-codesystem';
+
+export { parseSequenceParts as sequenceParser } from 'shared/clever-sequence';
+export { cleanupHistorySectionForInsert } from '#reducers/a-session';
+
+// The application's side of the entry editor, which knows neither store nor server. The editor gets this module as a whole.
+
+const typeOf = (code: unknown): Section | undefined => getVeskSections().find((section) => section.code === code);
+
+// --- References to code lists ---------------------------------------------------------------------------------------
+
+const INVALID = 'Sekcia odkazuje na neplatný záznam v číselníku';
+const DIAGNOSES = 'diagnoza';
+
+interface PatchOptions {
+  /** Diagnoses are also looked for in the other ways in which their codes are written. */
+  readonly searchFallbacks?: boolean;
+  /** A value that isn't found is emptied, not marked. */
+  readonly ignoreNotFound?: boolean;
+}
+
+/** Fields whose value is an item of a code list. */
+const isCoded = (field: Field | undefined): field is FieldSearch =>
+  field instanceof FieldSearch &&
+  !(field instanceof FieldSearchHistory || field instanceof FieldSearchTemplate || field instanceof FieldSearchPacient);
+
+function itemId({ code }: Section, { name, acceptResultTypes }: FieldSearch, { value, props }: StoredFieldValue): string | undefined {
+  const isAid = props.idClassid === 'pomocka' || (name === 'id' && ['pp', 'pp-zp'].includes(code));
+  if (isAid && props.idEzid) return parseEzId(String(props.idEzid), false);
+  const id = props.id || htmlToText(value).match(/^\s*\[([^\]]+)\]/)?.[1];
+  if (!id) return undefined;
+  return acceptResultTypes.includes('lekar') && props.idPzs ? `${id}/${props.idPzs}` : String(id);
+}
+
+/** J069 is j06.9, and the other way round older lists have it without its dot. */
+const otherForms = (id: string): string[] => [id.includes('.') ? `~${id}` : `${id.slice(0, 3)}.${id.slice(3)}`.toLowerCase()];
+
+interface Reference {
+  readonly field: FieldSearch;
+  readonly id: string | undefined;
+  readonly lists: readonly string[];
+  readonly forms: (list: string) => readonly string[];
+}
+
+function referenceOf(type: Section, field: FieldSearch, stored: StoredFieldValue, searchFallbacks: boolean): Reference {
+  const id = itemId(type, field, stored);
+  const list = stored.props.idClassid;
+  const forms = (of: string) => (id === undefined ? [] : [id, ...(searchFallbacks && of === DIAGNOSES ? otherForms(id) : [])]);
+  return { field, id, lists: list ? [String(list)] : field.acceptResultTypes, forms };
+}
+
+function findItem(items: CodeSystemItems, { lists, forms }: Reference): { readonly item: SearchItem; readonly list: string } | undefined {
+  for (const list of lists) {
+    const found = Object.entries((Object.hasOwn(items, list) && items[list]) || {});
+    for (const id of forms(list)) {
+      const byCode = found.find(([code]) => stripDownKod(code) === stripDownKod(id));
+      const item = (byCode ?? found.find(([, { displayCode1 }]) => displayCode1 === id))?.[1];
+      if (item) return { item, list };
+    }
+  }
+  return undefined;
+}
+
+function refreshed(stored: StoredFieldValue, reference: Reference, items: CodeSystemItems, ignoreNotFound: boolean): StoredFieldValue {
+  const { props } = stored;
+  if (reference.id === undefined) return { ...stored, props: { ...props, error: INVALID } };
+  const found = findItem(items, reference);
+  if (!found) {
+    if (ignoreNotFound) return { value: '', props: {} };
+    return props.propCustom ? stored : { ...stored, props: { error: INVALID } };
+  }
+  const { value } = reference.field._formatValue(found.item);
+  const current = payloadToProps(found.item.payloadSlim ?? {});
+  // A value that has become a list takes the place of the single one.
+  const kept = Object.entries(props).filter(([name]) => name !== 'error' && !Object.hasOwn(current, `${name}_0`));
+  return { value: value || stored.value, props: { idClassid: found.list, ...Object.fromEntries(kept), ...current } };
+}
+
+/**
+ * Brings the references of sections to code lists up to date, before the sections come into another entry. When the lists can't be
+ * read, the sections stay as they are: nothing is known against them.
+ */
+export async function patchHistorySections(
+  records: readonly DekurzSectionRecord[],
+  { searchFallbacks = true, ignoreNotFound = false }: PatchOptions = {},
+): Promise<readonly DekurzSectionRecord[]> {
+  const references = records.map((record) => {
+    const type = typeOf(record.props.type);
+    return new Map(
+      Object.entries(record.value).flatMap(([name, stored]) => {
+        const field = type?.fields.find((each) => each.name === name);
+        return type && isCoded(field) && stored.value ? [[name, referenceOf(type, field, stored, searchFallbacks)] as const] : [];
+      }),
+    );
+  });
+  const wanted = references.flatMap((ofRecord) =>
+    [...ofRecord.values()].flatMap((reference) => reference.lists.flatMap((list) => reference.forms(list).map((id) => `${list}/${id}`))),
+  );
+  let items: CodeSystemItems = {};
+  try {
+    if (wanted.length > 0) items = await fetchCodeSystemItems([...new Set(wanted)]);
+  } catch (error) {
+    console.error('the code lists can not be read', error);
+    return records;
+  }
+  return records.map((record, index) => {
+    const fields = [...(references[index] ?? [])].map(([name, reference]) => {
+      const stored = record.value[name] as StoredFieldValue;
+      return [name, refreshed(stored, reference, items, ignoreNotFound)] as const;
+    });
+    return { ...record, value: { ...record.value, ...Object.fromEntries(fields) } };
+  });
+}
+
+// --- Sections made of something else --------------------------------------------------------------------------------
+
+interface Template {
+  readonly data?: DekurzJSON;
+  readonly content?: string;
+}
+
+/** A template, or sections in its form, as markup for the editor. */
+export async function templateToHtml({ data, content = '' }: Template, editor: EditorMultiCtl): Promise<string> {
+  if (!data) return content;
+  const types = getVeskSectionsForTemplates(editor.options.sections).map((type) => type.clone().setEditor(editor).setForEditor(true));
+  const records = await patchHistorySections(JSONToSectionsArray(data));
+  return records.map((record) => JSONSectionToHtml(undefined, record, undefined, types) ?? '').join('');
+}
+
+type Config = SectionConfig | DekurzSectionRecord | { readonly json: DekurzSectionRecord };
+
+const isRecord = (config: object): config is DekurzSectionRecord => 'order' in config && 'props' in config && 'value' in config;
+
+function buildSection({ section: code, props = {}, fields = {} }: SectionConfig): DekurzSectionRecord[] {
+  const section = typeOf(code)?.clone().reset().setForEditor(true);
+  if (!section) return [];
+  section.setProps(props);
+  for (const field of section.fields) {
+    if (!Object.hasOwn(fields, field.name)) continue;
+    const value = fields[field.name] as FieldInput;
+    const isWhole = !isCoded(field) || (typeof value === 'object' && value !== null);
+    field.setValue(isWhole ? value : { value: String(value ?? ''), ids: { id: value }, props: {} });
+  }
+  return dekurzToJSON(section.toHtml())[section.code]?.slice(0, 1) ?? [];
+}
+
+/** Sections in the stored form, from short descriptions of them. */
+export async function sectionsConfigToJson(configs: Config | readonly Config[]): Promise<DekurzSectionRecord[]> {
+  return [configs].flat().flatMap((config: Config) => {
+    if ('json' in config && config.json) return [config.json as DekurzSectionRecord];
+    if (isRecord(config)) return [config];
+    if ('section' in config && config.section) return buildSection(config as SectionConfig);
+    console.error('unrecognized structure', config);
+    return [];
+  });
+}
+
+/** Puts sections on the clipboard, to be pasted into an entry. */
+export async function sectionsConfigToClipboard(configs: Config | readonly Config[]): Promise<void> {
+  try {
+    const records = await patchHistorySections(await sectionsConfigToJson(configs));
+    copyToClipboard(packCopied(records.map((record) => JSONSectionToHtml(undefined, record) ?? '').join('')));
+    qvDispatchUiMessage({ text: 'Verozi bol skopírovaný do pamäťovej schránky', autoremove: 4000 });
+  } catch (error) {
+    console.error('could not convert sections config to html and set to clipboard', error);
+  }
+}
+
+// --- Earlier sections of the open patient ---------------------------------------------------------------------------
+
+/** The section of a kind that the patient got last, before the entry that is being written. */
+export function findLastSectionInHistory(code: string): DekurzSectionRecord | false {
+  const state = globalState();
+  const current = selCurrentPatientSessionId(state);
+  const earlier = [...selCurrentPatientSessionsItemsNotDeleted(state)]
+    .filter(([key, { data }]) => key !== current && data?.[code]?.length)
+    .map(([, entry]) => entry)
+    .sort((one, other) => new Date(other.time).getTime() - new Date(one.time).getTime());
+  return earlier[0]?.data?.[code]?.[0] ?? false;
+}
+
+type LabValue = DekurzSectionRecord & { readonly _parentBlv?: DekurzSectionRecord };
+
+/** Blocks of one order may come on several days; those of the same days belong together in any case. */
+const SAME_ORDER = 7;
+const SAME_TIME = 2;
+const orderOf = ({ value }: DekurzSectionRecord): string => value.ref?.value ?? '';
+
+/** The results of a laboratory block, with those of the blocks that belong to it. */
+export function findLvsForBlv(
+  block: DekurzSectionRecord,
+  data: DekurzJSON,
+  entryId: string,
+  gatherOthers = true,
+  includeBlocks = false,
+): LabValue[] {
+  const entries = selCurrentPatientSessionsItemsNotDeleted(globalState());
+  const own = entries.get(entryId) ?? [...entries.values()].find(({ id }) => id === entryId);
+  const others = [...(gatherOthers && own ? entries.values() : [])].flatMap((entry) => {
+    const days = own ? Math.abs(dateDifference(new Date(entry.time), new Date(own.time), 'day')) : Number.POSITIVE_INFINITY;
+    const belongs = (other: DekurzSectionRecord) =>
+      !(entry === own && other.id === block.id) &&
+      (days <= SAME_TIME || (days <= SAME_ORDER && orderOf(block) !== '' && orderOf(other) === orderOf(block)));
+    return (entry.data?.['b-lv'] ?? []).filter(belongs).map((other) => ({ block: other, data: entry.data ?? {} }));
+  });
+  return [{ block, data }, ...others].flatMap((each) => {
+    const behind = JSONToSectionsArray(each.data).filter(({ order }) => order > each.block.order);
+    const end = behind.findIndex(({ props }) => props.type !== 'lv');
+    const values = behind.slice(0, end < 0 ? undefined : end).map((value) => ({ ...value, _parentBlv: each.block }));
+    return includeBlocks ? [each.block, ...values] : values;
+  });
+}
+
+/** The laboratory block that a result stands under. */
+export const findParentBlv = (value: DekurzSectionRecord, data: DekurzJSON): DekurzSectionRecord | false =>
+  JSONToSectionsArray({ 'b-lv': data['b-lv'] ?? [] }).findLast(({ order }) => order < value.order) ?? false;
+
+// --- The user's buttons and keys ------------------------------------------------------------------------------------
+
+type Account = Pick<CurrentUserState, 'prefs' | 'ci' | 'identities'>;
+
+const hotkeysOf = ({ ci = '', identities = {} }: Account) =>
+  identities[ci]?.info.config.hotkeys as { readonly editorButtonsSections?: string; readonly editorSections?: SectionSlots } | undefined;
+
+/** The sections that have a button of their own over the editor. */
+export function getStaticEditorButtonsSections(account: Account): readonly string[] {
+  const chosen = account.prefs?.editor_buttons_sections || hotkeysOf(account)?.editorButtonsSections || prefDefaults.editorButtonsSections;
+  const codes = String(chosen).split(',');
+  return codes.map((code) => code.trim()).filter(typeOf);
+}
+
+/** Number of a slot → what the user has put there: 0 to 9 are Ctrl with the digit, 10 to 19 Alt. */
+type SectionSlots = Readonly<Record<string, unknown>>;
+
+export interface SectionSlot {
+  readonly type: 'section';
+  /** The section's code. */
+  readonly data: string;
+}
+
+/** The slots that hold a section which the catalogue has. */
+export function getSectionHotkeys(account: Account): ReadonlyMap<number, SectionSlot> {
+  const slots = (account.prefs?.section_hotkeys || hotkeysOf(account)?.editorSections || {}) as SectionSlots;
+  return new Map(
+    Object.entries(slots).flatMap(([slot, assigned]) => {
+      const code = typeof assigned === 'object' ? (assigned as SectionSlot | null)?.data : assigned;
+      return typeOf(code) ? [[Number(slot), { type: 'section', data: String(code) }] as const] : [];
+    }),
+  );
+}

@@ -1,0 +1,251 @@
+import 'zavuvavez/editor.css';
+import { useLayoutEffect, useRef } from 'react';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import hotkeyMap from 'shared/hotkeyMap';
+import { keyEventOf } from 'shared/keys';
+import { dekurzToJSON } from 'zavuvavez/data';
+import { dekurzToText, type LabTransform } from 'zavuvavez/dekurz-to-text';
+import { EditorMultiCtl } from 'zavuvavez/editor-multi';
+import type { ContextMenu, EditorOptions, EditorServices, PromptModel } from 'zavuvavez/editor-multi/services';
+import type { FieldFiles } from 'zavuvavez/fields/files';
+import type { Section } from 'zavuvavez/sections';
+import { writeNode } from 'zavuvavez/write-html';
+import { openPrompt } from '#libs/dialogs';
+import { templateToHtml } from '#libs/session-editor-helpers';
+import { globalState, globalStore } from '#libs/store';
+import { selUserPrefs } from '#reducers/current-user';
+import { type FileSet, selToolboxConfig, toolboxCleanEditorFiles } from '#reducers/toolbox';
+import { contextMenu } from '#resources/components/context-menu';
+import { EditorRouting } from '#resources/editor/routing';
+import { Busy } from '#services/Busy';
+import { dialogActive } from '#services/dialogs';
+
+export interface HostedEditor {
+  /** The application's data by name, for sections and fields. */
+  readonly appData: NonNullable<EditorServices['appData']>;
+  readonly options?: EditorOptions;
+  /** Uploaded files that were removed from the entry are deleted when it is left. */
+  readonly cleanFilesOnDetached?: boolean;
+  /** An entry in which nothing was ever written has the value null, not an empty text. */
+  readonly returnNotTouchedAsNull?: boolean;
+}
+
+const menu: ContextMenu = {
+  dropdown: contextMenu.dropdown,
+  open: (items, { left, top }, callbacks) => contextMenu.open(items, left, top, callbacks),
+};
+
+/** The editors on the page, the one that had the focus last at the end: it answers what is meant for "the editor". */
+const attached: EditorMulti[] = [];
+
+/**
+ * The entry editor as a part of a page. It owns its element; the page only gives it a place. What is asked of it before it has
+ * one is done then.
+ */
+export class EditorMulti {
+  readonly el = document.createElement('div');
+  readonly #area = document.createElement('div');
+  readonly #hosted: HostedEditor;
+  readonly #options: EditorOptions;
+  ctl: EditorMultiCtl | undefined;
+  /** The record whose content is shown. */
+  recordKey: string | null = null;
+  #waiting: { readonly html: string; readonly focus: boolean } | undefined;
+  #hadContent = false;
+  #routing: EditorRouting | undefined;
+  #detaching = new AbortController();
+  /** The field whose files the file panel shows. */
+  fileField: FieldFiles | undefined;
+  #deletedFiles: readonly string[] = [];
+
+  constructor(hosted: HostedEditor) {
+    this.#hosted = hosted;
+    this.#options = { ...hosted.options };
+    this.el.className = 'editor-multi';
+    this.#area.lang = 'sk';
+    this.#area.spellcheck = false;
+    this.#area.tabIndex = 0;
+    this.#area.contentEditable = 'true';
+    this.#area.className = 'dekurz';
+    this.el.append(this.#area);
+  }
+
+  // --- Life
+
+  attach(place: Element, scrollContainer?: HTMLElement): void {
+    place.append(this.el);
+    const prefs = selUserPrefs(globalState(), 'editor_prefs');
+    const options = this.#options;
+    options.collapseSectionsMode = prefs.spaceSaving !== 0;
+    this.#area.classList.toggle('collapse-sections', options.collapseSectionsMode);
+    this.#area.classList.toggle('section-extra-highlight', prefs.sectionExtraHighlight !== 0);
+    const { appData } = this.#hosted;
+    const services: EditorServices = {
+      appData,
+      prefs,
+      contextMenu: menu,
+      busy: Busy,
+      templateToHtml: templateToHtml as NonNullable<EditorServices['templateToHtml']>,
+      dekurzToText: (json, flag, labDefinition) => dekurzToText(json, flag, labDefinition as LabTransform | false),
+      prompt: (model: PromptModel) => openPrompt(model as Parameters<typeof openPrompt>[0]),
+    };
+    this.ctl = new EditorMultiCtl(this.el, services, options);
+    this.ctl.setParentNode(this.el);
+    this.ctl.setScrollContainer(scrollContainer);
+
+    attached.push(this);
+    const { signal } = this.#detaching;
+    this.el.addEventListener('focusin', () => this.#takeCharge(), { signal });
+    this.el.addEventListener(
+      'multi-editor:html-inserted',
+      () => {
+        this.#hadContent = true;
+      },
+      { signal },
+    );
+    this.#routing = new EditorRouting(this, signal);
+    signal.addEventListener('abort', this.#followFiles());
+    const waiting = this.#waiting;
+    this.#waiting = undefined;
+    if (waiting) this.#show(waiting.html, waiting.focus);
+  }
+
+  detach(): void {
+    if (!this.ctl) return;
+    if (this.#hosted.cleanFilesOnDetached) this.cleanFiles();
+    this.ctl.blur();
+    this.#detaching.abort();
+    this.#detaching = new AbortController();
+    this.#routing = undefined;
+    attached.splice(attached.indexOf(this), 1);
+    this.ctl.destroy();
+    this.ctl = undefined;
+    this.#area.replaceChildren();
+    this.el.remove();
+  }
+
+  #takeCharge(): void {
+    attached.splice(attached.indexOf(this), 1);
+    attached.push(this);
+  }
+  /** Whether it is meant when the page has several editors. */
+  isInCharge(): boolean {
+    return attached.at(-1) === this;
+  }
+
+  // --- The entry
+
+  /** Shows a record. Another one than before ends everything that was still awaited for that. */
+  setValue(html: string, recordKey: string | null, focus = !dialogActive()): void {
+    if (recordKey !== this.recordKey) {
+      if (this.#hosted.cleanFilesOnDetached) this.cleanFiles();
+      this.recordKey = recordKey;
+      this.#hadContent = false;
+      this.fileField = undefined;
+      this.#routing?.forget();
+    }
+    if (this.ctl) this.#show(html, focus);
+    else this.#waiting = { html, focus };
+  }
+  #show(html: string, focus: boolean): void {
+    if (html) this.#hadContent = true;
+    this.ctl?.setValue(html, !focus);
+  }
+
+  getValue(): string | null {
+    const value = this.ctl?.getValue() ?? '';
+    if (value) this.#hadContent = true;
+    return value || this.#hadContent || !this.#hosted.returnNotTouchedAsNull ? value : null;
+  }
+  toJSON(): DekurzJSON {
+    return this.ctl?.toJSON() ?? {};
+  }
+  isEmpty(): boolean {
+    return this.ctl?.isEmpty() ?? true;
+  }
+  isEditorOnPage(): boolean {
+    return this.ctl?.isEditorOnPage() ?? false;
+  }
+
+  /** The section types that the entry is written with from now on. */
+  setSections(sections: readonly Section[]): void {
+    if (sections === this.#options.sections) return;
+    this.#options.sections = sections;
+    this.ctl?._setupSections();
+  }
+  setPlaceholder(text: string): void {
+    this.#options.placeholder = text;
+    this.ctl?.setOption('placeholder', text);
+  }
+
+  // --- Focus
+
+  focus(): void {
+    if (this.ctl) this.ctl.focus();
+    else if (this.#waiting) this.#waiting = { ...this.#waiting, focus: true };
+    else this.#waiting = { html: '', focus: true };
+  }
+  blur(): void {
+    this.ctl?.blur();
+  }
+  hasFocus(): boolean {
+    return this.el.contains(document.activeElement);
+  }
+  closeActiveDropdown(): void {
+    this.ctl?.closeActiveDropdown();
+  }
+
+  /** The section under the caret as it is stored, else the one that was left just now. */
+  getLastFocusedSectionData(): DekurzSectionRecord | null {
+    const section = this.ctl?.getCurrentSection() ?? this.ctl?.getLastFocusedSection();
+    const code = section?.dataset.type;
+    return (section && code && dekurzToJSON(writeNode(section))[code]?.[0]) || null;
+  }
+
+  /** Presses the keys of a command in the entry, for its buttons. */
+  press(binding: 'undo' | 'redo' | 'moveSectionUp' | 'moveSectionDown'): void {
+    const keys = { ...keyEventOf(hotkeyMap[binding]), bubbles: true, cancelable: true };
+    this.ctl?.elEdit.dispatchEvent(new KeyboardEvent('keydown', keys));
+  }
+
+  // --- Files of fields
+
+  /** What the file panel does to the files of a field comes into the entry. */
+  #followFiles(): () => void {
+    const store = globalStore();
+    let seen = selToolboxConfig(store.getState());
+    return store.subscribe(() => {
+      const config = selToolboxConfig(store.getState());
+      if (config === seen) return;
+      seen = config;
+      if (!this.fileField || !config.files) return;
+      const { deleted = [] }: FileSet = config.files;
+      this.fileField.setFiles(config.files);
+      this.#deletedFiles = [...new Set([...this.#deletedFiles, ...deleted])];
+    });
+  }
+
+  /** Removed files go for good, unless the entry still refers to them. */
+  cleanFiles(): void {
+    const deletedFiles = this.#deletedFiles;
+    this.#deletedFiles = [];
+    if (deletedFiles.length > 0) globalStore().dispatch(toolboxCleanEditorFiles({ deletedFiles, editorValue: this.ctl?.getValue() ?? '' }));
+  }
+}
+
+/** The place of an editor on a page. React never draws inside it. */
+export function EditorPlace({
+  editor,
+  scrollContainer,
+}: {
+  readonly editor: EditorMulti;
+  readonly scrollContainer?: () => HTMLElement | null;
+}) {
+  const place = useRef<HTMLDivElement>(null);
+  // The cleanup of a layout effect still finds the element on the page, so that its last text can be read.
+  useLayoutEffect(() => {
+    editor.attach(place.current as HTMLDivElement, scrollContainer?.() ?? undefined);
+    return () => editor.detach();
+  }, [editor, scrollContainer]);
+  return <div ref={place} />;
+}

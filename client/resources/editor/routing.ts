@@ -1,0 +1,240 @@
+import type { SectionValues } from 'shared/entry-json';
+import hotkeyMap from 'shared/hotkeyMap';
+import { matchesKey } from 'shared/keys';
+import type { Field, FieldAction, FieldInput } from 'zavuvavez/field';
+import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
+import type { FieldFiles } from 'zavuvavez/fields/files';
+import { type FieldSearch, FieldSearchTemplate, type SearchItem } from 'zavuvavez/fields/search';
+import type { Section } from 'zavuvavez/sections';
+import { openPrompt } from '#libs/dialogs';
+import { eventAggregator, type PageEvents } from '#libs/page-events';
+import { globalStore } from '#libs/store';
+import { blurActiveElement } from '#libs/view-models';
+import { statusBarMessage, statusBarStatus } from '#reducers/app';
+import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
+import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
+import { toolboxShow } from '#reducers/toolbox';
+import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
+import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
+import { type WizardModel, wizards } from '#resources/editor/wizards';
+import { dialogActive, openDialog } from '#services/dialogs';
+
+type Emit = NonNullable<Parameters<typeof sagaSearchEmit>[0]>;
+
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+
+/** Asks in the search bar; a blank at the end ends the query, which is then searched at once. */
+const search = (query: string, rest: Emit) =>
+  dispatch(sagaSearchEmit({ query: query.replace(/ $/, endCharacter), isOpen: true, focusEditor: true, follow: false, ...rest }));
+
+/** What was picked in the field before, offered ahead of the answers. */
+async function picksOf(field: FieldSearch): Promise<Pick<Emit, 'results'>> {
+  if (!field.history) return {};
+  try {
+    const picks = await field.history.getValues();
+    return { results: picks.map((pick) => ({ ...pick, expandHistory: true })) as unknown as NonNullable<Emit['results']> };
+  } catch (error) {
+    console.error('the history of picks can not be read', error);
+    return {};
+  }
+}
+
+interface DialogRequest {
+  readonly field: FieldModalDialog & { readonly _inlineForm?: boolean };
+  readonly sectionData: SectionValues;
+}
+
+interface Asking {
+  readonly field: FieldSearch;
+  readonly token: number | false;
+}
+
+/**
+ * Fields and sections open no search, dialog or panel themselves: they ask their host, and get the answer through the field. An
+ * answer that comes when another record is open is nobody's.
+ */
+export class EditorRouting {
+  readonly #editor: EditorMulti;
+  /** The field that waits for a wizard, and the one that waits for the search bar. */
+  #dialogField: FieldModalDialog | undefined;
+  #searching: Asking | undefined;
+
+  constructor(editor: EditorMulti, signal: AbortSignal) {
+    this.#editor = editor;
+    const on = <T>(name: string, answer: (detail: T) => unknown) =>
+      editor.el.addEventListener(`multi-editor:${name}`, (event) => void answer((event as CustomEvent<T>).detail), { signal });
+
+    on<Field>('open-field-editor', ({ help }) => help && dispatch(statusBarMessage({ message: { text: help } })));
+    on('close-field-editor', () => dispatch(statusBarMessage()));
+    on<Parameters<typeof statusBarMessage>[0] | false>('show-statusbar-message', (detail) =>
+      dispatch(statusBarMessage(detail || undefined)),
+    );
+    on<Parameters<typeof statusBarStatus>[0]>('show-statusbar-status', (detail) => dispatch(statusBarStatus(detail)));
+    on<Parameters<typeof redAddUiMessage>[0]>('ui-message', (detail) => dispatch(redAddUiMessage(detail)));
+    on<Parameters<typeof redCleanMessages>[0]>('ui-message-clean', (detail) => dispatch(redCleanMessages(detail)));
+    on<DialogRequest>('open-field-vm-editor', (detail) => this.#openWizard(detail));
+    on<FieldSearch>('open-field-search-editor', (field) => this.#search(field));
+    on<FieldFiles>('open-field-file-editor', (field) => {
+      editor.fileField = field;
+      dispatch(toolboxShow(field.toolboxConfig as Parameters<typeof toolboxShow>[0]));
+    });
+    on<{ instance: Section; searchString?: string }>('open-section-history-search', (detail) => this.#searchHistory(detail));
+    on<{ instance: Section; node: HTMLElement }>('open-section-comment-editor', (detail) => this.#editComment(detail));
+
+    const hear = <E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void) =>
+      signal.addEventListener('abort', eventAggregator.subscribe(event, listener));
+    hear('search_result_selected', (chosen) => this.#takeChosen(chosen));
+    hear('search_result_action', (chosen) => void this.#runResultAction(chosen));
+    hear('session_form_submit', (result) => this.#takeForm(result));
+    hear('editor_field_action', (request) => {
+      if (editor.isInCharge()) this.executeFieldAction(request);
+    });
+    hear('editor_focus', () => this.#takeFocusBack());
+    hear('toolbox_closed', () => {
+      if (!editor.fileField) return;
+      editor.fileField = undefined;
+      this.#takeFocusBack();
+    });
+    // An Escape that closed something has done its work.
+    window.addEventListener(
+      'keydown',
+      (event) => {
+        if (!event.defaultPrevented && matchesKey(hotkeyMap.backToEditor, event)) this.#takeFocusBack();
+      },
+      { signal },
+    );
+  }
+
+  /** Another record is shown: what was asked for the one before concerns nobody any more. */
+  forget(): void {
+    this.#dialogField = undefined;
+    this.#searching = undefined;
+  }
+
+  #takeFocusBack(): void {
+    setTimeout(() => {
+      const { ctl } = this.#editor;
+      if (ctl && this.#editor.isInCharge() && !dialogActive() && !this.#editor.hasFocus()) ctl.focus();
+    });
+  }
+
+  // --- Dialogs of fields
+
+  async #openWizard({ field, sectionData }: DialogRequest): Promise<void> {
+    const load = wizards.get(field._usedWizardId);
+    if (!load) {
+      console.error(`unknown wizard VM: ${field._usedWizardId}`);
+      return;
+    }
+    this.#dialogField = field;
+    const isAwaited = () => this.#dialogField === field;
+    const model: WizardModel = { field, sectionData, sectionProps: field.parent?._props ?? {} };
+    const Wizard = await load();
+    if (!isAwaited()) return;
+    blurActiveElement();
+    if (field._inlineForm) {
+      eventAggregator.publish('session_form_open', { viewModel: Wizard, model });
+      return;
+    }
+    const { wasCancelled, output } = await openDialog(Wizard, model);
+    if (!isAwaited()) return;
+    this.#dialogField = undefined;
+    field.editorSubmitted(!wasCancelled && output);
+  }
+
+  #takeForm(result: unknown): void {
+    const field = this.#dialogField;
+    this.#dialogField = undefined;
+    field?.editorSubmitted(result as FieldInput);
+  }
+
+  // --- Searches of fields
+
+  async #search(field: FieldSearch): Promise<void> {
+    const asking: Asking = { field, token: !field.noToken && Date.now() };
+    this.#searching = asking;
+    const query = String(field.startFilter); // only now: the field sets it for this question
+    const context = field.searchContext || 'field-search';
+    const picks = await picksOf(field);
+    if (this.#searching === asking) search(query, { token: asking.token, context, ...picks });
+  }
+
+  #takeChosen({ token, item }: PageEvents['search_result_selected']): void {
+    const asking = this.#searching;
+    if (!asking || asking.token === false || asking.token !== token || item?.classId === 'special') return;
+    setTimeout(() => {
+      if (this.#searching !== asking) return;
+      this.#searching = undefined;
+      asking.field.searchSelect((item ?? undefined) as SearchItem | undefined);
+    });
+  }
+
+  async #runResultAction({ token, action, item }: PageEvents['search_result_action']): Promise<void> {
+    const asking = this.#searching;
+    if (!asking || asking.token === false || asking.token !== token) return;
+    const { field } = asking;
+    if (action === 'delete_history') {
+      field.searchDelete(item as SearchItem);
+      const picks = await picksOf(field);
+      if (this.#searching === asking) dispatch(sagaSearchEmit({ token: asking.token, follow: false, ...picks }));
+    } else if (action === 'insert_template_text') {
+      dispatch(redSearchSaveUi({ isOpen: false }));
+      if (field instanceof FieldSearchTemplate) field.insertAsText(item as SearchItem);
+    }
+  }
+
+  /** Earlier sections of the same kind. The search bar offers what can be done with them. */
+  #searchHistory({ instance, searchString }: { readonly instance: Section; readonly searchString?: string }): void {
+    const { ctl } = this.#editor;
+    const codes = instance._searchSections ? instance._searchSections.join(',') : ctl?.sectionCodeToShortcut(instance.code);
+    if (!codes) return;
+    const query = `@zz t=s s=${[codes, searchString].filter(Boolean).join(' ')}${endCharacter}`;
+    search(query, { context: 'section-history-search', token: false });
+  }
+
+  // --- Sections
+
+  async #editComment({ instance, node }: { readonly instance: Section; readonly node: HTMLElement }): Promise<void> {
+    const isSameEntry = this.#editor.ctl?.rememberEntry();
+    const fields = { value: { label: 'komentár', value: node.dataset.comment ?? '' } };
+    const result = await openPrompt({ header: 'Upraviť komentár', form: { view: SimpleTextForm, fields } });
+    if (!isSameEntry?.() || !node.isConnected) return;
+    if (!result.wasCancelled) instance.setComment(String(result.output?.data.value ?? ''), node);
+    this.#editor.ctl?.focusSection(node);
+  }
+
+  // --- What others want of the entry
+
+  /** Runs an action on the field that was focused last, on the one that asked the search bar, or on the entry. */
+  executeFieldAction({
+    executeOnLastFocusedField,
+    executeOnOpenerField,
+    focusField,
+    ...request
+  }: PageEvents['editor_field_action']): unknown {
+    const { ctl } = this.#editor;
+    if (!ctl) {
+      console.error('ctl is null in executeFieldAction');
+      return undefined;
+    }
+    const { taken, ...action } = request;
+    const run = (target: { field?: Field | string | undefined; section?: unknown; data: FieldAction }) => {
+      taken?.();
+      return ctl.executeFieldAction(target as Parameters<typeof ctl.executeFieldAction>[0]);
+    };
+    if (!executeOnLastFocusedField && !executeOnOpenerField) return run(action);
+    const field = executeOnLastFocusedField ? this.#lastField() : this.#searching?.field;
+    if (!field) return undefined;
+    if (focusField && field.node) ctl.focusEditable(field.node);
+    return run({ field, data: action.data });
+  }
+
+  /** In an entry that nobody has written in yet, its first field. */
+  #lastField(): Field | undefined {
+    const { ctl } = this.#editor;
+    const last = ctl?.getCurrentField() ?? ctl?._lastFocusedField;
+    if (last || dialogActive()) return last;
+    ctl?.focus();
+    return ctl?.getCurrentField();
+  }
+}

@@ -1,0 +1,17 @@
+import type { ComponentType } from 'react';
+import type { SectionValues } from 'shared/entry-json';
+import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
+import type { DialogProps } from '#services/dialogs';
+
+/** What a wizard is opened with. */
+export interface WizardModel {
+  readonly field: FieldModalDialog;
+  /** The values of the field's section. */
+  readonly sectionData: SectionValues;
+  readonly sectionProps: Readonly<Record<string, unknown>>;
+}
+
+type Wizard = ComponentType<DialogProps<WizardModel, object>>;
+
+/** The dialogs in which fields are filled in, by the names that fields give them. Each loads when it is first opened. */
+export const wizards = new Map<string, () => Promise<Wizard>>();

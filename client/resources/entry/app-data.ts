@@ -1,0 +1,37 @@
+import { formatDate } from 'shared/dates';
+import type { EditorServices } from 'zavuvavez/editor-multi/services';
+import { handleErrorFromApi } from '#libs/report-error';
+import * as editorHelpers from '#libs/session-editor-helpers';
+import { globalState } from '#libs/store';
+import { selAppointmentCals, selAppointmentTypes } from '#reducers/appointments';
+import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
+import { selCurrentPatient, selCurrentPatientSummary } from '#reducers/patient';
+import { patientDataModel, sessionDataModel } from '#resources/models/live';
+import { postSequence } from '#sagas/apis/md-doklad';
+
+/** Takes the next number of a series for the day of the entry. */
+async function takeNumber(pattern: string): Promise<unknown> {
+  const { time } = sessionDataModel.values;
+  try {
+    return await postSequence(pattern, formatDate(time ? new Date(time) : new Date(), 'YYYY-MM-DD'));
+  } catch (error) {
+    await handleErrorFromApi('editorInjected', error);
+    return undefined;
+  }
+}
+
+/** What sections and fields of the current entry ask the application for, by name. */
+export const entryAppData: NonNullable<EditorServices['appData']> = {
+  sessionModel: () => sessionDataModel.values,
+  patientModel: () => patientDataModel.values,
+  currentUser: () => selCurrentUser(globalState()),
+  currentUserIdentity: () => selCurrentUserIdentity(globalState()),
+  currentPatient: () => selCurrentPatient(globalState()),
+  currentPatientSummary: () => selCurrentPatientSummary(globalState()),
+  appointmentTypes: () => selAppointmentTypes(globalState(), true),
+  appointmentCals: () => selAppointmentCals(globalState()),
+  configLabDef: () => selConfigLabDef(globalState()),
+  postSequence: takeNumber,
+  editorHelpers: () => editorHelpers,
+  refTime: () => sessionDataModel.values.time,
+};

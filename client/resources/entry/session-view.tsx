@@ -1,0 +1,185 @@
+import './session.css';
+import { type ClipboardEvent, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useSelector } from 'react-redux';
+import { billToLabel } from 'shared/cleverUtils';
+import { getHrEVysetrenieState, hrStates, setHrStateFlag, testHrState, unsetHrStateFlag } from 'shared/cs/entries';
+import { formatDate, readTypedDate } from 'shared/dates';
+import { htmlToText } from 'zavuvavez/clean-html';
+import { unpackCopied } from 'zavuvavez/copied-sections';
+import { sessionInfo, types, wanteVysetrenieStates } from '#configs/session-info';
+import { simpleConfirmDialog } from '#libs/dialogs';
+import { selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { selCurrentPatient } from '#reducers/patient';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import { EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { Session } from '#resources/entry/session';
+import { Toolbar } from '#resources/entry/toolbar.tsx';
+import { sessionDataModel as model } from '#resources/models/live';
+
+const useEntry = () => useSyncExternalStore(subscribe, () => model.values);
+const subscribe = (listener: () => void) => model.subscribe(listener);
+
+/** Where the current entry is written: its sections, and below them what belongs to the entry as a whole. */
+export default function SessionView() {
+  const [session] = useState(() => new Session());
+  const scroller = useRef<HTMLDivElement>(null);
+  const [scrollContainer] = useState(() => () => scroller.current);
+  // After the editor has its place, and before it loses it.
+  useLayoutEffect(() => {
+    session.attach();
+    return () => session.detach();
+  }, [session]);
+  const hasToolbar = useSelector((state: StoreState) => selUserPrefs(state, 'editor_prefs').sectionHotkeys !== 0);
+  return (
+    <section className="session-view" aria-label="Dekurz">
+      {hasToolbar && <Toolbar session={session} />}
+      <div className="scroller" ref={scroller}>
+        <EditorPlace editor={session.editor} scrollContainer={scrollContainer} />
+      </div>
+      <EntryBar session={session} />
+    </section>
+  );
+}
+
+/** What belongs to the entry as a whole. */
+function EntryBar({ session }: { readonly session: Session }) {
+  const { time, code, billTo } = useEntry();
+  const patient = useSelector(selCurrentPatient);
+  const isOther = patient?.billTo !== billTo || patient?.code !== code;
+  return (
+    <footer>
+      <TypeChips session={session} />
+      <TimeInput key={String(time)} time={time} />
+      <SummaryInput />
+      <span
+        className={isOther ? 'payer other' : 'payer'}
+        title="kto hradí náklady za úkony v tomto dekurze, môže sa odlišovať od ZP pacienta"
+      >
+        {billToLabel(code, billTo)}
+      </span>
+    </footer>
+  );
+}
+
+const ACCOUNTING = 'accounting-document';
+
+/** Another kind of document has other sections: what is written can't stay. */
+async function changeType(session: Session, type: string): Promise<void> {
+  const isOfAccounting = type === ACCOUNTING || model.values.type === ACCOUNTING;
+  if (!session.editor.isEmpty() && isOfAccounting) {
+    const { refKey } = model;
+    const question = 'Zmena na tento typ dokladu vymaže jeho aktuálny obsah. Súhlasíte so zmazaním ?';
+    if (!(await simpleConfirmDialog(question)) || model.refKey !== refKey) return;
+    session.clear();
+  }
+  model.edit('type', type);
+}
+
+const setWish = (wanted: boolean) =>
+  model.edit('state', (wanted ? unsetHrStateFlag : setHrStateFlag)(model.values.state ?? 0, hrStates.NOTeVysetrenie));
+
+function openTypes(session: Session, anchor: Element): void {
+  const offered = Object.entries(types).filter(([, { userCanUse }]) => userCanUse);
+  actionDropdown.open(
+    anchor,
+    [
+      ...offered.map(([type, { icon, title }]) => ({
+        label: typeof title === 'function' ? title(0) : title,
+        icon,
+        callback: () => void changeType(session, type),
+      })),
+      { label: 'chcete zmeniť typ dekurzu?', icon: 'help_outline', cssClass: 'caption' },
+    ],
+    { dropup: true },
+  );
+}
+
+function openWishes(anchor: Element): void {
+  const { state, state_ } = model.values;
+  if (getHrEVysetrenieState(state ?? 0, state_) === 'odoslane') return;
+  const isWanted = !testHrState(state, hrStates.NOTeVysetrenie);
+  const choices = Object.values(wanteVysetrenieStates).filter(({ value }) => value !== isWanted);
+  actionDropdown.open(
+    anchor,
+    choices.map(({ title, value }) => ({ label: title, callback: () => setWish(value) })),
+    { dropup: true },
+  );
+}
+
+function TypeChips({ session }: { readonly session: Session }) {
+  const { type, state, state_ } = useEntry();
+  const isModified = useSelector((store: StoreState) => Boolean(model.refKey && Object.hasOwn(store.reduxStoreChanges, model.refKey)));
+  if (!type) return null;
+  const entry = { type, state: state ?? 0, ...(state_ && { state_ }) } as Parameters<typeof sessionInfo>[0];
+  const info = types[type]?.title;
+  const isSent = getHrEVysetrenieState(state ?? 0, state_) === 'odoslane';
+  const wish = testHrState(state, hrStates.NOTeVysetrenie) ? 'bez odoslania do NCZI' : `s odoslaním do NCZI${isSent ? '!' : ''}`;
+  const title = `typ záznamu "${typeof info === 'function' ? info(0) : info}" [${wish}]\n(kliknite myšou, ak chcete vykonať zmenu)`;
+  return (
+    <div className="kind">
+      <button
+        type="button"
+        title={title}
+        aria-label={sessionInfo(entry, 'type-title')}
+        onClick={({ currentTarget, ctrlKey }) => (ctrlKey ? openWishes(currentTarget) : openTypes(session, currentTarget))}
+      >
+        <span className="icon" aria-hidden="true">
+          {sessionInfo(entry, 'type-icon')}
+        </span>
+      </button>
+      <button type="button" title={wish} aria-label={wish} onClick={({ currentTarget }) => openWishes(currentTarget)}>
+        <img src={sessionInfo(entry, 'eVysetrenie-icon')} width={24} height={24} alt="" />
+      </button>
+      <span className={isModified ? 'modified now' : 'modified'} title={isModified ? 'ešte neuložené zmeny' : undefined}>
+        *
+      </span>
+    </div>
+  );
+}
+
+const TIME = 'DD.MM.YYYY HH:mm';
+
+function TimeInput({ time }: { readonly time: string | Date | null }) {
+  const shown = time ? formatDate(new Date(time), TIME) : '';
+  const [text, setText] = useState(shown);
+  const typed = readTypedDate(text);
+  const take = () => {
+    if (typed && formatDate(typed, TIME) !== shown) model.edit('time', typed.toISOString());
+    else setText(shown);
+  };
+  return (
+    <input
+      className="time"
+      title="dátum realizácie výkonov popísaných v dekurze"
+      aria-label="Dátum a čas"
+      aria-invalid={!typed && text !== ''}
+      value={text}
+      onChange={({ currentTarget }) => setText(currentTarget.value)}
+      onBlur={take}
+      onKeyDown={({ key }) => key === 'Enter' && take()}
+    />
+  );
+}
+
+/** Copied sections arrive as their text. */
+function pasteText(event: ClipboardEvent<HTMLInputElement>): void {
+  const copied = unpackCopied(event.clipboardData.getData('text/plain'));
+  if (copied === undefined) return;
+  event.preventDefault();
+  document.execCommand('insertText', false, htmlToText(copied).trim());
+}
+
+function SummaryInput() {
+  const { summary } = useEntry();
+  return (
+    <input
+      className="summary"
+      placeholder="Zhrnutie"
+      aria-label="Zhrnutie"
+      value={summary ?? ''}
+      onChange={({ currentTarget }) => model.edit('summary', currentTarget.value)}
+      onPaste={pasteText}
+    />
+  );
+}

@@ -1,0 +1,284 @@
+import { isTempSessionId } from 'shared/cleverData';
+import { patientModes } from 'shared/cs/entries';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { SectionEventDetail } from 'zavuvavez/editor-multi/announce';
+import { Field } from 'zavuvavez/field';
+import { parseMarkup } from 'zavuvavez/markup';
+import { getZamestnavatel } from '#libs/employer';
+import { eventAggregator } from '#libs/page-events';
+import { globalState, globalStore } from '#libs/store';
+import { setVmRef, unsetVmRef, type ViewModel } from '#libs/view-models';
+import { redPageSessionSetAction, sagaRedrawHrHistory, selBusy, selPageSession } from '#reducers/app';
+import { sagaDeleteAppointment, sagaSaveAppointment } from '#reducers/appointments';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  docChanged,
+  docChangedBulk,
+  sagaCalculatePatientSummary,
+  sagaEditorEmpty,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+} from '#reducers/patient';
+import { redSearchSaveUi } from '#reducers/search';
+import type { Action } from '#reducers/slice';
+import { EditorMulti } from '#resources/editor/editor-multi.tsx';
+import { entryAppData } from '#resources/entry/app-data';
+import { buildSectionSets } from '#resources/entry/section-sets';
+import { sessionDataModel as model, patientDataModel } from '#resources/models/live';
+import { mdFieldErrors } from '#sagas/apis/api-helpers';
+import { firstIdOf } from '#sagas/apis/md-post';
+import { dialogActive } from '#services/dialogs';
+
+const NEW = 'Ctrl+F1:základný dekurz, F2:sekcie, F4:vzor, Alt+S:prehľad, Shift+F10:funkcie editora';
+const EMPTY = 'toto je uložený dekurz s prázdnym obsahom, zvážte jeho zmazanie';
+
+/** Workflows that leave the entry. One without content can't be left behind: the user is asked. */
+const leaving = ['workSerSwitchCurrentPatient', 'workSerNavigateTo', 'workSerPrepareNewHr', 'workSerSessionCloseAlreadyClosed'];
+
+/** Whether there is nothing but blanks, the editor's own bookkeeping left out. */
+function isBlank(html: string): boolean {
+  if (!html.trim()) return true;
+  const content = parseMarkup(html);
+  for (const own of content.querySelectorAll('section[data-type="_"]')) own.remove();
+  return !content.textContent?.trim();
+}
+
+const refOf = (info: unknown): string | undefined => (typeof info === 'string' ? info : (info as { ref?: string } | undefined)?.ref);
+
+const dispatch = (action: Action) => void globalStore().dispatch(action);
+
+/**
+ * The current entry in its editor. Editor and live model follow each other: the editor shows what the model holds, and gives
+ * it what was written whenever a section or the editor is left, and when a workflow asks.
+ */
+export class Session implements ViewModel {
+  readonly editor: EditorMulti;
+  readonly #sectionsFor = buildSectionSets();
+  #leaving = new AbortController();
+  /** The entry in the editor, by the first id that it had: the server's comes while it is being written. */
+  #shown: string | null = null;
+  /** The model's content as the editor knows it, and what the editor says to that when nobody has written in it. */
+  #content: string | null = null;
+  #unwritten: string | null = null;
+
+  constructor() {
+    this.editor = new EditorMulti({
+      appData: entryAppData,
+      options: { placeholder: NEW, trackSections: true, sections: this.#sectionsFor('') },
+      returnNotTouchedAsNull: true,
+      cleanFilesOnDetached: true,
+    });
+  }
+
+  // --- Life
+
+  /** The editor has its place on the page. */
+  attach(): void {
+    this.#leaving = new AbortController();
+    const { signal } = this.#leaving;
+    const until = (end: () => void) => signal.addEventListener('abort', end);
+    setVmRef('session', { viewModel: this });
+    until(() => unsetVmRef('session'));
+    this.#listenToEditor(signal);
+    this.#sync();
+    this.#follow(true);
+    until(globalStore().subscribe(this.#sync));
+    until(model.subscribe(() => this.#follow()));
+    until(eventAggregator.subscribe('EVENT_EDITOR_PING', this.detectEditorState));
+    until(eventAggregator.subscribe('EVENT_SEARCH_BLUR', () => this.focusEditor()));
+    const { action } = selPageSession(globalState());
+    if (!action) return;
+    dispatch(redPageSessionSetAction(false));
+    // The entry comes first, then what is to be done with it.
+    setTimeout(() => signal.aborted || eventAggregator.publish('editor_field_action', action as never));
+  }
+
+  /** Right before the editor leaves the page. */
+  detach(): void {
+    this.editor.blur(); // the field under the caret takes its value
+    this.pushEditorToModel(false, { ref: 'session.detached' });
+    this.#leaving.abort();
+    this.#shown = this.#content = this.#unwritten = null;
+  }
+
+  isOnPage = (): boolean => this.editor.isEditorOnPage();
+
+  // --- From the store into the editor
+
+  /** The model takes the store's entry over, unless a workflow holds it. A switch of patients lets the next entry in at once. */
+  #sync = (): void => {
+    const state = globalState();
+    const sessionId = selCurrentPatientSessionId(state) ?? undefined;
+    const entry = selCurrentPatientSession(state);
+    if (!entry && !model._storeSessionId) return;
+    const isSwitched = sessionId !== model._storeSessionId && model._freezeStack.at(-1) === 'workSerSwitchCurrentPatient';
+    if (!model.isFrozen() || isSwitched) model.pullFromStore(entry, selCurrentPatientId(state) ?? undefined, sessionId);
+  };
+
+  /** The editor shows another entry, or one that somebody else has changed. Its own words don't come back to it. */
+  #follow(isFirst = false): void {
+    const { content, type } = model.values;
+    const entry = model._storeSessionId ? firstIdOf(model._storeSessionId) : null;
+    this.editor.setSections(this.#sectionsFor(type ?? ''));
+    const isOther = isFirst || entry !== this.#shown;
+    if (!isOther && content === this.#content) return;
+    this.#shown = entry;
+    this.#content = content;
+    this.detectEditorState();
+    this.editor.setValue(content ?? '', entry, isOther ? entry !== null && !dialogActive() : this.editor.hasFocus());
+    this.#unwritten = this.editor.getValue();
+  }
+
+  /** The empty editor says what the entry is. */
+  detectEditorState = (): 'dummy' | 'empty' | 'valid' => {
+    const { id, content } = model.values;
+    const state = isTempSessionId(id ?? model._storeSessionId ?? '') ? 'dummy' : content ? 'valid' : 'empty';
+    if (state !== 'valid') this.editor.setPlaceholder(state === 'dummy' ? NEW : EMPTY);
+    return state;
+  };
+
+  // --- From the editor into the model
+
+  pushEditorToModel = (returnAction = false, info?: unknown): unknown => {
+    const sessionId = model._storeSessionId;
+    if (!sessionId || !this.isOnPage() || model.isFrozen() || firstIdOf(sessionId) !== this.#shown) return true;
+    let value: string | null;
+    try {
+      value = this.editor.getValue();
+    } catch (error) {
+      console.error('the editor can not be read', error);
+      return undefined;
+    }
+    if (value === null) return true;
+    if (leaving.includes(refOf(info) ?? '') && isBlank(value)) {
+      dispatch(redSearchSaveUi({ isOpen: false }));
+      const action = sagaEditorEmpty({ messageId: mdFieldErrors.emptyHr, sessionId, dbgRef: info });
+      return returnAction ? action : dispatch(action);
+    }
+    if (value === this.#unwritten) return true;
+    this.#unwritten = value;
+    dispatch(redAddUiMessage({ id: mdFieldErrors.emptyHr, text: true }));
+    if (value || isTempSessionId(sessionId) || model.values.id) {
+      this.#content = value;
+      model.edit('content', value);
+    }
+    this.detectEditorState();
+    const state = globalState();
+    if (selCurrentPatientMode(state) === patientModes.MODE_SPLIT && selBusy(state).active === 0) {
+      dispatch(sagaRedrawHrHistory({ dbgRef: info }));
+    }
+    return true;
+  };
+
+  signalPushModelToMD = (_immediately?: boolean, info?: unknown): void => {
+    this.pushEditorToModel(false, typeof info === 'string' ? { ref: info } : info);
+  };
+
+  /** After a freeze: what the store got meanwhile comes in, and what was written is taken up. */
+  arm = (up: boolean): void => {
+    if (!up || model.isFrozen()) return;
+    this.#sync();
+    if (!this.editor.hasFocus()) this.pushEditorToModel(false, { ref: 'unfreeze' });
+  };
+
+  // --- For workflows
+
+  focusEditor = (): void => void setTimeout(() => dialogActive() || this.editor.focus());
+  closeActiveDropdown = (): void => this.editor.closeActiveDropdown();
+  getLastFocusedSectionData = (): DekurzSectionRecord | null => this.editor.getLastFocusedSectionData();
+
+  // --- For the view's own buttons and keys
+
+  /** Adds a section of a kind; with `fromHistory` the patient's earlier ones are offered for it. */
+  appendSection(code: string, fromHistory = false): void {
+    const { ctl } = this.editor;
+    if (!ctl) return;
+    if (!this.editor.hasFocus()) ctl.focus();
+    Field.openHistorySearch(fromHistory);
+    try {
+      ctl.insertSection(code);
+    } finally {
+      Field.openHistorySearch(false);
+    }
+  }
+
+  /** Takes everything out of the entry. */
+  clear(): void {
+    this.editor.setValue('', this.#shown);
+    this.pushEditorToModel(false, { ref: 'session.type-change' });
+  }
+
+  // --- What happens in the editor
+
+  #listenToEditor(signal: AbortSignal): void {
+    const { el } = this.editor;
+    const on = <T>(name: string, react: (detail: T) => void, info = name) => {
+      el.addEventListener(
+        name,
+        (event) => {
+          this.signalPushModelToMD(false, info);
+          react((event as CustomEvent<T>).detail);
+        },
+        { signal },
+      );
+    };
+    const one = (change: 1 | -1) => (detail: SectionEventDetail) => this.#tellOfSections(change, [detail]);
+    on('blur', () => {}, 'multi-editor:blur');
+    on('multi-editor:section-moved', () => {});
+    on('multi-editor:section-changed', one(1));
+    on('multi-editor:section-removed', one(-1));
+    on<readonly SectionEventDetail[]>('multi-editor:section-removed-bulk', (details) => this.#tellOfSections(-1, details));
+    on<readonly SectionEventDetail[]>(
+      'multi-editor:section-changed-bulk',
+      (details) => {
+        this.#tellOfSections(1, details);
+        // What the sections compute from each other comes a little later.
+        setTimeout(() => signal.aborted || this.signalPushModelToMD(false, 'session/editor: changed bulk'), 200);
+      },
+      'session/editor: changed bulk',
+    );
+    el.addEventListener(
+      'multi-editor:section-inserted',
+      (event) => {
+        const { instance, node } = (event as CustomEvent<SectionEventDetail>).detail;
+        const employer = instance?.code === 'pn' && getZamestnavatel(globalState());
+        const field = employer ? instance.fields.find(({ name }) => name === 'for') : undefined;
+        const element = field?._elementIn(node);
+        if (element) field?._withNode(element, () => field.setValue(employer));
+        this.signalPushModelToMD(false, 'multi-editor:section-inserted');
+      },
+      { signal },
+    );
+    el.addEventListener(
+      'multi-editor:template-inserted',
+      (event) => {
+        const { type, summary } = (event as CustomEvent<{ readonly type?: string; readonly summary?: string }>).detail;
+        const accounting = 'accounting-document';
+        if (model.values.type === accounting || type === accounting) return;
+        if (type) model.edit('type', type as never);
+        if (summary && !model.values.summary) model.edit('summary', summary);
+        this.signalPushModelToMD(false, 'multi-editor:template-inserted');
+      },
+      { signal },
+    );
+  }
+
+  /** Other workstations and the calendar learn of sections that came, changed or went. */
+  #tellOfSections(change: 1 | -1, details: readonly SectionEventDetail[]): void {
+    const sections = details.flatMap(({ data }) => (data ? [{ id: data.id, type: String(data.props.type) }] : []));
+    const [section] = sections;
+    if (!section) return;
+    for (const { instance, data } of details) if (instance?.code === 'obj' && data) this.#keepAppointment(change, data);
+    const records = { patient: patientDataModel.dataToState(), session: model.dataToState() };
+    if (details.length > 1) dispatch(docChangedBulk({ action: change, ...records, sections }));
+    else dispatch(docChanged({ action: change, ...records, section }));
+    dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: 'dispatchPatientSummary' }));
+  }
+
+  #keepAppointment(change: 1 | -1, section: DekurzSectionRecord): void {
+    const data = { patientId: model._storePatientId, hrId: model.values.id, objId: section.props.objId, section: { obj: [section] } };
+    dispatch(change === 1 ? sagaSaveAppointment({ data, source: 'session' }) : sagaDeleteAppointment({ data, source: 'session' }));
+  }
+}
