@@ -234,7 +234,8 @@ export function* dispatchErrorMessage2Ui(key: string, failure?: Failure): Genera
   const message: UiMessage = {
     id,
     processId: id,
-    patient: ref.primId,
+    // Other keys name something else by their id, and concern whoever is open.
+    ...(['patient', 'session', 'reporting'].includes(ref.type) && { patient: ref.primId }),
     text: details.message ? escapeHtml(details.message) : built,
     when: new Date(),
     severity: details.severity ?? 10,

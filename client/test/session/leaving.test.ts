@@ -1,15 +1,43 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { serOpenDocById } from '../../reducers/app.ts';
 import { serQuit } from '../../reducers/current-user.ts';
-import { openPage, openWorkstation } from '../patients/page.ts';
-import { textOf } from '../saving/page.ts';
 
-beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
+beforeEach(() => {
+  vi.resetModules();
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
+});
+
+async function practice() {
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('../patients/page.ts');
+  const { textOf } = await import('../saving/page.ts');
+  return { page: await openPage(server), other: await openWorkstation(server, 'sestra'), textOf };
+}
+
+test('an id opens its patient or entry, and saves what was typed before; an unknown one is told', async () => {
+  const { page, other, textOf } = await practice();
+  const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
+  const old = await other.call('POST', `patients/${second.id}/hrs`, {
+    data: { t: [] },
+    ownerId: page.state().currentUser.ci,
+    type: 'examination',
+  });
+  const openDoc = (docId: string) => page.store.dispatch(serOpenDocById({ docId, targetMode: 'session' }));
+
+  openDoc(first.id);
+  await vi.waitFor(() => expect([page.patientId(), page.at()]).toEqual([first.id, 'patient/session']), 20_000);
+  page.type('bolesti hlavy');
+  openDoc(old.id);
+  await vi.waitFor(() => expect([page.patientId(), page.entry()?.id, page.at()]).toEqual([second.id, old.id, 'patient/session']), 20_000);
+  expect((await other.entries(first.id)).map(textOf)).toEqual(['bolesti hlavy']);
+  openDoc('missing');
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ text: 'neznámy objekt' })), 20_000);
+  expect([page.patientId(), page.state().app.busy.active]).toEqual([second.id, 0]);
+});
 
 test('a sentence typed just before the window closes is in the record; an empty entry asks nothing', async () => {
-  const server = await startServer(newFolder());
-  const page = await openPage(server);
-  const other = await openWorkstation(server, 'sestra');
+  const { page, other, textOf } = await practice();
   const quit = async () => {
     const before = page.told('ui-quit').length;
     page.store.dispatch(serQuit());
