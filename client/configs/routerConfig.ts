@@ -9,6 +9,7 @@ import type { RouteRecord, RouterOptions } from '#services/router';
 /** The pages of the application. */
 const routes: readonly RouteRecord[] = [
   { name: 'home', route: ['', 'index', 'home'], title: 'Nástenka', page: () => import('#pages/home.tsx') },
+  { name: 'patient', route: 'patient/:mode?', title: 'Pacient', page: () => import('#pages/patient.tsx') },
 ];
 
 const notFound: RouteRecord = { name: 'not-found', route: [], title: 'Vesk UI', page: () => import('#pages/not-found.tsx') };

@@ -7,6 +7,7 @@ import watchMessagesSagas from '#sagas/messages-sagas';
 import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
 import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
+import searchSagas from '#sagas/search-sagas';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
 
 /** Shows what server calls report. */
@@ -27,6 +28,7 @@ const watchers = {
   watchApplicationSagas,
   watchCurrentUserSagas,
   watchRealtimeSagas,
+  searchSagas,
 };
 const RESTART = 1000;
 

@@ -230,6 +230,8 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
     if (this.#editedFrozen) this.signalPushModelToMD(false, { ref: 'unfreeze' });
     this.#editedFrozen = false;
     for (const view of this.armedViews) armSession(true, view);
+    // Views that left the store alone meanwhile catch up.
+    for (const listener of [...this.#listeners]) listener();
   }
 
   /** The next record offered is looked at, whatever it is. */

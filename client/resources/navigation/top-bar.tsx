@@ -6,6 +6,7 @@ import { selIsPrimusConnected, selRouteTitle } from '#reducers/app';
 import { selCurrentIdentityName, selCurrentUserName, selUiFlag, serCuLogout } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { MessagesBadge } from '#resources/navigation/components/messages-badge.tsx';
+import { SearchBar } from '#resources/navigation/components/search-bar.tsx';
 
 const selIsCritical = (state: StoreState) => selIsPrimusConnected(state) === false && !selUiFlag(state, 'disableDisconnectAnimation');
 
@@ -18,6 +19,7 @@ export function TopBar() {
   return (
     <header className={`top-bar ${isCritical ? 'topBarCritical' : 'topBarNormal'}`}>
       <h1>{title}</h1>
+      <SearchBar />
       <p className="state" role="status">
         {isCritical && LOST_CONNECTION}
       </p>

@@ -1,0 +1,202 @@
+import '../styles/patient.css';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useSelector } from 'react-redux';
+import { hrStates, patientModes, testHrState } from 'shared/cs/entries';
+import { followKeys, matchesKey } from 'shared/keys';
+import { prefDefaults } from '#configs/defaults';
+import hotkeyMap from '#configs/hotkeyMap';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { eventAggregator } from '#libs/page-events';
+import { globalState, globalStore } from '#libs/store';
+import {
+  blurActiveElement,
+  blurEditors,
+  focusEditorIfPossible,
+  pushEditorsToModel,
+  pushModelsToStore,
+  setVmRef,
+  signalPushModelsToMD,
+  unsetVmRef,
+} from '#libs/view-models';
+import { redPageSplitSetFocusedView, serNavigateTo } from '#reducers/app';
+import { selPreferredPatientMode } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  type PatientMode,
+  redPatientOrganize,
+  redSetCurrentHistoryMode,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+  selHasOpenSessions,
+  serChangeCurrentPatientMode,
+  serCreatePatient,
+  serPatientDataChanged,
+  serSwitchCurrentPatient,
+} from '#reducers/patient';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import { Boundary } from '#resources/components/boundary.tsx';
+import SessionView from '#resources/entry/session-view.tsx';
+import { patientDataModel, sessionDataModel } from '#resources/models/live';
+import { cardActions, expandAll } from '#resources/patient/actions';
+import { CardHeader, updateHistoryOrder } from '#resources/patient/card-header.tsx';
+import { Demographics } from '#resources/patient/demographics.tsx';
+import { History, type HistoryHandle } from '#resources/patient/history.tsx';
+import { keysOf, offeredModes } from '#resources/patient/modes';
+import { dialogActive } from '#services/dialogs';
+import type { RouteParams } from '#services/router';
+
+const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_DEMOGRAPHICS } = patientModes;
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+const writes = (mode: string | null | undefined) => mode === MODE_SPLIT || mode === MODE_SESSION;
+const warn = (text: string) => dispatch(redAddUiMessage({ text, severity: 5, autoremove: 4000 }));
+
+/** One switch that asked for it may open a closed entry. */
+let mayEditClosed = false;
+
+/** Everything that is typed in the card goes to its record, and to the server at once. */
+function commitModels(ref: string): void {
+  blurEditors();
+  pushEditorsToModel(false, { ref });
+  pushModelsToStore({ ref });
+  signalPushModelsToMD(true, { ref });
+}
+
+/** The card was asked for, perhaps in another mode. What can't be shown now gives way to what can. */
+function activate({ mode: asked }: RouteParams): void {
+  const state = globalState();
+  const patientId = selCurrentPatientId(state);
+  if (!patientId) {
+    dispatch(serSwitchCurrentPatient({ patientId: null }));
+    dispatch(serCreatePatient({ query: '' }));
+    dispatch(serNavigateTo({ route: 'patient', params: { mode: MODE_DEMOGRAPHICS } }));
+    return;
+  }
+  let mode = (asked ?? selPreferredPatientMode(state)) as PatientMode;
+  if (writes(asked)) {
+    const entry = selCurrentPatientSession(state);
+    if (!selCurrentPatient(state)?.id) {
+      warn('Je potrebné najprv doplniť demografické údaje.');
+      dispatch(serChangeCurrentPatientMode({ mode: MODE_DEMOGRAPHICS }));
+      return;
+    }
+    if (entry && testHrState(entry.state, hrStates.closed) && !mayEditClosed) {
+      warn('Aktuálny dekurz je už uzatvorený. Nie je možné ho priamo upravovať.');
+      mode = MODE_HISTORY;
+      dispatch(serSwitchCurrentPatient({ patientId, changeMode: mode }));
+    } else mayEditClosed = false;
+  }
+  dispatch(serChangeCurrentPatientMode({ mode }));
+}
+
+/** The live model follows the store, except while a workflow holds it. */
+function pullPatient(): void {
+  const state = globalState();
+  const patientId = selCurrentPatientId(state);
+  if (patientId && !patientDataModel.isFrozen()) patientDataModel.pullFromStore(selCurrentPatient(state), patientId);
+}
+
+/** Whoever turns to writing needs an entry to write in. */
+function prepareEntry(): void {
+  const state = globalState();
+  const patientId = selCurrentPatientId(state);
+  if (!patientId || !selCurrentPatient(state)?.id || patientDataModel.isFrozen()) return;
+  const current = selCurrentPatientSession(state);
+  const hasEntry = current?.patientId === patientId && Boolean(selCurrentPatientSessionId(state));
+  commitModels('sync: patientMode changed');
+  dispatch(redPatientOrganize({ patientId, prepareNewSession: !hasEntry && !sessionDataModel.values.id && !selHasOpenSessions() }));
+  focusEditorIfPossible();
+}
+
+const storedPosition = () => localStorage.getItem('historyPosition') ?? prefDefaults.historyPosition;
+
+/** The patient's card: personal data, the entry that is being written, and the history. */
+export default function Patient({ params }: { readonly params: RouteParams }) {
+  const mode = useSelector(selCurrentPatientMode);
+  const history = useRef<HistoryHandle>(null);
+  const forms = useRef<HTMLDivElement>(null);
+  const actions = useMemo(() => cardActions(() => history.current?.focusedEntry()), []);
+  const [position] = useState(storedPosition);
+
+  useLayoutEffect(() => {
+    setVmRef('patientPage', {
+      viewModel: {
+        allowEditClosed: () => {
+          mayEditClosed = true;
+        },
+      },
+    });
+    pullPatient();
+    const stops = [
+      globalStore().subscribe(pullPatient),
+      patientDataModel.subscribe(pullPatient),
+      eventAggregator.subscribe('PATIENT_DATA_CHANGED', (edit) => dispatch(serPatientDataChanged(edit))),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+      dispatch(redSetCurrentHistoryMode('sessions'));
+      commitModels('detached');
+      unsetVmRef('patientPage');
+    };
+  }, []);
+  useEffect(() => activate(params), [params]);
+  useEffect(() => {
+    blurActiveElement();
+    if (writes(mode)) prepareEntry();
+    if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
+  }, [mode]);
+  useCardKeys(actions);
+
+  const onFocus = ({ target }: { readonly target: Element }) => {
+    if (mode !== MODE_SPLIT) return;
+    const view = target.closest('.current-entry') ? 'session' : target.closest('.history') ? 'history' : null;
+    if (globalState().app.pageSplit.focusedView !== view) dispatch(redPageSplitSetFocusedView(view));
+  };
+  return (
+    <div className="patient-card">
+      <CardHeader actions={actions} />
+      <div ref={forms} className={`forms ${mode}-mode history-${position}`} onFocusCapture={onFocus}>
+        <Demographics hidden={mode !== MODE_DEMOGRAPHICS} />
+        <Boundary>
+          <History ref={history} hidden={mode !== MODE_HISTORY && mode !== MODE_SPLIT} />
+        </Boundary>
+        {writes(mode) && (
+          <div className="current-entry">
+            <Boundary>
+              <SessionView />
+            </Boundary>
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** The keys of the card: its modes, its actions, and those of the history. */
+function useCardKeys(actions: ReturnType<typeof cardActions>): void {
+  useEffect(() => {
+    const modes = offeredModes.map((mode) => ({ mode, follow: followKeys(keysOf(mode) ?? '') }));
+    const showsHistory = () => [MODE_HISTORY, MODE_SPLIT].includes(selCurrentPatientMode(globalState()) as never);
+    const ofHistory: readonly (readonly [string, () => void])[] = [
+      [hotkeyMap.expandAllSessions, () => expandAll(true)],
+      [hotkeyMap.collapseAllSessions, () => expandAll(false)],
+      [hotkeyMap.toggleHistoryOrder, () => updateHistoryOrder()],
+    ];
+    const onKey = (event: KeyboardEvent) => {
+      const chosen = modes.filter(({ follow }) => follow(event))[0]?.mode;
+      if (event.defaultPrevented || dialogActive() || actionDropdown.isOpen()) return;
+      const run = chosen
+        ? createCbGotoPatient(null, chosen.name)
+        : (actions.find(({ keyShortcut, isAvailable }) => keyShortcut && matchesKey(keyShortcut, event) && isAvailable())?.callback ??
+          (showsHistory() ? ofHistory.find(([combination]) => matchesKey(combination, event))?.[1] : undefined));
+      if (!run) return;
+      event.preventDefault();
+      event.stopPropagation();
+      run();
+    };
+    document.addEventListener('keydown', onKey);
+    return () => document.removeEventListener('keydown', onKey);
+  }, [actions]);
+}

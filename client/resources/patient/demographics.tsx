@@ -1,0 +1,378 @@
+import { NativeSelect, Textarea, TextInput } from '@mantine/core';
+import { createContext, type KeyboardEvent, type ReactNode, useContext, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { fixCode, isEmail, normalizePhoneNumber, toSafeDate, verifyRC } from 'shared/cleverData';
+import { billTo as payers } from 'shared/cs/care';
+import { languages, patientComs } from 'shared/cs/practice';
+import { formatDate, readTypedDate } from 'shared/dates';
+import { matchesKey } from 'shared/keys';
+import type { SearchItem } from 'shared/search-result';
+import { pickDate } from 'zavuvavez/date-picker';
+import { ExpandHistory, type PickedValue } from 'zavuvavez/expand-history';
+import hotkeyMap from '#configs/hotkeyMap';
+import { eventAggregator } from '#libs/page-events';
+import { globalState, globalStore } from '#libs/store';
+import { setVmRef, unsetVmRef } from '#libs/view-models';
+import { statusBarMessage } from '#reducers/app';
+import { selSeesSessionEditor } from '#reducers/patient';
+import { endCharacter, sagaSearchEmit } from '#reducers/search';
+import { contextMenu } from '#resources/components/context-menu';
+import { patientDataModel as model } from '#resources/models/live';
+import { editPatientCode } from '#resources/patient/patient-code.tsx';
+import { type FieldRules, firstProblem, isFilled, isPatientCode, limitedLength } from '#resources/validation/sharedValidationRules';
+import { firstIdOf } from '#sagas/apis/md-post';
+import { dialogActive } from '#services/dialogs';
+
+type Values = typeof model.values;
+type TextName = Exclude<keyof Values, 'id' | 'mt' | 'birthDate' | 'billTo' | 'gender' | 'lang' | 'com' | 'tags' | 'comment'>;
+
+const rules: { readonly [name in keyof Values]?: FieldRules<string | null> } = {
+  code: [
+    ['Povinný údaj.', isFilled],
+    ['Musí mať aspoň 4 znaky.', limitedLength(4)],
+    ['Nesprávny formát.', isPatientCode],
+  ],
+  rc: [
+    ['Neplatné rodné číslo.', (rc) => verifyRC(rc).isValid],
+    [
+      'Nesprávne kontrolné číslo.',
+      (rc) => {
+        const { isChecked, isOld } = verifyRC(rc);
+        return isChecked || Boolean(isOld);
+      },
+    ],
+  ],
+  firstName: [['Údaj musí byť vyplnený', isFilled]],
+  lastName: [['Údaj musí byť vyplnený', isFilled]],
+  birthDate: [['Povinný údaj.', isFilled]],
+  email: [['Email nemá požadovaný formát', (email) => !email || isEmail(email)]],
+};
+const problemOf = (name: keyof Values, value: unknown) => firstProblem(value as string | null, rules[name] ?? []);
+
+const subscribe = (listener: () => void) => model.subscribe(listener);
+const readValues = () => model.values;
+/** The open patient, whichever id he has at the moment. */
+const shownPatient = () => model._storePatientId && firstIdOf(model._storePatientId);
+
+/** Fields that hold back what is typed give it to the model when they are asked. */
+const Held = createContext<Set<() => void>>(new Set());
+
+interface FieldProps {
+  readonly name: TextName;
+  readonly label: string;
+  readonly className: string;
+  readonly icon?: string;
+  /** What is typed reaches the model only this long after the last key. */
+  readonly delay?: number;
+  /** Runs when the field is left, after the model has its text. */
+  readonly onLeave?: (text: string) => void;
+  /** Opens the search of the field. */
+  readonly onSearch?: () => void;
+  readonly spellCheck?: boolean;
+}
+
+function Field({ name, label, className, icon, delay = 0, onLeave, onSearch, spellCheck = false }: FieldProps) {
+  const value = (useSyncExternalStore(subscribe, readValues)[name] as string | null) ?? '';
+  const [typed, setTyped] = useState<{ readonly patient: string | undefined; readonly text: string }>();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const waiting = useRef(typed);
+  const held = useContext(Held);
+  const flush = useRef(() => {
+    clearTimeout(timer.current);
+    const { current } = waiting;
+    waiting.current = undefined;
+    setTyped(undefined);
+    // What was typed for somebody else stays out of this patient's record.
+    if (current && current.patient === shownPatient()) model.edit(name, current.text);
+  }).current;
+  useEffect(() => {
+    held.add(flush);
+    return () => void held.delete(flush);
+  }, [held, flush]);
+
+  const change = (text: string) => {
+    if (!delay) return model.edit(name, text);
+    waiting.current = { patient: shownPatient(), text };
+    setTyped(waiting.current);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(flush, delay);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!onSearch || !matchesKey(hotkeyMap.openSearchableField, event.nativeEvent)) return;
+    event.preventDefault();
+    flush();
+    onSearch();
+  };
+  const text = typed?.patient === shownPatient() ? (typed?.text ?? value) : value;
+  return (
+    <TextInput
+      className={`${className} ${onSearch ? 'searchable' : ''}`}
+      id={name}
+      label={label}
+      leftSection={icon && <Icon name={icon} />}
+      autoComplete="off"
+      spellCheck={spellCheck}
+      value={text}
+      error={problemOf(name, value)}
+      onChange={({ currentTarget }) => change(currentTarget.value)}
+      onFocus={() => onSearch && globalStore().dispatch(statusBarMessage({ message: { text: SEARCH_HINT } }))}
+      onBlur={() => {
+        flush();
+        if (onSearch) globalStore().dispatch(statusBarMessage());
+        const left = model.values[name] as string | null;
+        if (left) onLeave?.(left);
+      }}
+      onDoubleClick={onSearch}
+      onKeyDown={onKeyDown}
+      onContextMenu={(event) => {
+        if (name !== 'code') return;
+        event.preventDefault();
+        contextMenu.open([{ label: 'Upraviť', callback: () => void editPatientCode() }], event.clientX, event.clientY);
+      }}
+    />
+  );
+}
+
+const SEARCH_HINT = 'Stlačte <kbd>ctrl</kbd>+<kbd>medzera</kbd> ak chcete údaj vyhľadať';
+const Icon = ({ name }: { readonly name: string }) => (
+  <span className="icon" aria-hidden="true">
+    {name}
+  </span>
+);
+
+interface ChoiceProps {
+  readonly name: 'billTo' | 'gender' | 'lang' | 'com';
+  readonly label: string;
+  readonly className: string;
+  readonly icon?: string;
+  readonly list: readonly { readonly value: string; readonly label: string }[];
+  /** Without it nothing chosen is a choice of its own. */
+  readonly hasNothing?: boolean;
+}
+
+function Choice({ name, label, className, icon, list, hasNothing }: ChoiceProps) {
+  const value = useSyncExternalStore(subscribe, readValues)[name];
+  const change = (text: string) => model.edit(name, (text === '' ? null : name === 'com' ? Number(text) : text) as never);
+  return (
+    <NativeSelect
+      className={className}
+      id={name}
+      label={label}
+      leftSection={icon && <Icon name={icon} />}
+      data={[...(hasNothing ? [] : [{ value: '', label: 'vyberte hodnotu zo zoznamu', disabled: true }]), ...list]}
+      value={String(value ?? '')}
+      onChange={({ currentTarget }) => change(currentTarget.value)}
+    />
+  );
+}
+
+function BirthDate({ className }: { readonly className: string }) {
+  const { birthDate } = useSyncExternalStore(subscribe, readValues);
+  const [typed, setTyped] = useState<string>();
+  const shown = birthDate ? formatDate(new Date(birthDate), 'DD.MM.YYYY') : '';
+  const input = useRef<HTMLInputElement>(null);
+  const set = (date: Date | null | undefined) => model.edit('birthDate', date ? toSafeDate(date) : null);
+  const open = () => {
+    const patient = shownPatient();
+    if (!input.current) return;
+    input.current.focus();
+    pickDate(input.current, birthDate ? new Date(birthDate) : null, (date) => {
+      if (date && patient === shownPatient()) set(date);
+    });
+  };
+  const leave = () => {
+    if (typed === undefined) return;
+    const date = readTypedDate(typed);
+    // What is no date stays to be corrected.
+    if (typed.trim() && !date) return;
+    set(date);
+    setTyped(undefined);
+  };
+  const isWrong = typed !== undefined && typed.trim() !== '' && !readTypedDate(typed);
+  return (
+    <TextInput
+      ref={input}
+      className={className}
+      id="birthDate"
+      label="Dátum narodenia"
+      autoComplete="off"
+      value={typed ?? shown}
+      error={isWrong ? 'Nesprávny formát.' : problemOf('birthDate', birthDate)}
+      onChange={({ currentTarget }) => setTyped(currentTarget.value)}
+      onBlur={leave}
+      onKeyDown={(event) => {
+        if (!matchesKey(hotkeyMap.openSearchableField, event.nativeEvent)) return;
+        event.preventDefault();
+        open();
+      }}
+      rightSection={
+        <button type="button" className="icon" tabIndex={-1} aria-label="Kalendár" onClick={open}>
+          event
+        </button>
+      }
+    />
+  );
+}
+
+function LongText({ name, label, icon }: { readonly name: 'tags' | 'comment'; readonly label: string; readonly icon: string }) {
+  const value = useSyncExternalStore(subscribe, readValues)[name];
+  return (
+    <Textarea
+      className="w6"
+      id={name}
+      label={label}
+      leftSection={<Icon name={icon} />}
+      value={String(value ?? '')}
+      onChange={({ currentTarget }) => model.edit(name, currentTarget.value)}
+    />
+  );
+}
+
+// --- What happens when a field is left ------------------------------------------------------------------------------
+
+const capitalize = (name: TextName) => (text: string) => model.edit(name, text.charAt(0).toUpperCase() + text.slice(1));
+
+/** A birth number tells gender, birthday and code. What is known already stays. */
+function deriveFromRc(rc: string): void {
+  const { isValid, formatedRc, gender, birthDate } = verifyRC(rc);
+  if (!isValid) return;
+  model.edit('rc', formatedRc);
+  if (gender) model.edit('gender', gender);
+  if (!model.values.birthDate) model.edit('birthDate', birthDate);
+  if (!model.values.code) model.edit('code', fixCode(formatedRc));
+}
+
+// --- Fields that are searched ---------------------------------------------------------------------------------------
+
+interface Asking {
+  readonly token: number;
+  readonly patient: string | undefined;
+  readonly field: 'postcode' | 'city' | 'country';
+}
+
+const picks = { mesto: new ExpandHistory('demographics_mesto'), stat: new ExpandHistory('demographics_stat') };
+const sourceOf = ({ field }: Pick<Asking, 'field'>) => (field === 'country' ? 'stat' : 'mesto');
+
+/** Lets the search bar find the town or the country, and writes it into the record for which it was asked. */
+function useFieldSearch(): (field: Asking['field']) => void {
+  const asking = useRef<Asking>(undefined);
+  useEffect(
+    () =>
+      eventAggregator.subscribe('search_result_selected', ({ token, item }) => {
+        const { current } = asking;
+        if (!current || token !== current.token) return;
+        asking.current = undefined;
+        setTimeout(() => {
+          if (current.patient !== shownPatient()) return;
+          if (item) take(current, item);
+          document.getElementById(current.field)?.focus();
+        });
+      }),
+    [],
+  );
+  return async (field) => {
+    const current = { token: Date.now(), patient: shownPatient(), field };
+    asking.current = current;
+    const source = sourceOf(current);
+    const known = await picks[source].getValues();
+    if (asking.current !== current) return;
+    const results = known.map((pick) => ({ ...pick, expandHistory: true })) as unknown as [];
+    const query = `@${source}${endCharacter}`;
+    globalStore().dispatch(sagaSearchEmit({ query, token: current.token, isOpen: true, focusEditor: true, follow: false, results }));
+  };
+}
+
+function take(asking: Asking, item: SearchItem): void {
+  const name = item.displayName ?? '';
+  if (asking.field === 'country') model.edit('country', name);
+  else {
+    model.edit('postcode', item.displayCode1 ?? '');
+    model.edit('city', name);
+    model.edit('country', 'Slovensko');
+  }
+  const { expandHistory: _mark, label: _label, ...picked } = item;
+  void picks[sourceOf(asking)].addValue({ ...picked, text: name } as PickedValue);
+}
+
+// --- The form -------------------------------------------------------------------------------------------------------
+
+const payerList = payers.map(({ code, v }) => ({ value: code, label: `${code} - ${v}` }));
+const genders = [
+  { value: 'male', label: 'Muž' },
+  { value: 'female', label: 'Žena' },
+];
+const languageList = Object.entries(languages).map(([value, { label }]) => ({ value, label }));
+const channels = patientComs.map(({ val, label }) => ({ value: String(val ?? ''), label }));
+const Heading = ({ children }: { readonly children: ReactNode }) => <h2 className="w12">{children}</h2>;
+
+/** The personal data of the open patient. Every change is in his record at once. */
+export function Demographics({ hidden }: { readonly hidden: boolean }) {
+  const [held] = useState(() => new Set<() => void>());
+  const search = useFieldSearch();
+  const patient = useSyncExternalStore(subscribe, shownPatient);
+  const isHidden = useRef(hidden);
+  isHidden.current = hidden;
+  useEffect(() => {
+    const pushEditorToModel = () => {
+      for (const flush of held) flush();
+    };
+    setVmRef('demog', { viewModel: { pushEditorToModel } });
+    const focus = (field: string) => {
+      if (field === 'address' || field === 'telephone') setTimeout(() => document.getElementById(field)?.focus(), FOCUS);
+      else console.error(`Focus of field ${field} is not supported in demographics`);
+    };
+    const stops = [
+      eventAggregator.subscribe('focus-demographics-field', ({ field }) => focus(field)),
+      eventAggregator.subscribe('EVENT_SEARCH_BLUR', () => {
+        if (isHidden.current || selSeesSessionEditor(globalState())) return;
+        setTimeout(() => dialogActive() || document.getElementById('rc')?.focus());
+      }),
+    ];
+    return () => {
+      unsetVmRef('demog');
+      for (const stop of stops) stop();
+    };
+  }, [held]);
+  return (
+    <Held value={held}>
+      <section className="demographics" hidden={hidden} aria-label="Údaje">
+        {/* What is half typed goes with the patient. */}
+        <div className="form-grid" key={patient}>
+          <Field
+            name="code"
+            label="Identifikátor pacienta/IČP"
+            className="w4"
+            delay={1200}
+            onLeave={(code) => model.edit('code', fixCode(code))}
+            onSearch={() => void editPatientCode()}
+          />
+          <Field name="rc" label="Rodné číslo" className="w3" delay={850} onLeave={deriveFromRc} />
+          <Choice name="billTo" label="Zdravotná poisťovňa/Platiteľ" className="w5" list={payerList} />
+          <Heading>Osobné údaje</Heading>
+          <Field name="title" label="Titul" className="w4" icon="person" />
+          <Field name="firstName" label="Meno" className="w4" onLeave={capitalize('firstName')} />
+          <Field name="lastName" label="Priezvisko" className="w4" onLeave={capitalize('lastName')} />
+          <Choice name="gender" label="Pohlavie" className="w4" icon="wc" list={genders} />
+          <BirthDate className="w4" />
+          <Choice name="lang" label="Komunikuje v jazyku" className="w4" list={languageList} />
+          <Heading>Adresa a kontakty</Heading>
+          <Field name="address" label="Ulica a číslo" className="w8" icon="home" />
+          <Field name="postcode" label="PSČ" className="w4" onSearch={() => search('postcode')} />
+          <Field name="city" label="Mesto/Obec" className="w4 second" onLeave={capitalize('city')} onSearch={() => search('city')} />
+          <Field name="country" label="Krajina" className="w4" onLeave={capitalize('country')} onSearch={() => search('country')} />
+          <Field
+            name="telephone"
+            label="Telefón"
+            className="w4"
+            icon="phone"
+            onLeave={(text) => model.edit('telephone', normalizePhoneNumber(text))}
+          />
+          <Field name="email" label="Email" className="w4" icon="email" />
+          <Choice name="com" label="Schválená komunikácia" className="w4" icon="notifications" list={channels} hasNothing />
+          <LongText name="tags" label="Značky" icon="label" />
+          <LongText name="comment" label="Poznámka" icon="note" />
+        </div>
+      </section>
+    </Held>
+  );
+}
+const FOCUS = 100;

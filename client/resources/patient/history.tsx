@@ -1,0 +1,382 @@
+import { type KeyboardEvent, memo, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useSelector } from 'react-redux';
+import { hrOrigType } from 'shared/cleverData';
+import { dekurzRenderers, hrModesLabel, hrStates, hrTypes, testHrState } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import { matchesKey } from 'shared/keys';
+import hotkeyMap from '#configs/hotkeyMap';
+import { sessionInfo } from '#configs/session-info';
+import { createCbNavigateToEditDekurz } from '#libs/callback-repo';
+import { eventAggregator } from '#libs/page-events';
+import { scrollIntoView } from '#libs/page-helpers';
+import { globalState, globalStore } from '#libs/store';
+import { setVmRef, unsetVmRef } from '#libs/view-models';
+import { redSetPageHistoryFocusSessionId, redSetPageHistoryLegend, selPageHistory } from '#reducers/app';
+import { selCurrentUser, selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import {
+  type ReportingRecord,
+  redSetSessionRenderer,
+  redToggleSessionExpanded,
+  type SessionRecord,
+  selCurrentHistoryMode,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientReportingsCollection,
+  selCurrentPatientSessionId,
+  selCurrentPatientSessionsCollection,
+  selSeesSessionEditor,
+} from '#reducers/patient';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
+import { listHistory, reportingsByEntry } from '#resources/patient/history-list';
+import { RenderedEntries } from '#resources/patient/rendered-entries';
+import { followTooltips } from '#resources/patient/tooltips';
+import { dialogActive } from '#services/dialogs';
+
+/** What the patient card asks of the history. */
+export interface HistoryHandle {
+  readonly focusedEntry: () => SessionRecord | undefined;
+  /** Without a key the entry that was focused, else the current one, else the first. */
+  readonly focusEntry: (key?: string) => void;
+}
+
+const PAGE = 5;
+const renderers = Object.values(dekurzRenderers).filter(({ selectable }) => selectable);
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+const selFontSize = (state: StoreState) => String(selUserPrefs(state, 'history_prefs').fontSize ?? '');
+
+/** The renderer of entries for which none was chosen. */
+const selPreferredRenderer = (state: StoreState): string => {
+  const preferred = selCurrentUser(state).prefs?.dekurzRendererHistory ?? dekurzRenderers.preview.v;
+  return typeof preferred === 'number' ? `F${preferred}` : String(preferred || dekurzRenderers.default.v);
+};
+
+const selBillTo = (state: StoreState) => selCurrentPatient(state)?.billTo;
+const selCode = (state: StoreState) => selCurrentPatient(state)?.code;
+
+/** With whom each entry is compared. */
+function useToday() {
+  const billTo = useSelector(selBillTo);
+  const code = useSelector(selCode);
+  const user = useSelector(selCurrentUser);
+  return useMemo(() => ({ patient: { billTo, code }, user }), [billTo, code, user]);
+}
+type Today = ReturnType<typeof useToday>;
+
+/** The entries of the open patient, newest first or last, each expanding into its content. */
+export function History({ hidden, ref }: { readonly hidden: boolean; readonly ref: Ref<HistoryHandle> }) {
+  const patientId = useSelector(selCurrentPatientId);
+  const collection = useSelector(selCurrentPatientSessionsCollection);
+  const reportings = useSelector(selCurrentPatientReportingsCollection);
+  const mode = useSelector(selCurrentHistoryMode);
+  const currentKey = useSelector(selCurrentPatientSessionId);
+  const { showYears, focusSessionId } = useSelector(selPageHistory);
+  const preferredRenderer = useSelector(selPreferredRenderer);
+  const fontSize = useSelector(selFontSize);
+  const today = useToday();
+  const [focusedKey, setFocusedKey] = useState<string>();
+
+  const area = useRef<HTMLDivElement>(null);
+  const rows = useRef<HTMLUListElement>(null);
+  const { keys, total, lastYear } = useMemo(() => listHistory(collection, mode, showYears), [collection, mode, showYears]);
+  const copies = useMemo(() => reportingsByEntry(reportings), [reportings]);
+  const expanded = useMemo(() => new Set(collection.expandedItems), [collection.expandedItems]);
+
+  const headerOf = (key: string | undefined) =>
+    rows.current?.children[key ? keys.indexOf(key) : -1]?.querySelector<HTMLElement>('.entry-header');
+  const [bodies] = useState(
+    () =>
+      new RenderedEntries((element) => {
+        const row = element.closest<HTMLElement>('li');
+        if (row?.contains(document.activeElement) && area.current) scrollIntoView(element, area.current);
+      }),
+  );
+  useLayoutEffect(() => bodies.start(), [bodies]);
+  useEffect(() => (area.current ? followTooltips(area.current) : undefined), []);
+
+  const focusEntry = (key?: string) => {
+    const header = headerOf(key) ?? headerOf(focusedKey) ?? headerOf(currentKey ?? undefined) ?? headerOf(keys[0]);
+    header?.focus({ preventScroll: true });
+    if (header && area.current) scrollIntoView(header, area.current, key !== undefined);
+  };
+  const handle: HistoryHandle = {
+    focusedEntry: () => (focusedKey && keys.includes(focusedKey) ? collection.items[focusedKey] : undefined),
+    focusEntry,
+  };
+  useImperativeHandle(ref, () => handle);
+  const latest = useRef({ handle, focusedKey, hidden });
+  latest.current = { handle, focusedKey, hidden };
+
+  useEffect(() => {
+    setVmRef('history', {
+      viewModel: {
+        get focusedSession() {
+          return latest.current.focusedKey ?? null;
+        },
+      },
+    });
+    const stop = eventAggregator.subscribe('EVENT_SEARCH_BLUR', () => {
+      if (latest.current.hidden || selSeesSessionEditor(globalState())) return;
+      setTimeout(() => dialogActive() || latest.current.handle.focusEntry());
+    });
+    return () => {
+      stop();
+      unsetVmRef('history');
+    };
+  }, []);
+  useEffect(() => {
+    dispatch(redSetPageHistoryLegend({ total, shown: keys.length, lastYear }));
+  }, [total, keys.length, lastYear]);
+  // Whoever comes here to read goes on with the keyboard at once; an editor beside it keeps the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a later change of the list takes nobody's focus
+  useEffect(() => {
+    if (!hidden && !selSeesSessionEditor(globalState()) && !dialogActive() && document.activeElement === document.body) focusEntry();
+  }, [hidden, patientId, keys.length > 0]);
+  useEffect(() => {
+    if (!focusSessionId || hidden || !keys.includes(focusSessionId)) return;
+    dispatch(redSetPageHistoryFocusSessionId(null));
+    latest.current.handle.focusEntry(focusSessionId);
+  }, [focusSessionId, hidden, keys]);
+
+  const toggle = (key: string) => patientId && dispatch(redToggleSessionExpanded({ patientId, sessionId: key, key: 'sessions' }));
+  const move = (to: number) => focusEntry(keys[Math.min(Math.max(to, 0), keys.length - 1)]);
+  const onKeyDown = (event: KeyboardEvent) => {
+    const key = (event.target as Element).closest<HTMLElement>('.entry-header')?.dataset.key;
+    if (!key) return;
+    const index = keys.indexOf(key);
+    const actions: readonly (readonly [string, () => unknown])[] = [
+      [hotkeyMap.focusNext, () => move((index + 1) % keys.length)],
+      [hotkeyMap.focusPrev, () => move((index + keys.length - 1) % keys.length)],
+      [hotkeyMap.sbMovePageDown, () => move(index + PAGE)],
+      [hotkeyMap.sbMovePageUp, () => move(index - PAGE)],
+      ['home', () => move(0)],
+      ['end', () => move(keys.length - 1)],
+      [hotkeyMap.enter, () => toggle(key)],
+    ];
+    const action = actions.find(([combination]) => matchesKey(combination, event.nativeEvent))?.[1];
+    if (!action) return;
+    event.preventDefault();
+    action();
+  };
+
+  const fallbackKey = keys.includes(focusedKey ?? '') ? focusedKey : keys[0];
+  return (
+    <section ref={area} className="history" hidden={hidden} aria-label="História">
+      <ul
+        ref={rows}
+        onKeyDown={onKeyDown}
+        onFocus={({ target }) => {
+          const { key } = (target as HTMLElement).dataset;
+          if (key) setFocusedKey(key);
+        }}
+        onDoubleClick={(event) => {
+          const header = (event.target as Element).closest<HTMLElement>('.entry-header');
+          const key = header?.dataset.key;
+          if (!key) return;
+          const entry = collection.items[key];
+          const isOnTime = (event.target as Element).closest('time');
+          const writes = event.altKey || (isOnTime && expanded.has(key));
+          if (writes && entry && !testHrState(entry.state, hrStates.closed)) createCbNavigateToEditDekurz(key)();
+          else toggle(key);
+        }}
+      >
+        {keys.map((key) => {
+          const entry = collection.items[key];
+          return (
+            entry && (
+              <Entry
+                key={entry['@tempId'] ?? key}
+                storeKey={key}
+                entry={entry}
+                copies={copies.get(key)}
+                today={today}
+                bodies={bodies}
+                fontSize={fontSize}
+                renderer={collection.itemRenderers[key] ?? preferredRenderer}
+                isExpanded={expanded.has(key)}
+                isCurrent={key === currentKey}
+                isFocused={key === focusedKey}
+                isInTabOrder={key === fallbackKey}
+              />
+            )
+          );
+        })}
+      </ul>
+      {keys.length === 0 && (
+        <p className="nothing soft">{mode === 'sessions-bin' ? 'Žiadne vymazané dekurzy.' : 'Pacient zatiaľ nemá žiadne dekurzy.'}</p>
+      )}
+    </section>
+  );
+}
+
+interface EntryProps {
+  readonly storeKey: string;
+  readonly entry: SessionRecord;
+  readonly copies: readonly ReportingRecord[] | undefined;
+  readonly today: Today;
+  readonly bodies: RenderedEntries;
+  readonly fontSize: string;
+  /** A `v` of `dekurzRenderers`. */
+  readonly renderer: string;
+  readonly isExpanded: boolean;
+  readonly isCurrent: boolean;
+  readonly isFocused: boolean;
+  readonly isInTabOrder: boolean;
+}
+
+const SUMMARY = 60;
+const cut = (text: string) => (text.length > SUMMARY ? `${text.slice(0, SUMMARY)}…` : text);
+const classes = (...names: readonly (string | false)[]) => names.filter(Boolean).join(' ');
+
+/** One entry. With a thousand of them only what changed may be drawn again. */
+const Entry = memo(function Entry(props: EntryProps) {
+  const { storeKey, entry, copies = [], today, bodies, fontSize, renderer, isExpanded, isCurrent, isFocused, isInTabOrder } = props;
+  const type = hrOrigType(entry.type);
+  const time = new Date(entry.time);
+  const { patient, user } = today;
+  const info = { type, state: entry.state, ...(entry.state_ && { state_: entry.state_ }) };
+  const isForeign = type === hrTypes.ezRecord || type === hrTypes.ezRecordTmp;
+  const jsonChips = buildJsonInfo(entry) ?? [];
+  const digit = renderer[1] ?? '0';
+  return (
+    <li
+      className={classes(
+        'entry',
+        `type-${type}`,
+        entry.type !== type && 'deleted',
+        isExpanded && 'expanded',
+        isCurrent && 'current',
+        isFocused && 'focused',
+        isForeign && 'foreign',
+        testHrState(entry.state, hrStates.canceled) && 'cancelled',
+      )}
+      style={buildPzsStyle(entry, user) ?? undefined}
+    >
+      <div className="entry-head">
+        <button type="button" className="entry-header" data-key={storeKey} tabIndex={isInTabOrder ? 0 : -1} aria-expanded={isExpanded}>
+          <span className="icon" title={sessionInfo(info, 'type-title')}>
+            {sessionInfo(info, 'type-icon') ?? 'comment'}
+          </span>
+          <time dateTime={entry.time}>
+            {formatDate(time, 'DD.MM.YY')} <small>{formatDate(time, 'HH:mm')}</small>
+          </time>
+          {!testHrState(entry.state, hrStates.closed) && (
+            <span className="icon open" title="otvorený dekurz">
+              lock_open
+            </span>
+          )}
+          <span className="summary">{cut(entry.summary ?? '')}</span>
+          <span className="chips">
+            {jsonChips.map((chip) => (
+              <Json key={chip.label} chip={chip} />
+            ))}
+            {buildHrInfo(entry, patient, user.identities ?? {}, user.userName, user.ci).map((chip) => (
+              <Header key={chip.tooltip} chip={chip} />
+            ))}
+          </span>
+        </button>
+        {isExpanded && (
+          <button
+            type="button"
+            className="renderer"
+            tabIndex={-1}
+            title="Spôsob zobrazenia"
+            onClick={({ currentTarget }) => chooseRenderer(currentTarget, storeKey)}
+          >
+            <span className="icon" aria-hidden="true">
+              visibility
+            </span>
+            {digit}
+          </button>
+        )}
+      </div>
+      {isExpanded && (
+        <>
+          <Body
+            className={classes('dekurz', fontSize, `renderer-${digit}`)}
+            bodies={bodies}
+            refId={storeKey}
+            otherKey={entry['@tempId']}
+            type={type}
+            renderer={renderer}
+            data={entry.data}
+          />
+          {copies.map((copy) => (
+            <div key={copy.mode} className="dekurz-preview">
+              <h3>
+                {hrModesLabel[copy.mode]} {copy.mt && <small>({formatDate(new Date(copy.mt), 'DD.MM.YY HH:mm')})</small>}
+              </h3>
+              <Body
+                className={classes('dekurz rep', fontSize, `renderer-${digit}`)}
+                bodies={bodies}
+                refId={storeKey}
+                mode={copy.mode}
+                type={copy.type}
+                renderer={renderer}
+                data={copy.data}
+              />
+            </div>
+          ))}
+        </>
+      )}
+    </li>
+  );
+});
+
+const Json = ({ chip: { label, content, tooltip, urgency } }: { readonly chip: JsonChip }) => (
+  <span className={classes('chip has-tooltip', `chip-${label}`, urgency === 3 && 'urgent')} data-tooltip={tooltip}>
+    {content}
+  </span>
+);
+
+const Header = ({ chip: { value, tooltip, icon, color } }: { readonly chip: HeaderChip }) => (
+  <span className="chip has-tooltip" data-tooltip={tooltip}>
+    {icon && (
+      <span className="icon" style={{ color }} aria-hidden="true">
+        {icon}
+      </span>
+    )}
+    {value}
+  </span>
+);
+
+function chooseRenderer(anchor: Element, storeKey: string): void {
+  const patientId = selCurrentPatientId(globalState());
+  if (!patientId) return;
+  actionDropdown.open(
+    anchor,
+    renderers.map(({ v, label }) => ({
+      label: `Mód ${v[1]} - ${label}`,
+      callback: () => dispatch(redSetSessionRenderer({ patientId, storeKey, renderer: v })),
+    })),
+  );
+}
+
+interface BodyProps {
+  readonly className: string;
+  readonly bodies: RenderedEntries;
+  readonly refId: string;
+  readonly otherKey?: string | undefined;
+  /** Of an accounting copy. */
+  readonly mode?: string;
+  readonly type: string;
+  readonly renderer: string;
+  readonly data: SessionRecord['data'];
+}
+
+/** The element belongs to `bodies`; React only mounts it. */
+function Body({ className, bodies, refId, otherKey, mode, type, renderer, data }: BodyProps) {
+  const element = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const task = { refId, type, renderer, json: data ?? {}, ...(mode && { idx: mode, rep: true }) };
+    if (element.current) bodies.show(element.current, task, otherKey);
+  }, [bodies, refId, otherKey, mode, type, renderer, data]);
+  useLayoutEffect(() => {
+    const { current } = element;
+    return () => {
+      if (current) bodies.drop(current);
+    };
+  }, [bodies]);
+  return <div ref={element} className={className} />;
+}

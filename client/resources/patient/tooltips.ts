@@ -1,0 +1,38 @@
+const DISTANCE = 6;
+
+/** Shows what elements inside have as their `data-tooltip` while the pointer is over them. Answers the function that ends it. */
+export function followTooltips(area: HTMLElement): () => void {
+  let box: HTMLElement | undefined;
+  let owner: Element | null = null;
+  const hide = () => {
+    box?.remove();
+    box = undefined;
+    owner = null;
+  };
+  const onPointer = ({ target }: Event) => {
+    const over = (target as Element).closest<HTMLElement>('.has-tooltip[data-tooltip]');
+    if (over === owner) return;
+    hide();
+    if (!over) return;
+    owner = over;
+    box = document.createElement('div');
+    box.className = 'page-tooltip';
+    box.role = 'tooltip';
+    box.innerHTML = over.dataset.tooltip ?? ''; // built here or by the rendering worker; both escape all data
+    document.body.append(box);
+    const at = over.getBoundingClientRect();
+    const below = at.bottom + DISTANCE;
+    const isLow = below + box.offsetHeight > innerHeight;
+    box.style.left = `${Math.max(DISTANCE, Math.min(at.left, innerWidth - box.offsetWidth - DISTANCE))}px`;
+    box.style.top = `${isLow ? Math.max(DISTANCE, at.top - DISTANCE - box.offsetHeight) : below}px`;
+  };
+  area.addEventListener('pointerover', onPointer);
+  area.addEventListener('pointerleave', hide);
+  area.addEventListener('scroll', hide);
+  return () => {
+    hide();
+    area.removeEventListener('pointerover', onPointer);
+    area.removeEventListener('pointerleave', hide);
+    area.removeEventListener('scroll', hide);
+  };
+}
