@@ -18,12 +18,7 @@ import {
 } from '#reducers/patient';
 import type { CallerRef } from '#sagas/application-sagas';
 import { deleteEntries, findStoreKey } from '#sagas/patient/empty-entry';
-import {
-  workPushModelsToMd,
-  workPushModelsToStore,
-  workPushSessionModelToMd,
-  workPushSessionReportingModelToMd,
-} from '#sagas/patient/push-models';
+import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { announce, workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { workPushEditorsToModel } from '#sagas/saga-helpers';
 import { Busy } from '#services/Busy';
@@ -48,9 +43,9 @@ export function* workSerPrepareNewHr({ payload }: ReturnType<typeof serPrepareNe
   if ((yield* workPushEditorsToModel(ref)) !== true) return;
   const current = yield* select(selCurrentPatientSession);
   const isUnused = current !== undefined && !current.id;
-  if (!(yield* workPushSessionModelToMd())) return;
-  yield* workPushSessionReportingModelToMd();
+  const isSaved = (yield* workPushModelsToMd(true, {}, ref)) === true;
   yield* workPushModelsToStore({}, ref);
+  if (!isSaved) return;
   if (!isUnused) yield* put(redPrepareNewHr(prepared));
   if (!prepared.switch || !targetMode) return;
   const { patientId, sessionId } = yield* select((state) => ({

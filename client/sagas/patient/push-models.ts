@@ -16,7 +16,14 @@ import {
   type serStoreHrToMd,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
-import { patientDataModel, type SessionData, StoreModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
+import {
+  type LiveModel,
+  patientDataModel,
+  type SessionData,
+  StoreModel,
+  sessionDataModel,
+  sessionReportingDataModel,
+} from '#resources/models/live';
 import { apiToValues, mdSafeNet } from '#sagas/apis/api-helpers';
 import { fetchHr, mdAlterHr } from '#sagas/apis/md-patient';
 import { findRecord, firstIdOf, recordKey, workSaveHr } from '#sagas/apis/md-post';
@@ -71,7 +78,17 @@ interface Pushed {
   readonly patient?: boolean;
 }
 
-/** Saves what is open: the entry and its accounting copy, and the patient when asked to. */
+/** Whether the model's record has changes that the server lacks. */
+function* isChanged({ refKey }: LiveModel): Generator<unknown, boolean> {
+  if (!refKey) return false;
+  const record = recordKey(reduxChangeKeyToRef(refKey));
+  return Object.keys(yield* select(selReduxStoreChanges)).some((id) => recordKey(reduxChangeKeyToRef(id)) === record);
+}
+
+/**
+ * Saves what was changed of what is open: the entry and its accounting copy, and the patient when asked to. Who only looks at a
+ * record never collides with somebody who changes it.
+ */
 export function* workPushModelsToMd(
   push = false,
   { patient = false }: Pushed = {},
@@ -79,10 +96,11 @@ export function* workPushModelsToMd(
 ): Generator<unknown, boolean | { readonly err: unknown }> {
   try {
     yield* workPushEditorsToModel(dbgRef);
-    const patientSaved = !patient || (yield* workPushPatientModelToMd());
-    const sessionSaved = yield* workPushSessionModelToMd(push);
-    const reportingSaved = yield* workPushSessionReportingModelToMd(push);
-    return patientSaved && sessionSaved && reportingSaved;
+    const isRead = !push || (yield* workPushEditorsToModel()) === true;
+    const patientSaved = !patient || !(yield* isChanged(patientDataModel)) || (yield* workPushPatientModelToMd());
+    const sessionSaved = !(yield* isChanged(sessionDataModel)) || (yield* workPushSessionModelToMd(false));
+    const reportingSaved = !(yield* isChanged(sessionReportingDataModel)) || (yield* workPushSessionReportingModelToMd(false));
+    return isRead && patientSaved && sessionSaved && reportingSaved;
   } catch (err) {
     const { _storePatientId: patientId, _storeSessionId: hrId } = sessionDataModel;
     const data = { hrId, patientId, err: err instanceof Error ? err.message : String(err), dbgRef };

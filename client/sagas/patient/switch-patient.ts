@@ -8,7 +8,6 @@ import { prefDefaults } from '#configs/defaults';
 import config from '#configs/saga';
 import { createError, extendError } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
-import { exclusiveTimeout } from '#libs/page-helpers';
 import { buildRefKey } from '#libs/ref-helpers';
 import { blurEditors, getVmRef, pushEditorsToModel, uiStateToMd } from '#libs/view-models';
 import {
@@ -244,7 +243,10 @@ function* openEntry(request: SwitchPatient, patientId: string, kept: string | nu
       yield* put(redAddUiMessage({ text: heldText(escapeHtml(holder.user)), severity: 10, autoremove: 5000, modal: true }));
       sessionId = kept;
       mode = kept ? before.mode : patientModes.MODE_HISTORY;
-      if (!sessionId) return { mode, claimed };
+      if (!sessionId) {
+        yield* put(redSwitchCurrentPatient({ patientId })); // what it chose before may be the same entry
+        return { mode, claimed };
+      }
     } else yield* workRefreshHrFromMd(claimed ?? sessionId);
   }
 
@@ -268,6 +270,27 @@ function* openEntry(request: SwitchPatient, patientId: string, kept: string | nu
 }
 
 // --- The switch -----------------------------------------------------------------------------------------------------
+
+type Done = NonNullable<SwitchPatient['cbDone']>;
+const notOpened = () => createError('the patient was not opened', { mute: true });
+
+const PAGE_SETTLES = 200;
+let waiting: { readonly cbDone: Done; readonly timer: ReturnType<typeof setTimeout> } | undefined;
+
+/** Calls back whoever asked for the switch, once the page has settled; unless the next switch has ended by then. */
+function callBackSoon(cbDone: Done | undefined): void {
+  if (waiting) {
+    clearTimeout(waiting.timer);
+    waiting.cbDone(notOpened());
+  }
+  waiting = undefined;
+  if (!cbDone) return;
+  const timer = setTimeout(() => {
+    waiting = undefined;
+    cbDone(null, {});
+  }, PAGE_SETTLES);
+  waiting = { cbDone, timer };
+}
 
 /** Closes the open patient: from here on the page holds nobody. */
 function* showNobody(done: Parameters<typeof serSwitchCurrentPatientDone>[0]): Generator<unknown, void> {
@@ -306,7 +329,7 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
   if (!patientId) {
     yield* showNobody(undefined);
     if (isTempPatientId(before.patientId) && dismissChange) yield* put(redCleanPatientData(before.patientId));
-    if (cbDone) exclusiveTimeout(CALLBACK, () => cbDone(null, {}), CALLBACK_PAUSE);
+    callBackSoon(cbDone);
     return true;
   }
 
@@ -335,9 +358,11 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
 
     const state = yield* select();
     const current = selCurrentPatientSessionId(state);
-    const held = current && resolveTempId(state, current);
-    const known = claimed === undefined && !leaving ? kept : claimed;
-    if (held !== known) yield* announce(serSwitchCurrentPatient({ patientId, targetSessionStoreKey: held }));
+    // Without an editor the user holds nothing of a patient whom he has just opened.
+    const held = claimed === undefined && leaving ? null : current && resolveTempId(state, current);
+    if (held !== (claimed === undefined && !leaving ? kept : claimed)) {
+      yield* announce(serSwitchCurrentPatient({ patientId, targetSessionStoreKey: held }));
+    }
     unfreezeAllModels();
     if (current) yield* put(redToggleSessionExpanded({ patientId, sessionId: current, forceState: true }));
 
@@ -379,12 +404,9 @@ export function* workSerSwitchCurrentPatient({
     payload.cbDone?.(error);
     throw error;
   }
-  payload.cbDone?.(createError('the patient was not opened', { mute: true }));
+  payload.cbDone?.(notOpened());
   return false;
 }
-
-const CALLBACK = 'workSerSwitchCurrentPatientDone';
-const CALLBACK_PAUSE = 200;
 
 type Afterwards = NonNullable<NonNullable<ReturnType<typeof serSwitchCurrentPatientDone>['payload']>['afterwards']>;
 
@@ -416,7 +438,7 @@ export function* workSerSwitchCurrentPatientDone({ payload }: ReturnType<typeof 
       yield* workSerNavigateTo(serNavigateTo(target), { ref: 'workSerSwitchCurrentPatientDone' });
     }
     if (afterwards) yield* workAfterwards(afterwards);
-    if (cbDone) exclusiveTimeout(CALLBACK, () => cbDone(null, {}), CALLBACK_PAUSE);
+    if (payload) callBackSoon(cbDone);
   } catch (error) {
     cbDone?.(error);
     throw error;

@@ -8,12 +8,12 @@ import { setVmRef, unsetVmRef } from '../../libs/view-models.ts';
 import { appNavigationSuccess, serNavigateTo } from '../../reducers/app.ts';
 import {
   redChangeCurrentPatientMode,
+  type SwitchPatient,
   sagaEditorEmpty,
   selCurrentPatientId,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
   selPatient,
-  type SwitchPatient,
   serCreatePatient,
   serSwitchCurrentPatient,
 } from '../../reducers/patient.ts';

@@ -32,3 +32,189 @@ test('what is typed stays with its patient when the doctor opens another one and
   expect([textOf(page.entry()), await texts(second.id)]).toEqual(['bolesti hlavy', ['kašeľ']]);
   expect(page.state().app.busy.active).toBe(0);
 });
+
+test('without a server the patient stays open with his text, and is left once it is saved', async () => {
+  const { data, server, page } = await practice();
+  const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(first.id, { changeMode: 'session' });
+  page.type('bolesti hlavy');
+  await server.kill();
+  expect(await page.open(second.id)).toBeInstanceOf(Error);
+  expect([page.patientId(), page.state().app.busy.active]).toEqual([first.id, 0]);
+  expect(page.messages()).toContainEqual(expect.objectContaining({ patient: first.id, severity: 10 }));
+  const again = await startServer(data, server.port);
+  expect(await page.open(second.id)).toBe(null);
+  const { id: token } = await again.login();
+  const [entry, ...others] = (await again.call('GET', `/api/patients/${first.id}/hrs`, { token })).body;
+  expect([page.patientId(), entry.data.t[0].value.t.value, others]).toEqual([second.id, 'bolesti hlavy', []]);
+});
+
+test('a patient who can not be loaded leaves nobody open, says so, and lets the doctor go on', async () => {
+  const { page, other } = await practice();
+  const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(first.id, { changeMode: 'session' });
+  page.type('bolesti hlavy');
+  await other.call('DELETE', `patients/${second.id}`);
+  expect(await page.open(second.id, { changeMode: 'session' })).toBeInstanceOf(Error);
+  await vi.waitFor(() => expect(page.state().app.busy.active).toBe(0));
+  expect([page.patientId(), page.entry()]).toEqual([null, undefined]);
+  expect(page.messages()).toContainEqual(expect.objectContaining({ text: 'Nepodarilo sa načítať pacienta.' }));
+  expect(Object.values(await other.holds()).map((each) => (each as { patientId?: string }).patientId)).not.toContain(first.id);
+  expect(await page.open(first.id)).toBe(null);
+});
+
+test('an entry that a colleague writes in is not opened until he leaves it', async () => {
+  const { page, other, textOf } = await practice();
+  const [own, patient] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(patient.id, { changeMode: 'session' });
+  page.type('bolesti hlavy');
+  await page.open(own.id, { changeMode: 'session' });
+  const [entry] = await other.entries(patient.id);
+  const id = entry?.id ?? '';
+  await other.hold(patient.id, id);
+  expect(await page.open(patient.id, { changeMode: 'session', sessionId: id })).toBe(null);
+  expect([page.at(), page.entry()]).toEqual(['patient/history', undefined]);
+  const [message] = page.messages().filter(({ modal }) => modal);
+  expect(message?.text).toContain('upravovaný užívateľom "sestra"');
+  const ownHold = async () => (await other.holds())[globalThis.qvSparkId ?? ''];
+  expect(await ownHold()).not.toHaveProperty('sessionId');
+
+  await other.hold(patient.id, null);
+  await page.open(patient.id, { changeMode: 'session', sessionId: id });
+  expect([page.at(), textOf(page.entry())]).toEqual(['patient/session', 'bolesti hlavy']);
+  expect(await ownHold()).toMatchObject({ user: 'doktor', sessionId: id });
+});
+
+test.each([
+  ['apply', ['moje'], 'moje'],
+  ['dismiss', ['cudzie'], undefined],
+  ['save-as', ['cudzie', 'moje'], undefined],
+])('two versions of an entry: the doctor chooses "%s"', async (choice, stored, open) => {
+  const { page, other, texts, textOf } = await practice();
+  const { sections } = await import('../saving/page.ts');
+  const { id: patientId } = await page.newPatient('1');
+  await page.open(patientId, { changeMode: 'session' });
+  page.type('spoločné');
+  await page.open(patientId, { safeFlushModels: true, changeMode: 'session' });
+  const [entry] = await other.entries(patientId);
+  await other.call('PUT', `patients/${patientId}/hrs/${entry?.id}`, { ...entry, data: sections('cudzie') });
+  // The page doesn't learn of it before it saves.
+  page.type('moje');
+  expect(await page.open(null)).toBeInstanceOf(Error);
+  expect(await page.answer(choice)).toBe('Konflikt verzií dokumentov');
+  await vi.waitFor(async () => expect((await texts(patientId)).sort()).toEqual(stored), 10_000);
+  await vi.waitFor(() => expect(page.pending()).toEqual([]));
+  expect([page.entry() && textOf(page.entry()), page.patientId()]).toEqual([open, open ? patientId : null]);
+  await page.open(patientId, { changeMode: 'history' });
+  expect((await texts(patientId)).sort()).toEqual(stored);
+});
+
+test('whoever only looks at a patient leaves him without a question, whatever others have changed', async () => {
+  const { page, other, texts } = await practice();
+  const { sections } = await import('../saving/page.ts');
+  const { id } = await page.newPatient('1');
+  await page.open(id, { changeMode: 'session' });
+  page.type('moje');
+  await page.open(id, { safeFlushModels: true, changeMode: 'session' });
+  const [entry] = await other.entries(id);
+  await other.call('PUT', `patients/${id}`, { code: '1', lastName: 'Vydatá' });
+  await other.call('PUT', `patients/${id}/hrs/${entry?.id}`, { ...entry, data: sections('cudzie') });
+  expect(await page.open(null)).toBe(null);
+  expect([(await other.call('GET', `patients/${id}`)).lastName, await texts(id)]).toEqual(['Vydatá', ['cudzie']]);
+});
+
+test('an entry without content is deleted or gone on with before the patient is left', async () => {
+  const { page, texts } = await practice();
+  const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(first.id, { changeMode: 'session' });
+  page.type('omyl');
+  await page.open(first.id, { safeFlushModels: true, changeMode: 'session' });
+  page.type('');
+  const left = page.open(second.id);
+  expect(await page.answer('cancel')).toBe('Prázdny dekurz');
+  expect([await left, page.patientId(), await texts(first.id)]).toEqual([expect.any(Error), first.id, ['omyl']]);
+  const leftAgain = page.open(second.id);
+  await page.answer('delete');
+  expect([await leftAgain, page.patientId(), await texts(first.id)]).toEqual([null, second.id, []]);
+});
+
+test('a new patient is on the server at once with a code, and else is completed in the demographics', async () => {
+  const { page, other } = await practice();
+  page.create('Novák Ján 8001014446');
+  await vi.waitFor(() => expect(page.at()).toBe('patient/demographics'), 10_000);
+  const id = page.patientId() ?? '';
+  expect(await other.call('GET', `patients/${id}`)).toMatchObject({ lastName: 'Novák', firstName: 'Ján', code: '8001014446' });
+
+  page.create('Malá Eva');
+  await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/), 10_000);
+  const { patientDataModel } = await import('../../resources/models/live.ts');
+  await vi.waitFor(() => expect(patientDataModel.values.lastName).toBe('Malá'));
+  expect(await page.open(id)).toBeInstanceOf(Error); // nothing of her is lost without a word
+  patientDataModel.edit('code', '2');
+  expect(await page.open(id)).toBe(null);
+  expect(await other.call('GET', 'patients/byCode?code=2')).toMatchObject({ patient: { lastName: 'Malá', firstName: 'Eva' } });
+});
+
+test('of five switches at once the last patient is open, and each text is with its own', async () => {
+  const { page, texts } = await practice();
+  const patients = await Promise.all(['1', '2', '3'].map(page.newPatient));
+  const [one = '', two = '', three = ''] = patients.map(({ id }) => id);
+  await page.open(one, { changeMode: 'session' });
+  page.type('prvý');
+  const answers = await Promise.all([two, three, one, two, three].map((id) => page.open(id, { changeMode: 'session' })));
+  expect([answers.at(-1), page.patientId(), page.state().app.busy.active]).toEqual([null, three, 0]);
+  expect([await texts(one), await texts(two), page.entry()?.patientId]).toEqual([['prvý'], [], three]);
+});
+
+const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
+
+test('entries of the history: what is closed, old or filtered opens as the doctor may expect', async () => {
+  const { page, other, textOf } = await practice();
+  const { sections } = await import('../saving/page.ts');
+  const { openDialogs } = await import('../../services/dialogs.ts');
+  const { serFilterSessions, sagaNavigateToHr, serPrepareNewHr, serReloadPatientIfExists } = await import('../../reducers/patient.ts');
+  const { id: patientId } = await page.newPatient('1');
+  const { ci } = page.state().currentUser;
+  const make = async (text: string, more: object) => {
+    const entry = { type: 'examination', time: day(-1), u: 'doktor', ownerId: ci, summary: '', state: 0, data: sections(text), ...more };
+    return (await other.call('POST', `patients/${patientId}/hrs`, entry)).id as string;
+  };
+  const old = await make('včera', {});
+  const closed = await make('uzatvorený', { state: 5 });
+  const ancient = await make('dávno', { time: day(-5 * 365), state: 1 });
+  await page.open(patientId, { changeMode: 'session', sessionId: old });
+  expect(textOf(page.entry())).toBe('včera');
+  const warning = await page.dialog();
+  expect(warning.model.body).toContain('Pracujete so starším dekurzum');
+  warning.cancel();
+  await page.open(patientId, { changeMode: 'session', sessionId: old });
+  expect(openDialogs()).toEqual([]);
+
+  await page.open(patientId, { changeMode: 'session', sessionId: closed, allowEditClosed: true });
+  expect(page.entry()).toMatchObject({ id: closed, state: 4, state_: 5 });
+  page.type('opravený');
+  await page.open(patientId, { changeMode: 'session', sessionId: closed });
+  const stored = async (id: string) => (await other.entries(patientId)).find((entry) => entry.id === id);
+  await vi.waitFor(async () => expect(textOf(await stored(closed))).toBe('opravený'), 10_000);
+
+  // A new entry serves until it was saved for the first time.
+  const count = () => Object.keys(page.state().patient.sessions[patientId]?.items ?? {}).length;
+  page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'session' }));
+  await vi.waitFor(() => expect([count(), page.entry()?.id ?? null]).toEqual([4, null]), 10_000);
+  page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'split' }));
+  await vi.waitFor(() => expect([count(), page.at()]).toEqual([4, 'patient/split']), 10_000);
+
+  page.store.dispatch(sagaNavigateToHr({ sessionId: ancient }));
+  await vi.waitFor(() => expect(page.state().app.pageHistory).toMatchObject({ focusSessionId: ancient, showYears: 6 }), 10_000);
+
+  const flag = { label: 'druhý', value: 2 };
+  page.store.dispatch(serFilterSessions({ flag }));
+  await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.filterFlag).toEqual(flag), 10_000);
+  expect(count()).toBe(4); // none of them has a flag
+
+  page.type('rozpísané');
+  await other.call('PUT', `patients/${patientId}`, { code: '1', lastName: 'Vydatá' });
+  page.store.dispatch(serReloadPatientIfExists({ patientId }));
+  await vi.waitFor(() => expect(page.state().patient.patients[patientId]?.lastName).toBe('Vydatá'), 10_000);
+  await vi.waitFor(async () => expect((await other.entries(patientId)).map(textOf)).toContain('rozpísané'), 10_000);
+});
