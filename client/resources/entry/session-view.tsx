@@ -16,6 +16,7 @@ import { EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { Session } from '#resources/entry/session';
 import { Toolbar } from '#resources/entry/toolbar.tsx';
 import { sessionDataModel as model } from '#resources/models/live';
+import { editEntryCode } from '#resources/patient/patient-code.tsx';
 
 const useEntry = () => useSyncExternalStore(subscribe, () => model.values);
 const subscribe = (listener: () => void) => model.subscribe(listener);
@@ -52,12 +53,14 @@ function EntryBar({ session }: { readonly session: Session }) {
       <TypeChips session={session} />
       <TimeInput key={String(time)} time={time} />
       <SummaryInput />
-      <span
+      <button
+        type="button"
         className={isOther ? 'payer other' : 'payer'}
         title="kto hradí náklady za úkony v tomto dekurze, môže sa odlišovať od ZP pacienta"
+        onClick={() => void editEntryCode()}
       >
         {billToLabel(code, billTo)}
-      </span>
+      </button>
     </footer>
   );
 }

@@ -58,7 +58,7 @@ export function Toolbar({ session }: { readonly session: Session }) {
         </button>
       ))}
       {buttons.map((code) => (
-        <button key={code} type="button" title={`Vložiť sekciu ${code}`} onClick={() => session.appendSection(code)}>
+        <button key={code} type="button" className="section" title={`Vložiť sekciu ${code}`} onClick={() => session.appendSection(code)}>
           {code}
         </button>
       ))}
@@ -67,7 +67,7 @@ export function Toolbar({ session }: { readonly session: Session }) {
           key={`slot-${slot}`}
           type="button"
           data-hotkey-item={slot}
-          className="slot"
+          className="section"
           onClick={({ shiftKey }) => session.appendSection(code, shiftKey)}
         >
           <kbd>{keys}</kbd>
