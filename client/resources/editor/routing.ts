@@ -1,7 +1,8 @@
 import type { SectionValues } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
-import type { Field, FieldAction, FieldInput } from 'zavuvavez/field';
+import { type EditorAction, runEditorAction } from 'zavuvavez/editor-multi/actions';
+import { Field, type FieldInput } from 'zavuvavez/field';
 import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
 import type { FieldFiles } from 'zavuvavez/fields/files';
 import { type FieldSearch, FieldSearchTemplate, type SearchItem } from 'zavuvavez/fields/search';
@@ -217,22 +218,25 @@ export class EditorRouting {
       console.error('ctl is null in executeFieldAction');
       return undefined;
     }
-    const { taken, ...action } = request;
-    const run = (target: { field?: Field | string | undefined; section?: unknown; data: FieldAction }) => {
-      taken?.();
-      return ctl.executeFieldAction(target as Parameters<typeof ctl.executeFieldAction>[0]);
-    };
-    if (!executeOnLastFocusedField && !executeOnOpenerField) return run(action);
-    const field = executeOnLastFocusedField ? this.#lastField() : this.#searching?.field;
+    const { taken, data } = request;
+    if ('data' in data) {
+      const done = runEditorAction(ctl, data as unknown as EditorAction);
+      if (done) taken?.();
+      return done;
+    }
+    const isOfField = executeOnLastFocusedField || executeOnOpenerField;
+    const field = executeOnOpenerField ? this.#searching?.field : isOfField ? this.#lastField() : request.field;
     if (!field) return undefined;
-    if (focusField && field.node) ctl.focusEditable(field.node);
-    return run({ field, data: action.data });
+    if (focusField && field instanceof Field && field.node) ctl.focusEditable(field.node);
+    taken?.();
+    return ctl.executeFieldAction({ field, section: request.section, data });
   }
 
   /** In an entry that nobody has written in yet, its first field. */
   #lastField(): Field | undefined {
     const { ctl } = this.#editor;
     const last = ctl?.getCurrentField() ?? ctl?._lastFocusedField;
+    if (last) last.node ??= ctl?._lastContext;
     if (last || dialogActive()) return last;
     ctl?.focus();
     return ctl?.getCurrentField();

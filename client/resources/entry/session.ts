@@ -2,7 +2,6 @@ import { isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { SectionEventDetail } from 'zavuvavez/editor-multi/announce';
-import { Field } from 'zavuvavez/field';
 import { parseMarkup } from 'zavuvavez/markup';
 import { getZamestnavatel } from '#libs/employer';
 import { eventAggregator } from '#libs/page-events';
@@ -192,16 +191,10 @@ export class Session implements ViewModel {
   // --- For the view's own buttons and keys
 
   /** Adds a section of a kind; with `fromHistory` the patient's earlier ones are offered for it. */
-  appendSection(code: string, fromHistory = false): void {
-    const { ctl } = this.editor;
-    if (!ctl) return;
-    if (!this.editor.hasFocus()) ctl.focus();
-    Field.openHistorySearch(fromHistory);
-    try {
-      ctl.insertSection(code);
-    } finally {
-      Field.openHistorySearch(false);
-    }
+  appendSection(code: string, searchHistory = false): void {
+    if (!this.editor.hasFocus()) this.editor.focus();
+    const data = { section: code, options: { searchHistory, insertVdForR: false } };
+    eventAggregator.publish('editor_field_action', { data: { action: 'append_section', data } });
   }
 
   /** Takes everything out of the entry. */

@@ -1,0 +1,96 @@
+import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { afterEach, expect, test, vi } from 'vitest';
+import * as helpers from '../../libs/session-editor-helpers.ts';
+import { type PageStore, provideStore } from '../../libs/store.ts';
+import { apiS } from '../../services/endpoints.ts';
+import { CI, entry, identity, opened, user } from '../store.ts';
+
+const section = (type: string, value: Record<string, Partial<StoredFieldValue>> = {}, order = 0): DekurzSectionRecord => ({
+  id: order + 1,
+  order,
+  props: { type },
+  value: Object.fromEntries(Object.entries(value).map(([name, field]) => [name, { value: '', props: {}, ...field }])),
+});
+const item = (code: string, name: string) => ({
+  classId: 'diagnoza',
+  itemId: code,
+  displayName: name,
+  displayCode1: code,
+  payloadSlim: { ids: { id: code } },
+});
+const INVALID = 'Sekcia odkazuje na neplatný záznam v číselníku';
+
+afterEach(() => void vi.restoreAllMocks());
+
+test.each([
+  ['an old code without its dot', { value: '[J069] stará', props: { id: 'J069' } }, '[J06.9] nová', undefined],
+  ['a code that stands in the text alone', { value: '[J06.9] stará' }, '[J06.9] nová', undefined],
+  ['a code that the list lacks', { value: '[X99] iná', props: { id: 'X99' } }, '[X99] iná', INVALID],
+  ['a value of the user himself', { value: '[X99] iná', props: { id: 'X99', propCustom: true } }, '[X99] iná', undefined],
+  ['a text without any code', { value: 'niečo' }, 'niečo', INVALID],
+])('copied sections follow the code lists: %s', async (_case, given, value, error) => {
+  const ask = vi.spyOn(apiS, 'post').mockResolvedValue({ diagnoza: { 'j06.9': item('J06.9', 'nová') } });
+  const stored = Object.freeze(section('vd', { id: given }));
+  const [patched] = await helpers.patchHistorySections([stored]);
+  expect(patched?.value.id?.value).toBe(value);
+  expect(patched?.value.id?.props.error).toBe(error);
+  expect(ask.mock.calls.length).toBeLessThanOrEqual(1);
+});
+
+test('code lists that can not be read say nothing against a section', async () => {
+  vi.spyOn(apiS, 'post').mockRejectedValue(new Error('away'));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const stored = section('vd', { id: { value: '[J06.9] x', props: { id: 'J06.9' } } });
+  expect(await helpers.patchHistorySections([stored])).toEqual([stored]);
+});
+
+test('short descriptions become sections; what is none is left out', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const ready = section('t');
+  const made = await helpers.sectionsConfigToJson([
+    { json: ready },
+    ready,
+    { section: 'vd', fields: { id: 'J06.9' } },
+    { section: 'gone' },
+    { fields: {} },
+  ]);
+  expect(made.map(({ props }) => props.type)).toEqual(['t', 't', 'vd']);
+  expect(made[2]?.value.id).toMatchObject({ value: 'J06.9', props: { id: 'J06.9' } });
+});
+
+test('results of one order are found on other days, and the last section of a kind before the current entry', () => {
+  const lab = (id: string, time: string, ref: string) =>
+    entry(id, {
+      time,
+      data: {
+        'b-lv': [section('b-lv', { ref: { value: ref } }, 0)],
+        lv: [section('lv', { id: { value: `${id}-1` } }, 1), section('lv', { id: { value: `${id}-2` } }, 3)],
+        t: [section('t', {}, 2)],
+      },
+    });
+  const sessions = [
+    lab('now', '2026-03-10T10:00:00Z', 'A'),
+    lab('same-order', '2026-03-13T10:00:00Z', 'A'),
+    lab('other-order', '2026-03-07T10:00:00Z', 'B'),
+    lab('next-day', '2026-03-11T10:00:00Z', 'B'),
+  ];
+  const state = opened(sessions);
+  provideStore({ getState: () => state } as unknown as PageStore);
+  const { data = {} } = sessions[0] ?? {};
+  const block = data['b-lv']?.[0] as DekurzSectionRecord;
+  const found = helpers.findLvsForBlv(block, data, 'now').map(({ value }) => value.id?.value);
+  expect(found.toSorted()).toEqual(['next-day-1', 'now-1', 'same-order-1']);
+  expect(helpers.findLvsForBlv(block, data, 'now', false, true)).toHaveLength(2);
+  expect(helpers.findParentBlv(data.lv?.[1] as DekurzSectionRecord, data)).toBe(block);
+  expect(helpers.findLastSectionInHistory('lv')).toMatchObject({ value: { id: { value: 'same-order-1' } } });
+});
+
+test('buttons and keys are the user’s, else those of the practice; sections that are gone have none', () => {
+  const hotkeys = { editorSections: { 2: 'r', 11: { type: 'section', data: 'gone' } }, editorButtonsSections: 'vv, gone' };
+  const ofPractice = user({ identities: { [CI]: identity(CI, ['lekar'], { config: { hotkeys } }) } });
+  expect(helpers.getStaticEditorButtonsSections(user())).toEqual(['vd', 'vv', 'r']);
+  expect(helpers.getStaticEditorButtonsSections(ofPractice)).toEqual(['vv']);
+  expect([...helpers.getSectionHotkeys(ofPractice)]).toEqual([[2, { type: 'section', data: 'r' }]]);
+  const own = { ...ofPractice, prefs: { section_hotkeys: { 10: 'vd', 3: '' } } };
+  expect([...helpers.getSectionHotkeys(own).keys()]).toEqual([10]);
+});

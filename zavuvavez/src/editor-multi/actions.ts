@@ -1,0 +1,88 @@
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { dekurzToJSON } from '../data.ts';
+import type { InsertPosition } from '../editor.ts';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import { Field } from '../field.ts';
+
+/** What the rest of the application asks of the whole entry, by name. */
+export interface EditorAction {
+  readonly action: string;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+interface AppendSection {
+  /** Section codes, or sections in the stored form. */
+  readonly section?: string | DekurzSectionRecord | readonly (string | DekurzSectionRecord)[];
+  readonly options?: {
+    /** Behind all others, not behind the current one. */
+    readonly append?: boolean;
+    /** A prescription gets a diagnosis when the entry has none. */
+    readonly insertVdForR?: boolean;
+    /** The new sections offer the patient's earlier ones. */
+    readonly searchHistory?: boolean;
+  };
+}
+
+const needDiagnosis: readonly unknown[] = ['r', 'r-p', 'pp'];
+
+function newRecord(editor: EditorMultiCtl, code: string): DekurzSectionRecord[] {
+  const type = Object.hasOwn(editor._sectionMap, code) ? editor._sectionMap[code] : undefined;
+  return type ? (dekurzToJSON(type.clone().reset().toHtml())[type.code]?.slice(0, 1) ?? []) : [];
+}
+
+async function appendSection(editor: EditorMultiCtl, { section = [], options = {} }: AppendSection): Promise<void> {
+  const { append = false, insertVdForR = true, searchHistory = false } = options;
+  let hasDiagnosis = !insertVdForR || searchHistory || Boolean(editor.toJSON().vd?.length);
+  const items = [section].flat() as readonly (string | DekurzSectionRecord)[];
+  const records = items
+    .flatMap((item) => (typeof item === 'string' ? newRecord(editor, item) : [item]))
+    .flatMap((record) => {
+      const { type } = record.props;
+      if (type === 'vd') hasDiagnosis = true;
+      return needDiagnosis.includes(type) && !hasDiagnosis ? [...newRecord(editor, 'vd'), record] : [record];
+    });
+  Field.openHistorySearch(searchHistory);
+  try {
+    await editor.insertSectionsFromHistory(records, append ? (editor.getValue() ? 'last' : 'replace') : undefined);
+  } finally {
+    Field.openHistorySearch(false);
+  }
+}
+
+interface ApplyDekurz {
+  /** Short descriptions of sections, which the host turns into sections. */
+  readonly sections?: unknown;
+  readonly summary?: string;
+  readonly where?: InsertPosition | null;
+  readonly options?: Readonly<Record<string, unknown>>;
+}
+interface Helpers {
+  readonly sectionsConfigToJson?: (configs: unknown) => Promise<readonly DekurzSectionRecord[]>;
+}
+
+async function applyDekurz(editor: EditorMultiCtl, { sections = [], summary, where, options }: ApplyDekurz): Promise<void> {
+  if (summary) editor._fireEvent('multi-editor:template-inserted', { summary });
+  const { sectionsConfigToJson } = (editor.getAppData('editorHelpers')() ?? {}) as Helpers;
+  if (!sectionsConfigToJson) return;
+  const isSameEntry = editor.rememberEntry();
+  editor.busyOn(false);
+  try {
+    const records = await sectionsConfigToJson(sections);
+    const position = where === undefined ? (editor.isEmpty() ? undefined : 'last') : (where ?? undefined);
+    if (isSameEntry()) await editor.insertSectionsFromHistory(records, position, undefined, options);
+  } catch (error) {
+    console.error('the sections can not be inserted', error);
+  } finally {
+    editor.busyOff();
+  }
+}
+
+const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => Promise<void>>> = { appendSection, applyDekurz };
+
+/** Runs an action by its name, written as "append_section" or "appendSection". Answers nothing when there is none of that name. */
+export function runEditorAction(editor: EditorMultiCtl, { action, data }: EditorAction): Promise<void> | undefined {
+  const name = action.replace(/[_-](\w)/g, (_all, letter: string) => letter.toUpperCase());
+  if (Object.hasOwn(actions, name)) return actions[name]?.(editor, data as never);
+  console.error(`Editor action '${action}' does not exist`);
+  return undefined;
+}
