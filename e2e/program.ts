@@ -139,21 +139,29 @@ export class TestUser {
   }
 
   /** Every process that still runs for this user: each was started with the user's folders in its environment. */
-  processes(): string[] {
+  processes(): { readonly id: number; readonly command: string }[] {
     return readdirSync('/proc')
-      .filter((id) => /^\d+$/.test(id))
+      .map(Number)
       .flatMap((id) => {
+        const read = (file: string) => readFileSync(`/proc/${id}/${file}`, 'latin1').replaceAll('\0', ' ');
         try {
-          return readFileSync(`/proc/${id}/environ`, 'latin1').includes(this.folder) ? [readFileSync(`/proc/${id}/cmdline`, 'latin1')] : [];
+          return id && read('environ').includes(this.folder) ? [{ id, command: read('cmdline') }] : [];
         } catch {
           return []; // ended meanwhile
         }
       })
-      .filter(Boolean); // one that has ended and waits for its parent has no command line
+      .filter(({ command }) => command); // one that has ended and waits for its parent has no command line
   }
 
+  /** Takes the user's folders away, after ending what a failed test left running. */
   remove(): void {
-    rmSync(this.folder, { recursive: true, force: true });
+    for (const { id } of this.processes())
+      try {
+        process.kill(id, 'SIGKILL');
+      } catch {
+        // ended meanwhile
+      }
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 });
   }
 }
 
