@@ -145,6 +145,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
   useEffect(() => {
     blurActiveElement();
     if (writes(mode)) prepareEntry();
+    if (mode === MODE_HISTORY) history.current?.focusEntry();
     if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
   }, [mode]);
   useCardKeys(actions);

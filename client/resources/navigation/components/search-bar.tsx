@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { constructAgeString } from 'shared/cleverData';
 import { matchesKey } from 'shared/keys';
@@ -25,7 +25,7 @@ export function SearchBar() {
   const input = useRef<HTMLInputElement>(null);
   /** Enter came before the answer to what is typed. */
   const wantsFirst = useRef(false);
-  const isAnswered = status === STATUS_PROCESSED;
+  const isAnswered = status === STATUS_PROCESSED && (query === text || (query === endCharacter && !text));
   const items = results as unknown as readonly SearchItem[];
   const typed = text.replaceAll(endCharacter, ' ').trim();
 
@@ -128,6 +128,14 @@ export function SearchBar() {
     action();
   };
 
+  const onBlur = ({ relatedTarget }: FocusEvent) => {
+    if (!globalStore().getState().search.isOpen) return;
+    const isByMouse = document.documentElement.matches(':active');
+    // Workflows take the focus away when they begin: also from somebody who types while the program starts.
+    if (isHome && !relatedTarget && !isByMouse) setTimeout(() => document.activeElement === document.body && input.current?.focus());
+    else close();
+  };
+
   useEffect(() => document.getElementById(rowId(focusedIndex))?.scrollIntoView({ block: 'nearest' }), [focusedIndex]);
   const isListed = isOpen && (typed !== '' || items.length > 0);
   return (
@@ -149,7 +157,7 @@ export function SearchBar() {
         value={text}
         onChange={({ currentTarget }) => search(currentTarget.value)}
         onKeyDown={onKeyDown}
-        onBlur={() => globalStore().getState().search.isOpen && close()}
+        onBlur={onBlur}
       />
       {isListed && (
         // The field keeps the focus while the mouse chooses.
