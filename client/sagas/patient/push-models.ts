@@ -25,6 +25,7 @@ import {
   sessionReportingDataModel,
 } from '#resources/models/live';
 import { apiToValues, mdSafeNet } from '#sagas/apis/api-helpers';
+import { hrsIndex } from '#sagas/apis/hrs';
 import { fetchHr, mdAlterHr } from '#sagas/apis/md-patient';
 import { findRecord, firstIdOf, recordKey, workSaveHr } from '#sagas/apis/md-post';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
@@ -115,6 +116,7 @@ export function* workPushModelsToMd(
 export function* workSessionHasChanged(): Generator<unknown, void> {
   if (!(yield* select(selSessionChanges))) return;
   yield* put(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: 'workSessionHasChanged' }));
+  yield* call(hrsIndex.index);
   yield* put(clearSessionChanges());
 }
 

@@ -1,5 +1,5 @@
 import { detectHrVisibility } from 'shared/clever-data/entries';
-import { isTempPatientId } from 'shared/cleverData';
+import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrStates, hrTypesDontCheckAge, patientModes, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
@@ -19,6 +19,7 @@ import {
   serSafeFlushModels,
 } from '#reducers/app';
 import { selCurrentUser, selDisableModal } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
 import {
   isAReportingMode,
@@ -83,6 +84,12 @@ export function* announce(action: Pick<Action, 'type'> & Partial<Action>): Gener
   } catch (error) {
     console.error(`${action.type} was not announced`, error);
   }
+}
+
+/** The id by which others know the entry; nobody knows a new one. */
+function serverIdOf(state: StoreState, sessionId: string | null): string | null {
+  const id = sessionId && resolveTempId(state, sessionId);
+  return isTempSessionId(id) ? null : id;
 }
 
 /** What is open, before a switch and while it goes on. */
@@ -203,8 +210,7 @@ function* openEntry(request: SwitchPatient, patientId: string, kept: string | nu
   let mode = request.changeMode || null;
   let claimed: string | null | undefined;
   const claim = function* (sessionId: string | null) {
-    const state = yield* select();
-    claimed = sessionId && resolveTempId(state, sessionId);
+    claimed = serverIdOf(yield* select(), sessionId);
     const { reduxAction: _reduxAction, ...payload } = request;
     yield* announce(serSwitchCurrentPatient({ ...payload, targetSessionStoreKey: claimed }));
   };
@@ -359,8 +365,8 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
     const state = yield* select();
     const current = selCurrentPatientSessionId(state);
     // Without an editor the user holds nothing of a patient whom he has just opened.
-    const held = claimed === undefined && leaving ? null : current && resolveTempId(state, current);
-    if (held !== (claimed === undefined && !leaving ? kept : claimed)) {
+    const held = claimed === undefined && leaving ? null : serverIdOf(state, current);
+    if (held !== (claimed === undefined && !leaving ? serverIdOf(state, kept) : claimed)) {
       yield* announce(serSwitchCurrentPatient({ patientId, targetSessionStoreKey: held }));
     }
     unfreezeAllModels();

@@ -21,7 +21,7 @@ import { patientDataModel, sessionDataModel } from '../../resources/models/live.
 import { openDialogs } from '../../services/dialogs.ts';
 import { apiS, path } from '../../services/endpoints.ts';
 import { type RouteRecord, shownPage, startRouter, subscribeRouter } from '../../services/router.ts';
-import { sections } from '../saving/page.ts';
+import { sections } from '../saving/texts.ts';
 import { openPage as openSession } from '../session/page.ts';
 
 const view = { default: () => null };

@@ -11,7 +11,7 @@ async function practice() {
   const data = newFolder();
   const server = await startServer(data);
   const { openPage, openWorkstation } = await import('./page.ts');
-  const { textOf } = await import('../saving/page.ts');
+  const { textOf } = await import('../saving/texts.ts');
   const page = await openPage(server);
   const other = await openWorkstation(server, 'sestra');
   const texts = async (patientId: string) => (await other.entries(patientId)).map(textOf);
@@ -91,7 +91,7 @@ test.each([
   ['save-as', ['cudzie', 'moje'], undefined],
 ])('two versions of an entry: the doctor chooses "%s"', async (choice, stored, open) => {
   const { page, other, texts, textOf } = await practice();
-  const { sections } = await import('../saving/page.ts');
+  const { sections } = await import('../saving/texts.ts');
   const { id: patientId } = await page.newPatient('1');
   await page.open(patientId, { changeMode: 'session' });
   page.type('spoločné');
@@ -111,7 +111,7 @@ test.each([
 
 test('whoever only looks at a patient leaves him without a question, whatever others have changed', async () => {
   const { page, other, texts } = await practice();
-  const { sections } = await import('../saving/page.ts');
+  const { sections } = await import('../saving/texts.ts');
   const { id } = await page.newPatient('1');
   await page.open(id, { changeMode: 'session' });
   page.type('moje');
@@ -170,7 +170,7 @@ const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOStri
 
 test('entries of the history: what is closed, old or filtered opens as the doctor may expect', async () => {
   const { page, other, textOf } = await practice();
-  const { sections } = await import('../saving/page.ts');
+  const { sections } = await import('../saving/texts.ts');
   const { openDialogs } = await import('../../services/dialogs.ts');
   const { serFilterSessions, sagaNavigateToHr, serPrepareNewHr, serReloadPatientIfExists } = await import('../../reducers/patient.ts');
   const { id: patientId } = await page.newPatient('1');
@@ -190,6 +190,12 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   await page.open(patientId, { changeMode: 'session', sessionId: old });
   expect(openDialogs()).toEqual([]);
 
+  const foreign = await make('cudzí', { ownerId: 'A00000000@P00000000101' });
+  await page.open(patientId, { changeMode: 'session', sessionId: foreign, reload: true });
+  const refusal = await page.dialog();
+  expect([refusal.model.body, page.entry()?.id]).toEqual(['Nemáte práva upravovať tento dekurz.', old]);
+  refusal.cancel();
+
   await page.open(patientId, { changeMode: 'session', sessionId: closed, allowEditClosed: true });
   expect(page.entry()).toMatchObject({ id: closed, state: 4, state_: 5 });
   page.type('opravený');
@@ -200,9 +206,9 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   // A new entry serves until it was saved for the first time.
   const count = () => Object.keys(page.state().patient.sessions[patientId]?.items ?? {}).length;
   page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'session' }));
-  await vi.waitFor(() => expect([count(), page.entry()?.id ?? null]).toEqual([4, null]), 10_000);
+  await vi.waitFor(() => expect([count(), page.entry()?.id ?? null]).toEqual([5, null]), 10_000);
   page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'split' }));
-  await vi.waitFor(() => expect([count(), page.at()]).toEqual([4, 'patient/split']), 10_000);
+  await vi.waitFor(() => expect([count(), page.at()]).toEqual([5, 'patient/split']), 10_000);
 
   page.store.dispatch(sagaNavigateToHr({ sessionId: ancient }));
   await vi.waitFor(() => expect(page.state().app.pageHistory).toMatchObject({ focusSessionId: ancient, showYears: 6 }), 10_000);
@@ -210,11 +216,28 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   const flag = { label: 'druhý', value: 2 };
   page.store.dispatch(serFilterSessions({ flag }));
   await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.filterFlag).toEqual(flag), 10_000);
-  expect(count()).toBe(4); // none of them has a flag
+  expect(count()).toBe(5); // none of them has a flag
 
   page.type('rozpísané');
   await other.call('PUT', `patients/${patientId}`, { code: '1', lastName: 'Vydatá' });
   page.store.dispatch(serReloadPatientIfExists({ patientId }));
   await vi.waitFor(() => expect(page.state().patient.patients[patientId]?.lastName).toBe('Vydatá'), 10_000);
   await vi.waitFor(async () => expect((await other.entries(patientId)).map(textOf)).toContain('rozpísané'), 10_000);
+});
+
+test('a changed insurer is carried into the entries of today, and what was asked for waits for the editor', async () => {
+  const { page, other } = await practice();
+  const { patientDataModel } = await import('../../resources/models/live.ts');
+  const { serPatientDataChanged } = await import('../../reducers/patient.ts');
+  const { id } = await other.call('POST', 'patients', { code: '1', lastName: 'Malá', billTo: '25' });
+  const editorAction = { action: 'append_section', data: 'r' };
+  await page.open(id, { changeMode: 'session', editorAction });
+  expect(page.state().app.pageSession.action).toMatchObject({ data: editorAction });
+  page.type('bolesti hlavy');
+  await page.open(id, { safeFlushModels: true, changeMode: 'session' });
+  patientDataModel.edit('billTo', '24');
+  page.store.dispatch(serPatientDataChanged({ fieldName: 'billTo', nv: '24', ov: '25' }));
+  await page.answer('changeZpOrCode');
+  await vi.waitFor(async () => expect(await other.entries(id)).toMatchObject([{ billTo: '24' }]), 10_000);
+  await vi.waitFor(() => expect([page.patientId(), page.entry()?.billTo, page.state().app.busy.active]).toEqual([id, '24', 0]), 10_000);
 });
