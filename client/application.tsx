@@ -30,4 +30,8 @@ export async function showApplication(render: (page: ReactNode) => void, current
   installWindowFunctions();
   openWindowBridge();
   globalThis.host?.on('e2ui', handleE2Ui);
+  import('#services/stores').then(
+    ({ openStores }) => openStores(),
+    (error: unknown) => console.error('templates, texts and waiting room can not be opened', error),
+  );
 }

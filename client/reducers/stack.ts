@@ -195,3 +195,13 @@ const allStackIds = weakMapMemoize((identities: Readonly<Record<string, Identity
   return [...new Set(ids)].sort((one, other) => one.localeCompare(other));
 });
 export const selAllStackIds = (state: StoreState): readonly string[] => allStackIds(state.currentUser.identities ?? noMembers);
+const keepDays = weakMapMemoize((identities: Readonly<Record<string, Identity>>): ReadonlyMap<string, number> => {
+  const days = new Map<string, number>();
+  for (const [code, { info }] of Object.entries(identities)) {
+    const wanted = Math.max(1, Number((info.config.stack as { readonly keepDays?: number } | undefined)?.keepDays) || 1);
+    for (const id of stackIdsOf(code, info.config)) days.set(id, Math.max(wanted, days.get(id) ?? 1));
+  }
+  return days;
+});
+/** How many days before today the user's waiting rooms keep their patients. */
+export const selStackKeepDays = (state: StoreState): ReadonlyMap<string, number> => keepDays(state.currentUser.identities ?? noMembers);

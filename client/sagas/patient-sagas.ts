@@ -14,6 +14,7 @@ import {
   sagaCalculatePatientSummary,
   sagaCreatePatientDone,
   sagaEditorEmpty,
+  sagaHrIndex,
   sagaModelConflictDecision,
   sagaMultiplyHrs,
   sagaNavigateToHr,
@@ -37,6 +38,7 @@ import {
 } from '#reducers/patient';
 import { serDisposePatientNow } from '#reducers/store-changes';
 import { completeLiveData } from '#resources/models/push';
+import { hrsIndex } from '#sagas/apis/hrs';
 import { mdMultiplyHrs } from '#sagas/apis/md-patient';
 import { workSagaModelConflictDecision } from '#sagas/patient/conflicts';
 import {
@@ -106,6 +108,10 @@ function* closeEntryForm(): Generator<unknown, void> {
   yield* call(() => eventAggregator.publish('session_form_open', false));
 }
 
+function* workHrIndex(): Generator<unknown, void> {
+  yield* call(hrsIndex.index);
+}
+
 const { debounce } = config;
 const CODE_IS_TYPED = 3000;
 
@@ -128,6 +134,7 @@ export default function* patientSagas(): Generator<unknown, void> {
         debounce.workSessionHasChanged,
       ),
     ),
+    call(() => debounceWorkerLeading(sagaHrIndex, workHrIndex, undefined, debounce.sagaHrIndex)),
     call(() =>
       debounceWorkerLeading(sagaPatientChangeZpOrCode, workPatientChangeZpOrCode, undefined, () =>
         isTypingCode() ? CODE_IS_TYPED : debounce.sagaWaitForDemoChange,

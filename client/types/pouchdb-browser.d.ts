@@ -17,15 +17,65 @@ declare module 'pouchdb-browser' {
     readonly id?: string;
     readonly rev?: string;
     readonly error?: boolean;
+    readonly status?: number;
     readonly name?: string;
   }
 
+  export interface Change {
+    readonly id: string;
+    readonly changes: readonly { readonly rev: string }[];
+    readonly deleted?: boolean;
+    readonly doc?: StoredDocument;
+  }
+
+  interface Running<Result> extends PromiseLike<Result> {
+    on(event: string, listener: (about: never) => void): this;
+    cancel(): void;
+  }
+
+  export interface ReplicationResult {
+    readonly docs_written: number;
+    readonly doc_write_failures: number;
+  }
+  export type Replication = Running<ReplicationResult>;
+
+  export interface ReplicationOptions {
+    readonly live?: boolean;
+    readonly retry?: boolean;
+    readonly batch_size?: number;
+    readonly batches_limit?: number;
+    readonly heartbeat?: false;
+    readonly style?: 'main_only';
+    /** The name of a filter of the server, or a test of this page. */
+    readonly filter?: string | ((document: StoredDocument) => boolean);
+    readonly query_params?: object;
+    /** Milliseconds until the next attempt, from those of the last one. */
+    readonly back_off_function?: (last: number) => number;
+  }
+
   export default class PouchDB {
-    constructor(name: string);
-    allDocs(options: { readonly include_docs: true }): Promise<AllDocs>;
+    readonly name: string;
+    constructor(name: string, options?: Readonly<Record<string, unknown>>);
+    allDocs(options: { readonly include_docs: true; readonly keys?: readonly string[]; readonly startkey?: string }): Promise<AllDocs>;
     get(id: string): Promise<StoredDocument>;
     put(document: StoredDocument): Promise<WriteResult>;
     bulkDocs(documents: readonly StoredDocument[], options?: { readonly new_edits?: boolean }): Promise<readonly WriteResult[]>;
+    changes(options: {
+      readonly since: number | 'now';
+      readonly live?: boolean;
+      readonly limit?: number;
+      readonly include_docs?: boolean;
+    }): Running<{
+      readonly results: readonly Change[];
+      readonly last_seq: number;
+    }>;
+    /** Which of the revisions this database lacks. */
+    revsDiff(revisions: Readonly<Record<string, readonly string[]>>): Promise<Readonly<Record<string, unknown>>>;
+    readonly replicate: {
+      to(target: PouchDB, options?: ReplicationOptions): Replication;
+      from(source: PouchDB, options?: ReplicationOptions): Replication;
+    };
+    close(): Promise<void>;
     destroy(): Promise<unknown>;
   }
 }

@@ -74,6 +74,8 @@ export interface HelloUser {
   readonly customerInst: string;
   readonly configVersion: string;
   readonly dbInfo: { readonly stackDb: string; readonly templateDbSuffix: string };
+  /** How templates are replicated, whatever the user prefers: "auto", "once" or "manual". */
+  readonly templateSyncMode?: string;
   readonly stackSyncMode: number;
   readonly stackTestMode: boolean;
   readonly prefs: Readonly<Record<string, unknown>>;

@@ -1,0 +1,145 @@
+import PouchDB, { type Replication, type ReplicationOptions, type StoredDocument } from 'pouchdb-browser';
+
+/** What opens the server's databases. Never logged. */
+export interface ReplicaLogin {
+  readonly token: string | undefined;
+  readonly replicationToken: string | undefined;
+}
+
+/** A database of this computer that is replicated with the server. */
+export const openReplica = (name: string): PouchDB => new PouchDB(name, { auto_compaction: true, revs_limit: 20 });
+
+/** Its other side. The server has it already, or makes it when it is first used. */
+export function openRemote(url: string, { token, replicationToken }: ReplicaLogin): PouchDB {
+  const send = (address: string, options: RequestInit & { readonly headers: Headers }) => {
+    options.headers.set('Authorization', token ?? '');
+    options.headers.set('X-Auth-RoRazadiv-Token', replicationToken ?? '');
+    const answer = fetch(address, { ...options, credentials: 'omit' });
+    // The library asks for a progress figure and doesn't catch the failure when the server is gone.
+    return address.replace(/\/$/, '') === url ? answer.catch(() => new Response('{}')) : answer;
+  };
+  return new PouchDB(url, { skip_setup: true, fetch: send });
+}
+
+/** Design documents hold code: they only ever come from the server. */
+export const isDesign = ({ _id }: Pick<StoredDocument, '_id'>): boolean => _id.startsWith('_design/');
+const isSent = (document: StoredDocument) => !isDesign(document);
+
+const LONGEST_PAUSE = 10_000;
+/** After a failure the next attempt comes soon, then ever later; who finds the server again doesn't wait for long. */
+const nextPause = (last: number) => Math.min(Math.max(last * 2, 500), LONGEST_PAUSE);
+const common = { retry: true, heartbeat: false, style: 'main_only', back_off_function: nextPause } as const;
+
+/** How a database is replicated: what the server lets through, and how much goes at once. */
+export type Exchange = Pick<ReplicationOptions, 'filter' | 'query_params' | 'batch_size' | 'batches_limit'>;
+
+const push = (local: PouchDB, remote: PouchDB, { filter: _filter, query_params: _params, ...sizes }: Exchange, live = false) =>
+  local.replicate.to(remote, { ...common, ...sizes, live, filter: isSent });
+
+/** Ends a replication that didn't end by itself, so that nothing goes on behind the caller's back. */
+async function untilFirstFailure(replications: readonly Replication[]): Promise<void> {
+  try {
+    await Promise.all(replications);
+  } catch (error) {
+    for (const replication of replications) replication.cancel();
+    throw error;
+  }
+}
+
+/**
+ * Brings both sides to the same state once. Without a connection it waits for one; it fails when the server refuses. What is here
+ * stays here in any case.
+ */
+export const exchange = (local: PouchDB, remote: PouchDB, options: Exchange): Promise<void> =>
+  untilFirstFailure([push(local, remote, options), local.replicate.from(remote, { ...common, ...options })]);
+
+/**
+ * Sends what the server doesn't have yet, and answers whether it has everything now. A server that gives no answer is waited for
+ * only so long.
+ */
+export async function sendUnsent(local: PouchDB, remote: PouchDB, patience: number): Promise<boolean> {
+  const sending = push(local, remote, {});
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tooLate = new Promise<false>((done) => {
+    timer = setTimeout(done, patience, false);
+  });
+  try {
+    return await Promise.race([tooLate, sending.then(() => isAllSent(local, remote))]);
+  } catch (error) {
+    console.error('unsent changes were not taken by the server', error);
+    return false;
+  } finally {
+    clearTimeout(timer);
+    sending.cancel();
+  }
+}
+
+const ASKED_AT_ONCE = 1000;
+
+/** Whether the server knows every document as it stands here, deletions too. Fails when it can't be asked. */
+export async function isAllSent(local: PouchDB, remote: PouchDB): Promise<boolean> {
+  const { results } = await local.changes({ since: 0 });
+  const own = results.filter(({ id }) => !isDesign({ _id: id }));
+  for (let from = 0; from < own.length; from += ASKED_AT_ONCE) {
+    const asked = own.slice(from, from + ASKED_AT_ONCE).map(({ id, changes }) => [id, changes.map(({ rev }) => rev)] as const);
+    if (Object.keys(await remote.revsDiff(Object.fromEntries(asked))).length > 0) return false;
+  }
+  return true;
+}
+
+export interface LiveExchange {
+  /** Ends when nothing is written any more. */
+  stop(): Promise<void>;
+}
+
+/**
+ * Keeps both sides in step from now on. A browser has few connections to one server, and each waiting one takes one of them: of all
+ * windows that have the database open only one waits for the server's changes, and the others find them in the database.
+ */
+export function exchangeLive(local: PouchDB, remote: PouchDB, options: Exchange, onError: (error: unknown) => void): LiveExchange {
+  const ended = new AbortController();
+  const run = async (replication: Replication) => {
+    const cancel = () => replication.cancel();
+    ended.signal.addEventListener('abort', cancel, { once: true });
+    if (ended.signal.aborted) cancel();
+    try {
+      await replication;
+    } catch (error) {
+      if (!ended.signal.aborted) onError(error);
+    }
+  };
+  const pull = () => run(local.replicate.from(remote, { ...common, ...options, live: true }));
+  const waitForTurn = async () => {
+    // Plain http addresses have no locks; there every window waits for itself.
+    if (!navigator.locks) return pull();
+    const { signal } = ended;
+    await navigator.locks.request(`replica ${local.name}`, { signal }, pull).catch((error: unknown) => {
+      if (!signal.aborted) onError(error);
+    });
+  };
+  const all = Promise.all([run(push(local, remote, options, true)), waitForTurn()]);
+  return {
+    async stop() {
+      ended.abort();
+      await all;
+    },
+  };
+}
+
+const RENEWED = 'renewed';
+const channelOf = (name: string) => new BroadcastChannel(`replica ${name}`);
+
+/** Destroys a database. Other windows that have it open learn that they must open it anew. */
+export async function renewReplica(local: PouchDB): Promise<void> {
+  await local.destroy();
+  const channel = channelOf(local.name);
+  channel.postMessage(RENEWED);
+  channel.close();
+}
+
+/** Hears of it, until the returned function is called. */
+export function onRenewal(name: string, reopen: () => void): () => void {
+  const channel = channelOf(name);
+  channel.onmessage = reopen;
+  return () => channel.close();
+}

@@ -1,0 +1,33 @@
+import MiniSearch from 'minisearch';
+import { foldText } from 'shared/search-text';
+
+export type IndexedTexts = Readonly<Record<string, string | undefined>>;
+
+/**
+ * Finds records by the beginnings of their words, whatever the case and accents. It keeps the words alone, not the records. The
+ * numbers say how much a word counts in each field.
+ */
+export class TextIndex {
+  readonly #boost: Readonly<Record<string, number>>;
+  readonly #words: MiniSearch<IndexedTexts & { readonly _id: string }>;
+
+  constructor(boost: Readonly<Record<string, number>>) {
+    this.#boost = boost;
+    this.#words = new MiniSearch({ fields: Object.keys(boost), idField: '_id', processTerm: foldText });
+  }
+
+  /** Adds a record, or takes its words in place of those that it had. */
+  put(id: string, texts: IndexedTexts): void {
+    this.remove(id);
+    this.#words.add({ ...texts, _id: id });
+  }
+
+  remove(id: string): void {
+    if (this.#words.has(id)) this.#words.discard(id);
+  }
+
+  /** The ids of the records that have all the words, the best first. */
+  search(text: string): readonly string[] {
+    return this.#words.search(text, { prefix: true, combineWith: 'AND', boost: this.#boost }).map(({ id }) => id);
+  }
+}

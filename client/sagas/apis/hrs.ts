@@ -1,0 +1,242 @@
+import type { SearchQuery } from 'shared/cleverData';
+import { stripHtml } from 'shared/cleverUtils';
+import { sectionCodeToShortcut } from 'shared/cs/entries';
+import { type DateParts, formatDate, moveDateBy } from 'shared/dates';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { SearchItem, SearchResult } from 'shared/search-result';
+import { foldText } from 'shared/search-text';
+import { durationFromString } from 'zavuvavez/stringtoduration';
+import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
+import { prefDefaults } from '#configs/defaults';
+import { globalState } from '#libs/store';
+import { TextIndex } from '#libs/text-index';
+import { selCurrentUser, selCurrentUserSectionShortcutMap } from '#reducers/current-user';
+import { type SessionRecord, selCurrentPatientId, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
+
+/** Finds entries of the open patient, and single sections of them. */
+
+/** What a hit of the index stands for: an entry, or one of its sections. */
+interface Place {
+  readonly storeKey: string;
+  readonly code?: string;
+  readonly sectionId?: DekurzSectionRecord['id'];
+}
+
+interface Indexed {
+  readonly entry: SessionRecord;
+  readonly ids: readonly string[];
+}
+
+const newIndex = () => new TextIndex({ type: 1, summary: 1, content: 1 });
+let index = newIndex();
+let places = new Map<string, Place>();
+let indexed = new Map<string, Indexed>();
+let patientId: string | null = null;
+let lastRun = 0;
+
+const idOf = ({ storeKey, code, sectionId }: Place) => JSON.stringify([storeKey, code, sectionId]);
+
+const sectionsOf = (data: DekurzJSON | undefined): readonly (readonly [string, DekurzSectionRecord])[] =>
+  Object.entries(data ?? {}).flatMap(([code, sections]) => (code === '_' ? [] : sections.map((section) => [code, section] as const)));
+
+const contentOf = ({ value }: DekurzSectionRecord): string =>
+  stripHtml(
+    Object.values(value)
+      .flatMap((field) => field.value || [])
+      .join(' '),
+  );
+
+function add(storeKey: string, entry: SessionRecord): void {
+  const { type, summary, data } = entry;
+  const sections = sectionsOf(data).map(([code, section]) => ({ code, sectionId: section.id, content: contentOf(section) }));
+  const put = (place: Place, content: string): string => {
+    const id = idOf(place);
+    places.set(id, place);
+    index.put(id, { type, summary, content });
+    return id;
+  };
+  const whole = put({ storeKey }, sections.map(({ content }) => content).join(' '));
+  indexed.set(storeKey, { entry, ids: [whole, ...sections.map(({ content, ...section }) => put({ storeKey, ...section }, content))] });
+}
+
+function remove(storeKey: string): void {
+  for (const id of indexed.get(storeKey)?.ids ?? []) {
+    index.remove(id);
+    places.delete(id);
+  }
+  indexed.delete(storeKey);
+}
+
+const SLICE = 8;
+const nextTurn = () => new Promise((done) => setTimeout(done));
+
+/** Indexes what has changed of the open patient's entries, some at a time, so that the user can go on typing. */
+async function indexEntries(): Promise<void> {
+  const run = ++lastRun;
+  const state = globalState();
+  const entries = selCurrentPatientSessionsItemsNotDeleted(state);
+  if (selCurrentPatientId(state) !== patientId) {
+    patientId = selCurrentPatientId(state);
+    index = newIndex();
+    places = new Map();
+    indexed = new Map();
+  }
+  for (const storeKey of [...indexed.keys()]) if (!entries.has(storeKey)) remove(storeKey);
+  let started = performance.now();
+  for (const [storeKey, entry] of entries) {
+    if (indexed.get(storeKey)?.entry === entry) continue;
+    if (performance.now() - started > SLICE) {
+      await nextTurn();
+      if (run !== lastRun) return;
+      started = performance.now();
+    }
+    remove(storeKey);
+    add(storeKey, entry);
+  }
+}
+
+// --- Search ---------------------------------------------------------------------------------------------------------
+
+type Entries = ReturnType<typeof selCurrentPatientSessionsItemsNotDeleted>;
+type Hints = SearchQuery['hints'];
+
+interface Hit {
+  readonly place: Place;
+  readonly entry: SessionRecord;
+  readonly section?: DekurzSectionRecord;
+  /** Days on which the same was prescribed or found before. */
+  readonly duplicates: Set<string>;
+}
+
+const KINDS: Readonly<Record<string, string>> = { dekurz: 'd', sekcia: 's' };
+const listOf = (hint: Hints[string] | undefined) => (hint?.val ?? '').split(',').flatMap((word) => word.trim() || []);
+const startsWith = (text: string | undefined, beginning: string) => foldText(text ?? '').startsWith(beginning);
+
+/** The test of the hints: author, kinds, sections and period. */
+function testOf({ a, s, t, d }: Hints): (place: Place, entry: SessionRecord) => boolean {
+  const author = foldText(a?.val ?? '');
+  const map = selCurrentUserSectionShortcutMap(globalState());
+  const codes = s && listOf(s).map((name) => sectionCodeToShortcut(map, name, true));
+  const kinds = t ? listOf(t).map((kind) => KINDS[kind] ?? kind) : s ? ['d', 's'] : ['d'];
+  const duration = d && durationFromString(d.val);
+  let since: Date | undefined;
+  if (duration) {
+    const { operation: _operation, seconds, minutes, hours, days, weeks, months, years } = duration;
+    since = moveDateBy(new Date(), { s: -seconds, m: -minutes, h: -hours, d: -days - 7 * weeks, M: -months, Y: -years } as DateParts);
+  }
+  return ({ code }, { owner, ownerId, time }) =>
+    (startsWith(owner, author) || startsWith(ownerId, author)) &&
+    kinds.includes(code === undefined ? 'd' : 's') &&
+    (!codes || (code !== undefined && codes.includes(code))) &&
+    (!since || new Date(time) >= since);
+}
+
+function findHits(text: string, hints: Hints, entries: Entries): readonly Hit[] {
+  if (text.length < 3 && Object.keys(hints).length === 0) return [];
+  const test = testOf(hints);
+  const hits: Hit[] = [];
+  for (const id of text ? index.search(text) : places.keys()) {
+    const place = places.get(id);
+    const entry = place && entries.get(place.storeKey);
+    if (!entry || !test(place, entry)) continue;
+    const section =
+      place.code === undefined ? undefined : entry.data?.[place.code]?.find((each) => String(each.id) === String(place.sectionId));
+    if (place.code === undefined || section) hits.push({ place, entry, duplicates: new Set(), ...(section && { section }) });
+  }
+  return hits.sort((one, other) => (one.entry.time < other.entry.time ? 1 : one.entry.time > other.entry.time ? -1 : 0));
+}
+
+/** What is found again and again: medicines, aids, diagnoses and performances. */
+const MERGED = ['r', 'r-p', 'pp', 'vd', 'vv'];
+const PRESCRIPTIONS = ['r', 'r-p', 'pp'];
+
+const dayOf = ({ time }: SessionRecord) => formatDate(new Date(time), 'DD.MM.YY');
+
+/** Leaves of the same medicine or diagnosis the newest one, which names the days of the others. */
+function merge(hits: readonly Hit[]): readonly Hit[] {
+  const newest = new Map<string, Hit>();
+  return hits.filter((hit) => {
+    const { code = '' } = hit.place;
+    const item = hit.section?.value.id?.props.id;
+    if (!MERGED.includes(code) || !item) return true;
+    const key = `${code} ${item}`;
+    const first = newest.get(key);
+    if (first) first.duplicates.add(dayOf(hit.entry));
+    else newest.set(key, hit);
+    return !first;
+  });
+}
+
+function prescriptionOf({ value, props }: DekurzSectionRecord): {
+  readonly displayProps: Record<string, string>;
+  readonly isUrgent: boolean;
+} {
+  const textOf = (name: string) => stripHtml(value[name]?.value).trim();
+  const displayProps: Record<string, string> = {};
+  const recommendedBy = textOf('recommendedBy');
+  if (recommendedBy) {
+    const name = /^(?:\[[^\]]*\])?\s*(\S+)/.exec(recommendedBy)?.[1] ?? '';
+    displayProps.odpLekar = `${String(value.recommendedBy?.props.id ?? '').slice(-3)} ${name}`;
+    displayProps['odpLekar-hover'] = [recommendedBy, textOf('recommendedDate')].filter(Boolean).join(', ');
+  }
+  const repeatCount = Number(textOf('repeatCount') || 1);
+  const repeatLast = value.repeatLast?.props.propValue;
+  if (repeatCount > 1 && repeatLast) {
+    const date = formatDate(new Date(String(repeatLast)), 'DD.MM.YYYY');
+    displayProps.repetition = `<b>R</b>: ${date}`;
+    displayProps['repetition-hover'] = `Opakovaní: ${repeatCount}, dní medzi výberom: ${textOf('repeatAfter')}, posledný výber: ${date}`;
+  }
+  displayProps.qty = `Balení: ${textOf('qty') || 1}`;
+  return { displayProps, isUrgent: Number.parseInt(String(props.priority), 10) > 0 };
+}
+
+function itemOf({ place: { storeKey, code, sectionId }, entry, section, duplicates }: Hit, isCompact: boolean): SearchItem {
+  const { ownerId, time, type, summary, data } = entry;
+  const common = {
+    sourceId: 'zz',
+    displayCode1: dayOf(entry),
+    displaySubtitle: ownerId,
+    displayDesc1: summary,
+    displayDesc2: '',
+    displayProps: {},
+    payloadSlim: { props: { storeKey, owner: ownerId, time, type, summary, section } },
+    getDekurz: () => data,
+    ...(isCompact && { view: 'compact' }),
+  };
+  if (!section || code === undefined) return { ...common, classId: 'zz_session', itemId: `zz/${storeKey}` };
+  const definition = getVeskSectionsForHrType(type).find((each) => each.code === code);
+  const shortcut = sectionCodeToShortcut(selCurrentUserSectionShortcutMap(globalState()), code);
+  const firstField = definition?.fields[0]?.name;
+  const first = firstField ? stripHtml(section.value[firstField]?.value).trim() : '';
+  const { displayProps, isUrgent } = PRESCRIPTIONS.includes(code) ? prescriptionOf(section) : { displayProps: {}, isUrgent: false };
+  return {
+    ...common,
+    classId: 'zz_section',
+    itemId: `zz/${storeKey}/${sectionId}`,
+    displayName: first ? `${shortcut}: ${first}` : shortcut,
+    displayDesc1: section.value.text?.value || summary,
+    displayProps: {
+      ...(duplicates.size > 0 && {
+        duplicates: ':content_copy',
+        'duplicates-hover': `Viackrát predpísaný liek: ${[...duplicates].join(', ')}`,
+      }),
+      ...displayProps,
+    },
+    ...(isUrgent && { 'displayCode1-class': 'border-red' }),
+  };
+}
+
+/** The search source "zz". */
+async function search({ text, hints }: Pick<SearchQuery, 'text' | 'hints'>): Promise<SearchResult> {
+  const state = globalState();
+  const found = findHits(text, hints, selCurrentPatientSessionsItemsNotDeleted(state));
+  const isCompact = !hints.v?.val || hints.v.val === 'k';
+  const hits = isCompact ? merge(found) : found;
+  const limit = Number(selCurrentUser(state).prefs?.searchGlobalLimit ?? prefDefaults.searchGlobalLimit);
+  return {
+    sources: [{ all: hits.length <= limit, src: 'zz' }],
+    items: hits.slice(0, limit).map((hit) => itemOf(hit, isCompact)),
+  };
+}
+
+export const hrsIndex = { index: indexEntries, search };

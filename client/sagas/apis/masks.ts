@@ -1,0 +1,64 @@
+import PouchDB, { type StoredDocument, type WriteResult } from 'pouchdb-browser';
+import type { SearchQuery } from 'shared/cleverData';
+import { newId } from 'shared/new-id';
+import type { SearchItem, SearchResult } from 'shared/search-result';
+import { TextIndex } from '#libs/text-index';
+
+/** A named choice of sections that the history shows. It belongs to this computer, whoever works at it. */
+export interface Mask {
+  readonly _id?: string;
+  readonly _rev?: string;
+  readonly title?: string;
+  readonly description?: string;
+  readonly content?: string;
+}
+
+const db = new PouchDB('masks');
+const index = new TextIndex({ title: 2, description: 1 });
+const indexMask = (id: string, { title, description }: Mask) => index.put(id, { title, description });
+
+const findAll = () => db.allDocs({ include_docs: true });
+
+findAll().then(
+  ({ rows }) => {
+    for (const { id, doc } of rows) if (doc) indexMask(id, doc);
+  },
+  (error: unknown) => console.error('the masks can not be read', error),
+);
+
+async function put(mask: Mask): Promise<WriteResult | undefined> {
+  const id = mask._id ?? newId();
+  try {
+    const result = await db.put({ ...mask, _id: id });
+    indexMask(id, mask);
+    return result;
+  } catch (error) {
+    console.error(`the mask "${mask.title}" was not saved`, error);
+    return undefined;
+  }
+}
+
+async function remove(mask: Mask | string): Promise<WriteResult | undefined> {
+  const stored = typeof mask === 'string' ? await db.get(mask).catch(() => undefined) : (mask as StoredDocument);
+  if (!stored) return undefined;
+  const result = await db.put({ ...stored, _deleted: true });
+  index.remove(stored._id);
+  return result;
+}
+
+const itemOf = ({ _id: id, title, description, content }: Mask & StoredDocument): SearchItem => ({
+  sourceId: 'maska',
+  classId: 'maska',
+  itemId: `maska/${id}`,
+  ...(title !== undefined && { displayName: title }),
+  ...(description !== undefined && { displaySubtitle: description }),
+  payloadSlim: { ids: { id }, props: { content, title } },
+});
+
+/** The search source "maska". */
+async function search({ text }: Pick<SearchQuery, 'text'>): Promise<SearchResult> {
+  const { rows } = text ? await db.allDocs({ include_docs: true, keys: index.search(text) }) : await findAll();
+  return { sources: [{ all: true, src: 'maska' }], items: rows.flatMap(({ doc }) => (doc ? [itemOf(doc)] : [])) };
+}
+
+export default { findAll, getById: async (id: string): Promise<Mask> => db.get(id), put, remove, search };

@@ -1,0 +1,320 @@
+import { getStackDbSuffix } from 'shared/cleverUtils';
+import { moveDate, startOf } from 'shared/dates';
+import { newId } from 'shared/new-id';
+import toBoolean from 'shared/to-boolean';
+import { globalState, globalStore } from '#libs/store';
+import { selCurrentUser } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  FILTER_ALL,
+  redStackSetData,
+  redStackSetFilter,
+  redStackSetSecureMode,
+  redStackSetSynced,
+  type StackFilter,
+  type StackItem,
+  SYNC_DISABLED,
+  SYNC_MODE_ALL,
+  SYNC_MODE_FILTERED,
+  selAllStackIds,
+  selCurrentStackId,
+  selStackKeepDays,
+  selStackPatientsMap,
+  selStackSynced,
+  selStackSyncMode,
+} from '#reducers/stack';
+import { mdSafeNet } from '#sagas/apis/api-helpers';
+import { mdIncrementalCounter } from '#sagas/apis/md-admin';
+import { remoteAddress, replicaLogin } from '#services/replica-login';
+import type { StackAnswer, StackEvent, StackRequests, StackSetupPayload } from '#workers/stack-sync';
+
+/** The page's side of the waiting room. Its database belongs to a worker, which is asked for every reading and writing. */
+
+// --- The worker -----------------------------------------------------------------------------------------------------
+
+interface Waiting {
+  readonly done: (result: never) => void;
+  readonly fail: (error: Error) => void;
+}
+const waiting = new Map<number, Waiting>();
+let lastNumber = 0;
+
+function startWorker(): Worker {
+  const started = new Worker(new URL('../../workers/stack-sync.ts', import.meta.url), { type: 'module', name: 'stack-sync' });
+  started.onmessage = ({ data }: MessageEvent<StackAnswer | StackEvent>) => {
+    if ('_' in data) {
+      onStackWorkerMessage(data).catch((error: unknown) => console.error(`waiting room: ${data.type}`, error));
+      return;
+    }
+    const { number, result, error } = data;
+    const request = waiting.get(number);
+    waiting.delete(number);
+    if (error === undefined) request?.done(result as never);
+    else request?.fail(new Error(error));
+  };
+  started.onerror = ({ message }) => {
+    for (const { fail } of waiting.values()) fail(new Error(message || 'The worker of the waiting room stopped'));
+    waiting.clear();
+  };
+  return started;
+}
+
+// Workflows that use the waiting room are also tested where there are no such workers.
+const worker = 'Worker' in globalThis ? startWorker() : undefined;
+
+function ask<Type extends keyof StackRequests>(
+  type: Type,
+  payload: Parameters<StackRequests[Type]>[0],
+): Promise<ReturnType<StackRequests[Type]>> {
+  return new Promise((done, fail) => {
+    if (!worker) throw new Error('there is no worker of the waiting room');
+    const number = ++lastNumber;
+    waiting.set(number, { done, fail });
+    worker.postMessage({ number, type, payload });
+  });
+}
+
+async function onStackWorkerMessage(event: StackEvent): Promise<void> {
+  const { dispatch } = globalStore();
+  if (event.type === 'stackSynced') dispatch(redStackSetSynced(event.payload));
+  else if (event.type === 'stackSet') await toStore();
+  else if (event.type === 'stackError') await mdSafeNet('stack', { err: event.payload.message }, 'stack-sync-err');
+  else if (event.type === 'stackHash') {
+    if (event.payload) localStorage.setItem(HASH, event.payload);
+    else localStorage.removeItem(HASH);
+  } else {
+    await init();
+    await toStore();
+  }
+}
+
+// --- Setup ----------------------------------------------------------------------------------------------------------
+
+const HASH = 'stackSyncHash';
+const LAST_SYNC = 'stackLastSync';
+
+/** The waiting room database on the server, and whether its changes are checked; both as the server said last. */
+let stackDb: string | undefined;
+let testMode: boolean | undefined;
+
+const installation = () => selCurrentUser(globalState()).customerInst?.trim() ?? '';
+
+/** Whether the copy of this computer is one of another database. */
+function stackNeedsRecreate(name: string | undefined): boolean {
+  try {
+    const last = JSON.parse(localStorage.getItem(LAST_SYNC) ?? 'null') as { readonly db?: string; readonly instId?: string } | null;
+    return Boolean((last?.db && last.db !== name) || (last?.instId && last.instId !== installation()));
+  } catch (error) {
+    console.error('could not retrieve stack last sync data', error);
+    return false;
+  }
+}
+
+function buildStackSetupPayload(forceSyncMode: number | false): StackSetupPayload {
+  const state = globalState();
+  const user = selCurrentUser(state);
+  stackDb ??= user.dbInfo?.stackDb;
+  testMode ??= user.stackTestMode ?? false;
+  const address = remoteAddress(`amb-stack${getStackDbSuffix(stackDb) || ''}`);
+  return {
+    forceSyncMode: address ? forceSyncMode : SYNC_DISABLED,
+    recreate: stackNeedsRecreate(stackDb),
+    syncMode: selStackSyncMode(state) ?? SYNC_MODE_FILTERED,
+    allStackIds: selAllStackIds(state),
+    remoteDBUrl: address ?? '',
+    storedHash: localStorage.getItem(HASH) ?? undefined,
+    testMode,
+    login: replicaLogin(),
+  };
+}
+
+/** Opens the waiting rooms, as the user last looked at them. */
+export async function initStack(forceSyncMode: number | false = false): Promise<void> {
+  const { dispatch } = globalStore();
+  // Before any name can be shown.
+  dispatch(redStackSetFilter(Number(localStorage.getItem('stackFilter') ?? FILTER_ALL) as StackFilter));
+  if (toBoolean(localStorage.getItem('stackSecureMode'))) dispatch(redStackSetSecureMode(true));
+  console.log('initStack: post to worker');
+  await ask('setup', buildStackSetupPayload(forceSyncMode)).catch((error) => console.error('initStack', error));
+}
+
+/** Fetches the waiting rooms anew from the server. */
+export async function reInitStack(forceSyncMode: number | false = false): Promise<void> {
+  console.log('reInitStack: post to worker');
+  const isDone = await ask('reSetup', buildStackSetupPayload(forceSyncMode)).catch((error) => console.error('reInitStack', error));
+  if (!isDone) tellFailure('Čakáreň sa nepodarilo synchronizovať: server neprevzal zmeny z tohto počítača. Zoznam ostáva, ako je.');
+}
+
+/** The server has told which database holds the waiting rooms now. */
+export async function reconnectStack(given: string | { readonly db: string; readonly testMode?: boolean }): Promise<void> {
+  const { db, testMode: test = false } = typeof given === 'string' ? { db: given } : given;
+  const isOther = stackNeedsRecreate(db);
+  if (isOther) {
+    console.warn(`reconnectStack: stack db has changed to ${db}`);
+    stackDb = db;
+  }
+  if (!isOther && !test && !testMode) return;
+  testMode = test;
+  await reInitStack();
+}
+
+export async function setStackSyncMode(mode: string | number): Promise<void> {
+  const read = Number.parseInt(String(mode), 10);
+  if (![SYNC_MODE_FILTERED, SYNC_MODE_ALL, SYNC_DISABLED].includes(read)) {
+    console.warn(`setStackSyncMode: provided incorrect stack sync mode: '${mode}', ignoring`);
+    return;
+  }
+  console.log(`setStackSyncMode: setting sync mode to ${read}`);
+  await reInitStack(read);
+}
+
+export const isStackTestMode = (): boolean => testMode ?? false;
+
+// --- The list -------------------------------------------------------------------------------------------------------
+
+const tellFailure = (text: string) => globalStore().dispatch(redAddUiMessage({ id: 'stack', text, severity: 10 }));
+
+/** Runs a change. Answers false when it failed; the user is told then. */
+async function change(run: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await run();
+    return true;
+  } catch (error) {
+    console.error('the waiting room was not changed', error);
+    tellFailure('Zmenu v čakárni sa nepodarilo uložiť.');
+    return false;
+  }
+}
+
+type PatientRef = string | { readonly patientId: string };
+
+function findInStore(patient: PatientRef): StackItem | undefined {
+  const patients = selStackPatientsMap(globalState());
+  const id = typeof patient === 'string' ? patient : patient.patientId;
+  return Object.hasOwn(patients, id) ? patients[id] : undefined;
+}
+
+const save = (item: StackItem, updates?: Partial<StackItem>) => ask('save', { patient: { ...item, _id: item._id ?? newId() }, updates });
+
+const counterOf = (stackId: string) => ({
+  dbName: stackDb ?? selCurrentUser(globalState()).dbInfo?.stackDb ?? '',
+  id: `stackNumber_${stackId}`,
+});
+
+function currentStackId(): string {
+  const stackId = selCurrentStackId(globalState());
+  if (!stackId) throw new Error('the user has no waiting room');
+  return stackId;
+}
+
+/** After the first replication: notes whose waiting rooms these are, and takes yesterday's patients out of the user's own. */
+async function init(): Promise<void> {
+  const date = Math.floor(Date.now() / 1000);
+  localStorage.setItem(LAST_SYNC, JSON.stringify({ date, db: stackDb, instId: installation() }));
+  const today = startOf(new Date(), 'day');
+  for (const [stackId, days] of selStackKeepDays(globalState())) {
+    const oldest = moveDate(today, -days, 'd');
+    for (const item of await ask('findAll', { stackId })) {
+      if (!item.ct || new Date(item.ct) < oldest) await ask('remove', { patient: item });
+    }
+  }
+}
+
+async function toStore(): Promise<void> {
+  if (!selStackSynced(globalState())) return;
+  const stackId = currentStackId();
+  const items = await ask('findAll', { stackId });
+  // The user may work under another identity by now.
+  if (stackId !== selCurrentStackId(globalState())) return;
+  globalStore().dispatch(redStackSetData({ patients: Object.fromEntries(items.map((item) => [item.patientId, item])) }));
+}
+
+export interface AddOptions {
+  /** A patient who is in the other list already stays there. */
+  readonly lazy?: boolean;
+  readonly targetList?: 'patientsList' | 'pastPatientsList';
+}
+
+/** Adds a patient to the current waiting room, or refreshes what it says of him. */
+const add = (person: Omit<StackItem, 'stackId'>, { lazy = false, targetList = 'patientsList' }: AddOptions = {}): Promise<boolean> =>
+  change(async () => {
+    const stackId = currentStackId();
+    const past = targetList === 'pastPatientsList';
+    const stored = await ask('findByPatientId', { patientId: person.patientId, stackId });
+    if (stored) {
+      if (lazy && Boolean(stored.past) !== past) return;
+      const { number, ct } = stored;
+      const updates = { ...person, stackId, past, ...(number !== undefined && { number }), ...(ct && { ct }) };
+      const { _id, _rev } = stored;
+      await save({ ...stored, ...updates, _id, ...(_rev && { _rev }) }, updates);
+      return;
+    }
+    const number = await mdIncrementalCounter(counterOf(stackId));
+    await save({ ...person, stackId, past, number, ct: new Date().toISOString() });
+  });
+
+const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> =>
+  change(async () => {
+    const item = findInStore(patient);
+    if (item) await save({ ...item, ...updates }, updates);
+  });
+
+/** Two computers may have added the patient at the same moment: then both items go. */
+const removeByPatientId = (patient: PatientRef): Promise<boolean> =>
+  change(async () => {
+    const item = findInStore(patient);
+    if (!item) return;
+    const items = await ask('findAll', { stackId: item.stackId });
+    for (const each of items) if (each.patientId === item.patientId) await ask('remove', { patient: each });
+  });
+
+/** Moves a patient to the list of those who are done ("past") or of those who wait; without a target, to the other one. */
+const move = (patient: PatientRef, target?: string): Promise<boolean> => {
+  const past = target ? target === 'past' : !findInStore(patient)?.past;
+  return updateByPatientId(patient, { past });
+};
+
+const last = Number.POSITIVE_INFINITY;
+
+/** Empties the current waiting room, or with `past` its list of those who are done; the others are numbered anew. */
+const clear = ({ past = false }: { readonly past?: boolean } = {}): Promise<boolean> =>
+  change(async () => {
+    const stackId = currentStackId();
+    const items = (await ask('findAll', { stackId })).toSorted((one, other) => (one.number ?? last) - (other.number ?? last) || 0);
+    const kept = past ? items.filter((item) => !item.past) : [];
+    for (const item of items) if (!kept.includes(item)) await ask('remove', { patient: item });
+    for (const [order, item] of kept.entries()) {
+      const updates = { number: order + 1, order };
+      await save({ ...item, ...updates }, updates);
+    }
+    // Only now: numbers of patients who are still there must not be given again.
+    await mdIncrementalCounter({ ...counterOf(stackId), op: kept.length });
+  });
+
+/** Moves a patient up, down or to the front of the order made by hand. */
+const reorderPatients = (patient: PatientRef, direction: string): Promise<boolean> =>
+  change(async () => {
+    const item = findInStore(patient);
+    if (!item) return;
+    const items = Object.values(selStackPatientsMap(globalState())).toSorted(
+      (one, other) => Number(one.past ?? false) - Number(other.past ?? false) || (one.order ?? last) - (other.order ?? last) || 0,
+    );
+    const place = items.indexOf(item);
+    const target = { up: place - 1, down: place + 1, first: 0 }[direction];
+    if (target === undefined || target < 0 || target >= items.length) return;
+    items.splice(place, 1);
+    items.splice(target, 0, item);
+    await ask('bulkSave', { patients: items.map((each, order) => ({ ...each, order })), updates: ['order'] });
+  });
+
+export const stackRepo = {
+  toStore,
+  add,
+  update: updateByPatientId,
+  updateByPatientId,
+  remove: removeByPatientId,
+  removeByPatientId,
+  move,
+  clear,
+  reorderPatients,
+};

@@ -1,0 +1,59 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { startBrowser, type Window } from './workstation.ts';
+
+let browser: Awaited<ReturnType<typeof startBrowser>>;
+beforeAll(async () => {
+  browser = await startBrowser();
+}, 60_000);
+afterAll(() => browser.close());
+
+const open = (window: Window, options: object = {}) => window.run((stores, given) => stores.openTemplates(given), options);
+const find = (window: Window, text: string) => window.run((stores, given) => stores.findTitles(given), text);
+const put = (window: Window, template: object) => window.run((stores, given) => stores.templatesRepo.put(given), template);
+
+test('a template written in one window is found in the others, and a private one leaves its owner only for the server', async () => {
+  const server = await startServer(newFolder());
+  const [one, other] = [await browser.addWorkstation(), await browser.addWorkstation()];
+  const doctor = await one.openWindow(server);
+  const beside = await one.openWindow(server);
+  const nurse = await other.openWindow(server, 'sestra');
+  for (const window of [doctor, beside, nurse]) await open(window);
+  await put(doctor, { title: 'Angína – kontrola', shortcut: 'ang' });
+  await put(doctor, { title: 'Súkromné poznámky', shortcut: 'suk', owner: 'doktor', allowedUsers: ['doktor'] });
+  expect(await find(doctor, 'angina')).toEqual(['Angína – kontrola']);
+  await vi.waitFor(
+    async () => {
+      expect(await find(beside, 'ANG kontr')).toEqual(['Angína – kontrola']);
+      expect(await find(nurse, 'ang')).toEqual(['Angína – kontrola']);
+    },
+    { timeout: 45_000, interval: 1000 },
+  );
+  expect(await nurse.run((stores) => stores.templatesRepo.findAll(false, true).then((rows) => rows.map(({ doc }) => doc.title)))).toEqual([
+    'Angína – kontrola',
+  ]);
+}, 90_000);
+
+test('a refused credential leaves what was not sent yet, and it reaches the server later', async () => {
+  const server = await startServer(newFolder());
+  const workstation = await browser.addWorkstation();
+  const refused = { url: server.url, login: async (name?: string) => ({ ...(await server.login(name)), replicationToken: 'wrong' }) };
+  const first = await workstation.openWindow(refused);
+  await open(first);
+  await put(first, { title: 'Neodoslaný', shortcut: 'neo' });
+  await first.close();
+
+  const second = await workstation.openWindow(refused);
+  await open(second, { appStart: true });
+  expect(await find(second, 'neo')).toEqual(['Neodoslaný']);
+  expect(await second.run((stores) => stores.messages())).toContainEqual(expect.stringContaining('nepodarilo synchronizovať'));
+  // Not even a repair loses it.
+  await second.run((stores) => stores.fixTemplatesDb());
+  expect(await find(second, 'neo')).toEqual(['Neodoslaný']);
+  await second.close();
+
+  await open(await workstation.openWindow(server));
+  const nurse = await (await browser.addWorkstation()).openWindow(server, 'sestra');
+  await open(nurse);
+  expect(await find(nurse, 'neo')).toEqual(['Neodoslaný']);
+});
