@@ -30,10 +30,10 @@ export function openEntryEditor(): void {
   editor.focusEditable(middleText(element));
 }
 
-/** The same markup and style without an editor: one text for the browser. */
+/** The same markup without an editor and its style. */
 export function openBareElement(): void {
   const editable = host().firstElementChild as HTMLElement;
-  editable.classList.add('selecting');
+  editable.className = '';
   editable.innerHTML = JSONToDekurz(entry, makeSections());
   const text = middleText(editable);
   editable.focus();

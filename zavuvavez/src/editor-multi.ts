@@ -71,7 +71,6 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   _lastContext: HTMLElement | undefined;
   _lastFocusedField: Field | undefined;
   _lastFocusedSection: HTMLElement | undefined;
-  firstFocus = true;
   /** The last key pressed, until it is known where it moved the caret. */
   movedBy: string | undefined;
   /** The next copy, or the next paste, is text alone. */
@@ -163,7 +162,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     this.closeActiveDropdown();
     this._lastContext = this._lastFocusedField = this._lastFocusedSection = undefined;
     this.untouched.clear();
-    this.elEdit.replaceChildren(...cleanEntry(html).map((section) => document.importNode(section, true)));
+    this.elEdit.replaceChildren(...cleanEntry(html));
     this._resetIds();
     this.fixVisual(false);
     if (!keepFocus) this.focus();
@@ -220,7 +219,6 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   /** What was done so far can't be undone any more. */
   resetUndoManager(): void {
     this.undoManager.clear();
-    this.undoManager.record();
   }
 
   // --- Ids
@@ -238,7 +236,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     this._lastTrackId++;
     let utility = sectionsOf(this).find((section) => codeOf(section) === '_');
     if (!utility) {
-      utility = document.importNode(parseElement(new SectionUtility().toHtml()), true);
+      utility = parseElement(new SectionUtility().toHtml());
       this.elEdit.prepend(utility);
     }
     utility.dataset.tid = String(this._lastTrackId);

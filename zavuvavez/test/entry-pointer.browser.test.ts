@@ -88,16 +88,14 @@ test('a list over the editor closes when the page scrolls, not when a line moves
   editor.load(entryOf(['t', { t: 'a<br>'.repeat(20) }]));
   editor.setScrollContainer(page);
   const list = new Dropdown({ items: ['a'], onOpen: () => editor.takeDropdown(list) });
-  const scroll = async (by: number) => {
-    page.scrollTop += by;
+  const scroll = async (to: number) => {
+    page.scrollTop = to;
     await new Promise((resolve) => page.addEventListener('scroll', resolve, { once: true }));
     return list.isOpen();
   };
   list.open(editor.elEdit);
   expect(await scroll(10)).toBe(true);
-  vi.useFakeTimers({ toFake: ['performance'] });
-  vi.advanceTimersByTime(60_000);
-  expect(await scroll(40)).toBe(false);
-  vi.useRealTimers();
+  // Scrolling is looked at twice a second.
+  await expect.poll(() => scroll(page.scrollTop === 50 ? 90 : 50)).toBe(false);
   page.remove();
 });

@@ -74,6 +74,7 @@ export function followCaret(editor: EditorMultiCtl, { key, quietly, wholeSection
   }
   editor._currentField = undefined;
   left?.closeEditor();
+  editor.undoManager.endStep();
   // What closed may have sent the caret elsewhere.
   if (editor._currentContext !== context) return;
 
@@ -178,19 +179,19 @@ function placeCaret(editor: EditorMultiCtl, element: Element): void {
   selectPlaces(editor, startOf(element));
 }
 
+export function firstEditable(editor: EditorMultiCtl): HTMLElement | undefined {
+  for (const section of sectionsOf(editor).filter(isShown)) {
+    const [first] = editablesOf(section);
+    if (first) return first;
+  }
+  return undefined;
+}
+
 /** Gives the editor the focus, at the field that had it last, else at the first. */
 export function focusEntry(editor: EditorMultiCtl): void {
   const { _lastContext: last, elEdit } = editor;
-  const target = last && elEdit.contains(last) ? last : elEdit.querySelector('section div[data-name]');
-  placeCaret(editor, target ?? elEdit);
+  placeCaret(editor, last && elEdit.contains(last) ? last : (firstEditable(editor) ?? elEdit));
   followCaret(editor, { quietly: true });
-}
-
-export function handleFocus(editor: EditorMultiCtl): void {
-  if (editor.firstFocus) {
-    editor.firstFocus = false;
-    editor._queueEvent(() => editor.addUndoEvent(), undefined);
-  }
 }
 
 /** Ends the work in the current field. The host hears of the section if something was written in it. */

@@ -3,7 +3,7 @@ import { Field } from '../field.ts';
 import { hideMessage, type MessageContent, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { copy, paste } from './clipboard.ts';
-import { findField, followCaret, handleBlur, handleFocus, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
+import { findField, followCaret, handleBlur, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
 import { fieldOf, isField, sectionOf } from './entry-dom.ts';
 import { evaluateSection } from './evaluation.ts';
 import { collapseSection, uncollapseSection } from './operations.ts';
@@ -38,7 +38,6 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   const isWithin = (target: EventTarget | null) => target instanceof Node && elEdit.contains(target);
   on('focusin', ({ relatedTarget }) => {
     if (isWithin(relatedTarget)) return;
-    handleFocus(editor);
     // A click has yet to say where the caret goes. A window that comes to the front again has it where it was.
     if (!pointerIsDown) editor._queueEvent(() => watchSelection(editor), undefined);
     if (editor._parentNode) editor._fireEvent('focus');
@@ -54,8 +53,10 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   for (const type of ['dragstart', 'drop'] as const) on(type, (event) => event.preventDefault());
   // Fields are texts of their own until a selection leaves one.
   let from: HTMLElement | undefined;
-  on('pointerdown', ({ target, shiftKey }) => {
+  on('pointerdown', ({ target, shiftKey, button }) => {
+    if (button !== 0) return;
     pointerIsDown = true;
+    editor.undoManager.endStep();
     from = fieldOf(shiftKey ? getSelection()?.anchorNode : (target as Node));
     elEdit.classList.toggle('selecting', shiftKey && from !== fieldOf(target as Node));
   });

@@ -49,11 +49,11 @@ export class EntryHistory extends UndoManager<Snapshot> {
     this.editor = editor;
     this.setLimit(50);
     this.observer.observe(editor.elEdit, { subtree: true, childList: true, characterData: true, attributes: true });
+    this.record();
   }
 
   /** Before something is typed or deleted. A step that it doesn't continue is recorded as it stands. */
   expectInput(kind: InputKind): void {
-    if (this.commands.length === 0) this.record();
     if (!CONTINUES[kind].includes(this.step)) {
       this.settle();
       this.startsStep = true;
@@ -66,23 +66,27 @@ export class EntryHistory extends UndoManager<Snapshot> {
     this.due ??= setTimeout(() => this.settle(), 250);
   }
 
+  /** The caret goes elsewhere: what is typed there is another step. */
+  endStep(): void {
+    this.settle();
+    this.step = undefined;
+  }
+
   /** Before a command changes the entry. */
   expectChange(): void {
-    this.settle();
-    if (this.commands.length === 0 || this.differs()) this.record();
+    this.record();
     this.before = this.caret();
   }
   /** Records the entry as a step of its own, unless it is as before. */
   record(): void {
-    this.settle();
-    this.step = undefined;
+    this.endStep();
     const sections = this.read();
-    if (this.commands.length === 0 || this.differs(sections)) this.addSnapshot(sections, false);
+    if (this.index < 0 || this.differs(sections)) this.addSnapshot(sections, false);
     this.before = undefined;
   }
 
-  /** Records what was typed, before the caret goes elsewhere or something else changes. */
-  settle(): void {
+  /** Records what was typed. */
+  private settle(): void {
     if (this.due === undefined) return;
     clearTimeout(this.due);
     this.due = undefined;
@@ -110,23 +114,24 @@ export class EntryHistory extends UndoManager<Snapshot> {
     return this.index > 0 || this.due !== undefined;
   }
   override undo(): this {
-    // Moves, priorities and comments take no snapshot of their own.
-    if (this.commands.length > 0) this.record();
+    // Priorities and comments take no snapshot of their own.
+    this.record();
     return this.index > 0 ? super.undo() : this;
   }
   override redo(): this {
-    this.settle();
-    this.step = undefined;
+    this.endStep();
     return super.redo();
   }
+  /** The entry as it is now becomes the one that can't be undone further. */
   override clear(): void {
     clearTimeout(this.due);
     this.due = this.step = this.before = undefined;
     this.startsStep = false;
     super.clear();
+    this.record();
   }
 
-  private differs(sections = this.read()): boolean {
+  private differs(sections: readonly string[]): boolean {
     const recorded = this.commands[this.index]?.sections ?? [];
     return sections.length !== recorded.length || sections.some((html, index) => !isSame(html, recorded[index]));
   }
@@ -184,7 +189,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
 
     const outdated = [...editor.elEdit.children].slice(start, present.length - end) as HTMLElement[];
     const texts = wanted.slice(start, wanted.length - end);
-    const restored = texts.map((html) => document.importNode(parseElement(html), true));
+    const restored = texts.map(parseElement);
     const idOf = (section: Element) => section.getAttribute('data-x-id');
     const ids = new Set(restored.map(idOf));
     const removed = outdated.filter((section) => !ids.has(idOf(section))).map((section) => editor.getSectionEventDetail(section));

@@ -115,7 +115,7 @@ function adopt(editor: EditorMultiCtl, section: HTMLElement): HTMLElement {
   for (const name of Object.keys(type?._refs ?? {})) {
     section.setAttribute(`data-${propNameToDataName(name)}`, String(type?.generateRef(name)));
   }
-  return document.importNode(section, true);
+  return section;
 }
 
 function dropOrigin(element: Element): void {

@@ -2,7 +2,7 @@ import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import * as context from './context.ts';
-import { editablesOf, fieldOf, isField, isShown, sectionsOf, selectedField } from './entry-dom.ts';
+import { editablesOf, fieldOf, isField, sectionsOf, selectedField } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
 import * as operations from './operations.ts';
 import { deleteSelection } from './typing.ts';
@@ -203,9 +203,10 @@ const pageUp: Command = (editor) => {
 /** A selection beyond one field isn't text: what it touches goes as a whole. */
 const deleteSections: Command = (editor) => !hasCaretOnly() && !selectedField() && deleteSelection(editor);
 
-const firstField: Command = (editor) => {
-  const first = sectionsOf(editor).find((section) => isShown(section) && editablesOf(section).length > 0);
-  return first ? context.focusSection(editor, first) : false;
+const toFirstField: Command = (editor) => {
+  const first = context.firstEditable(editor);
+  if (first) editor.focusEditable(first);
+  return first !== undefined;
 };
 
 const textKeys: readonly (readonly [keys: string, command?: Command, name?: string])[] = [
@@ -222,7 +223,7 @@ const textKeys: readonly (readonly [keys: string, command?: Command, name?: stri
   ['ctrl+→', wordOn],
   ['ctrl+shift+←/ctrl+shift+↑', selectWords('before')],
   ['ctrl+shift+→/ctrl+shift+↓', selectWords('after')],
-  ['ctrl+home', firstField],
+  ['ctrl+home', toFirstField],
   ['ctrl+a', commands.selectAllSections],
   ['pgdown', pageDown],
   ['pgup', pageUp],

@@ -52,7 +52,7 @@ export function insertSection(editor: EditorMultiCtl, which: Section | string, p
 
 export function newSection(editor: EditorMultiCtl, type: Section): HTMLElement {
   const fresh = type.clone().reset().setEditor(editor).setForEditor(true);
-  return document.importNode(parseElement(fresh.toHtml(editor)), true);
+  return parseElement(fresh.toHtml(editor));
 }
 
 /** At the end of the entry some types bring others with them: a group its first, empty member. */

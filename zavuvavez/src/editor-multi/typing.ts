@@ -18,7 +18,7 @@ const isModifier = (key: string): boolean => /^(?:Shift|Control|Alt|AltGraph|Met
  */
 export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void {
   if (isModifier(event.key) || event.isComposing) return;
-  if (/^(?:Arrow|Home|End|Page)/.test(event.key)) editor.undoManager.settle();
+  if (/^(?:Arrow|Home|End|Page)/.test(event.key)) editor.undoManager.endStep();
   const { movedBy } = editor;
   editor.movedBy = event.key;
   const context = getContext(editor);
