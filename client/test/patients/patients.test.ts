@@ -28,8 +28,9 @@ test('what is typed stays with its patient when the doctor opens another one and
   expect([page.at(), page.patientId(), page.entry()?.patientId]).toEqual(['patient/split', second.id, second.id]);
   expect([await texts(first.id), await texts(second.id)]).toEqual([['bolesti hlavy'], []]);
   page.type('kašeľ');
-  await page.open(first.id, { changeMode: 'session' });
+  await page.open(first.id, { changeMode: 'session', dispose: true });
   expect([textOf(page.entry()), await texts(second.id)]).toEqual(['bolesti hlavy', ['kašeľ']]);
+  expect(Object.keys(page.state().patient.patients)).toEqual([first.id]);
   expect(page.state().app.busy.active).toBe(0);
 });
 
@@ -83,14 +84,19 @@ test('an entry that a colleague writes in is not opened until he leaves it', asy
   await page.open(patient.id, { changeMode: 'session', sessionId: id });
   expect([page.at(), textOf(page.entry())]).toEqual(['patient/session', 'bolesti hlavy']);
   expect(await ownHold()).toMatchObject({ user: 'doktor', sessionId: id });
+  page.type('bolesti chrbta');
+  await page.open(patient.id, { sessionId: false });
+  expect([page.at(), page.entry(), (await other.entries(patient.id)).map(textOf)]).toEqual([
+    'patient/history',
+    undefined,
+    ['bolesti chrbta'],
+  ]);
+  expect(await ownHold()).not.toHaveProperty('sessionId');
 });
 
-test.each([
-  ['apply', ['moje'], 'moje'],
-  ['dismiss', ['cudzie'], undefined],
-  ['save-as', ['cudzie', 'moje'], undefined],
-])('two versions of an entry: the doctor chooses "%s"', async (choice, stored, open) => {
-  const { page, other, texts, textOf } = await practice();
+/** The doctor and a colleague have changed the same entry, and the doctor is asked. */
+async function conflict() {
+  const { page, other, ...more } = await practice();
   const { sections } = await import('../saving/texts.ts');
   const { id: patientId } = await page.newPatient('1');
   await page.open(patientId, { changeMode: 'session' });
@@ -98,15 +104,43 @@ test.each([
   await page.open(patientId, { safeFlushModels: true, changeMode: 'session' });
   const [entry] = await other.entries(patientId);
   await other.call('PUT', `patients/${patientId}/hrs/${entry?.id}`, { ...entry, data: sections('cudzie') });
-  // The page doesn't learn of it before it saves.
   page.type('moje');
   expect(await page.open(null)).toBeInstanceOf(Error);
+  return { ...more, page, other, patientId };
+}
+
+test.each([
+  ['apply', ['moje'], 'moje'],
+  ['dismiss', ['cudzie'], undefined],
+  ['save-as', ['cudzie', 'moje'], undefined],
+])('two versions of an entry: the doctor chooses "%s"', async (choice, stored, open) => {
+  const { page, patientId, texts, textOf } = await conflict();
   expect(await page.answer(choice)).toBe('Konflikt verzií dokumentov');
   await vi.waitFor(async () => expect((await texts(patientId)).sort()).toEqual(stored), 10_000);
   await vi.waitFor(() => expect(page.pending()).toEqual([]));
   expect([page.entry() && textOf(page.entry()), page.patientId()]).toEqual([open, open ? patientId : null]);
   await page.open(patientId, { changeMode: 'history' });
   expect((await texts(patientId)).sort()).toEqual(stored);
+});
+
+test('a copy that can not be saved leaves the text where it was', async () => {
+  const { page, patientId, server, data } = await conflict();
+  await page.dialog();
+  await server.kill();
+  await page.answer('save-as');
+  const { sessionDataModel } = await import('../../resources/models/live.ts');
+  await vi.waitFor(() => expect(sessionDataModel.isFrozen()).toBe(false), 10_000);
+  expect([page.patientId(), page.pending(), sessionDataModel.values.content]).toEqual([
+    patientId,
+    [expect.stringContaining('session_')],
+    expect.stringContaining('moje'),
+  ]);
+  const again = await startServer(data, server.port);
+  expect(await page.open(null)).toBeInstanceOf(Error);
+  await page.answer('save-as');
+  await vi.waitFor(() => expect(page.patientId()).toBe(null), 10_000);
+  const { id: token } = await again.login();
+  expect((await again.call('GET', `/api/patients/${patientId}/hrs`, { token })).body).toHaveLength(2);
 });
 
 test('whoever only looks at a patient leaves him without a question, whatever others have changed', async () => {
