@@ -7,6 +7,8 @@ import { searchOnMdMulti } from '#sagas/apis/md-search';
 import { runSafely } from '#sagas/saga-helpers';
 
 const PATIENTS = 'pacient';
+/** Tags whose lists have another name on the server. */
+const lists: Readonly<Record<string, string>> = { mesto: 'psc', lab: 'labvys' };
 const nothing: SearchResult = { items: [], sources: [] };
 
 /**
@@ -16,7 +18,7 @@ const nothing: SearchResult = { items: [], sources: [] };
 export function serverQuery(query: string): string | undefined {
   const { tags, words, hints, text } = parseSearchQuery(query.replaceAll(endCharacter, ' '), [PATIENTS]);
   if (words.length === 0 && Object.keys(hints).length === 0 && tags[0] === PATIENTS) return undefined;
-  const sources = tags.map((tag) => `@${tag}`).join(' ');
+  const sources = tags.map((tag) => `@${lists[tag] ?? tag}`).join(' ');
   if (tags[0] !== PATIENTS) return `${sources} ${text}`.trim();
   const code = words.find((word) => /^\d[\d/]+$/.test(word));
   const beginning = code && /^(19|20)\d\d$/.test(code) ? code.slice(2) : code?.replace('/', '');

@@ -93,7 +93,6 @@ export const isTypingCode = (): boolean => Boolean(getActiveElement(true).ids?.i
 /** Today's entries bear insurer and code too: when they differ now, the user is asked. */
 export function* workSerPatientDataChanged({ payload }: ReturnType<typeof serPatientDataChanged>): Generator<unknown, void> {
   if (payload.fieldName !== 'billTo' && payload.fieldName !== 'code') return;
-  if (!isTypingCode()) blurActiveElement();
   const patientId = yield* select(selCurrentPatientId);
   if (!patientId || patientDataModel._storePatientId !== patientId) return;
   const { billTo, code } = patientDataModel.values;
@@ -106,7 +105,9 @@ export function* workSerPatientDataChanged({ payload }: ReturnType<typeof serPat
   const differs = [...entries.values()].some(
     (entry) => day(entry.time) === day(null) && ((entry.billTo !== billTo && !jeSamoplatca(entry.billTo)) || entry.code !== code),
   );
-  if (differs) yield* put(sagaPatientChangeZpOrCode({ patientId }));
+  if (!differs) return; // whoever goes on typing in the next field is left alone
+  if (!isTypingCode()) blurActiveElement();
+  yield* put(sagaPatientChangeZpOrCode({ patientId }));
 }
 
 const CHANGE = { code: 'changeZpOrCode', id: 'changeZpOrCode', title: 'Zmeniť ZP/kód dekurzov', focus: true };
