@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { EditorEmpty } from '../../resources/navigation/components/dialogs/editor-empty.tsx';
+import { ModelConflictDecision } from '../../resources/navigation/components/dialogs/model-conflict-decision.tsx';
+import { openDialog } from '../../services/dialogs.ts';
+import { show } from '../views/page.tsx';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+test('two versions of an entry are told apart, and one is chosen with the keys', async () => {
+  await show(null);
+  const apply = { id: 'apply', title: 'Ponechaj moju verziu' };
+  const copy = { id: 'save-as', title: 'Ulož tento dekurz ako kópiu', focus: true };
+  const decision = openDialog(ModelConflictDecision, {
+    title: 'Konflikt verzií dokumentov',
+    actions: [{ id: 'dismiss', title: 'Zahoď moje zmeny' }, apply, copy],
+    refType: 'hr',
+    clientData: { time: '2026-03-05T08:30:00.000Z', summary: '', state: 0 },
+    serverData: { state: 1 },
+    clientMt: '2026-03-05T08:30:10.000Z',
+    serverMt: '2026-03-05T08:31:20.000Z',
+    clientSparkId: 'moje',
+    serverSparkId: 'cudzie',
+    mt: '2026-03-05T08:30:10.000Z',
+    storeMt: null,
+  });
+  await expect.element(button(copy.title)).toHaveFocus();
+  await expect.element(page.getByText('dekurz: 05.03.2026 09:30 "bez názvu" {state:0/1}')).toBeVisible();
+  await expect.element(page.getByText('05.03.26 09:31:20')).toBeVisible();
+  await userEvent.keyboard('{ArrowLeft}{Enter}');
+  expect(await decision).toEqual({ wasCancelled: false, output: apply });
+});
+
+test('an Enter too many deletes no entry, and Escape decides nothing', async () => {
+  await show(null);
+  const actions = [
+    { id: 'cancel', title: 'Nie', focus: true },
+    { id: 'delete', title: 'Áno' },
+  ];
+  const ask = () => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions });
+  const first = ask();
+  await expect.element(button('Nie')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  expect((await first).output).toMatchObject({ id: 'cancel' });
+  const second = ask();
+  await expect.element(button('Nie')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(await second).toEqual({ wasCancelled: true });
+});
