@@ -34,4 +34,6 @@ export async function showApplication(render: (page: ReactNode) => void, current
     ({ openStores }) => openStores(),
     (error: unknown) => console.error('templates, texts and waiting room can not be opened', error),
   );
+  // The first patient opens without waiting for his page. One that can't be had now is asked for again then.
+  import('#pages/patient.tsx').catch(() => {});
 }

@@ -1,4 +1,5 @@
 import 'zavuvavez/editor.css';
+import './editor-multi.css';
 import { useLayoutEffect, useRef } from 'react';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';

@@ -1,6 +1,7 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import type { DekurzSectionRecord } from 'shared/entry-json';
+import { dekurzToJSON } from 'zavuvavez/data';
 import type { SectionEventDetail } from 'zavuvavez/editor-multi/announce';
 import { parseMarkup } from 'zavuvavez/markup';
 import { getZamestnavatel } from '#libs/employer';
@@ -44,6 +45,9 @@ function isBlank(html: string): boolean {
   return !content.textContent?.trim();
 }
 
+/** What is stored of the entry. Marks of the caret don't count, nor does the line break that holds a place for it. */
+const storedForm = (html: string | null): string => JSON.stringify(dekurzToJSON(html ?? '')).replaceAll('<br>"', '"');
+
 const refOf = (info: unknown): string | undefined => (typeof info === 'string' ? info : (info as { ref?: string } | undefined)?.ref);
 
 const dispatch = (action: Action) => void globalStore().dispatch(action);
@@ -58,9 +62,11 @@ export class Session implements ViewModel {
   #leaving = new AbortController();
   /** The entry in the editor, by the first id that it had: the server's comes while it is being written. */
   #shown: string | null = null;
-  /** The model's content as the editor knows it, and what the editor says to that when nobody has written in it. */
+  /** The model's content as the editor knows it, and what would be stored of it when nobody has written in it. */
   #content: string | null = null;
-  #unwritten: string | null = null;
+  #unwritten = '';
+  #isLoading = false;
+  #hasMoved = false;
 
   constructor() {
     this.editor = new EditorMulti({
@@ -99,7 +105,7 @@ export class Session implements ViewModel {
     this.editor.blur(); // the field under the caret takes its value
     this.pushEditorToModel(false, { ref: 'session.detached' });
     this.#leaving.abort();
-    this.#shown = this.#content = this.#unwritten = null;
+    this.#shown = this.#content = null;
   }
 
   isOnPage = (): boolean => this.editor.isEditorOnPage();
@@ -116,8 +122,25 @@ export class Session implements ViewModel {
     if (!model.isFrozen() || isSwitched) model.pullFromStore(entry, selCurrentPatientId(state) ?? undefined, sessionId);
   };
 
-  /** The editor shows another entry, or one that somebody else has changed. Its own words don't come back to it. */
+  /**
+   * The editor shows another entry, or one that somebody else has changed. Its own words don't come back to it. What it tells
+   * while it loads is no one's writing, and the model may already be further when it is done.
+   */
   #follow(isFirst = false): void {
+    this.#hasMoved = true;
+    if (this.#isLoading) return;
+    this.#isLoading = true;
+    try {
+      for (let first = isFirst; this.#hasMoved; first = false) {
+        this.#hasMoved = false;
+        this.#load(first);
+      }
+    } finally {
+      this.#isLoading = false;
+    }
+  }
+
+  #load(isFirst: boolean): void {
     const { content, type } = model.values;
     const entry = model._storeSessionId ? firstIdOf(model._storeSessionId) : null;
     this.editor.setSections(this.#sectionsFor(type ?? ''));
@@ -127,7 +150,7 @@ export class Session implements ViewModel {
     this.#content = content;
     this.detectEditorState();
     this.editor.setValue(content ?? '', entry, isOther ? entry !== null && !dialogActive() : this.editor.hasFocus());
-    this.#unwritten = this.editor.getValue();
+    this.#unwritten = storedForm(this.editor.getValue());
   }
 
   /** The empty editor says what the entry is. */
@@ -142,7 +165,7 @@ export class Session implements ViewModel {
 
   pushEditorToModel = (returnAction = false, info?: unknown): unknown => {
     const sessionId = model._storeSessionId;
-    if (!sessionId || !this.isOnPage() || model.isFrozen() || firstIdOf(sessionId) !== this.#shown) return true;
+    if (!sessionId || this.#isLoading || !this.isOnPage() || model.isFrozen() || firstIdOf(sessionId) !== this.#shown) return true;
     let value: string | null;
     try {
       value = this.editor.getValue();
@@ -156,8 +179,9 @@ export class Session implements ViewModel {
       const action = sagaEditorEmpty({ messageId: mdFieldErrors.emptyHr, sessionId, dbgRef: info });
       return returnAction ? action : dispatch(action);
     }
-    if (value === this.#unwritten) return true;
-    this.#unwritten = value;
+    const stored = storedForm(value);
+    if (stored === this.#unwritten) return true;
+    this.#unwritten = stored;
     dispatch(redAddUiMessage({ id: mdFieldErrors.emptyHr, text: true }));
     if (value || isTempSessionId(sessionId) || model.values.id) {
       this.#content = value;
@@ -211,6 +235,7 @@ export class Session implements ViewModel {
       el.addEventListener(
         name,
         (event) => {
+          if (this.#isLoading) return;
           this.signalPushModelToMD(false, info);
           react((event as CustomEvent<T>).detail);
         },

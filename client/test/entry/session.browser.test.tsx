@@ -78,11 +78,18 @@ test('what is typed is in the model when the editor is left, once, and in the ri
   await vi.waitFor(() => expect(texts()[0]).toBe('prvý a ďalší!'));
 });
 
-test('reading an entry is no change of it', async () => {
+test('reading an entry is no change of it, also where sections compute something', async () => {
   const { store } = await open();
-  await userEvent.click(field());
-  (document.activeElement as HTMLElement).blur();
+  const value = { height: { value: '180', props: {} }, weight: { value: '81', props: {} } };
+  const data = { zfp: [{ id: 1, order: 0, props: { type: 'zfp' }, value }], vd: [{ id: 2, order: 1, props: { type: 'vd' }, value: {} }] };
+  store.dispatch(redUpsertPatient({ id: 'b', data: { id: 'b', code: '2' }, sessions: [entry('b2', { patientId: 'b', data })] }));
+  switchTo(store, 'b', 'b2');
+  await vi.waitFor(() => expect(texts().join()).toContain('180'));
   pushEditorsToModel();
+  await userEvent.click(field());
+  await userEvent.keyboard('{Tab}{Tab}');
+  pushEditorsToModel();
+  (document.activeElement as HTMLElement).blur();
   expect(store.getState().reduxStoreChanges).toEqual({});
 });
 
