@@ -33,18 +33,13 @@ export class EditableCtl {
     (this._parentNode ?? this.elEdit).dispatchEvent(new CustomEvent(name, { detail }));
   }
 
-  /** Runs a step once the browser has done what the present event asks for, in the order of the events. */
-  _queueEvent<T>(run: (argument: T) => void, argument: T): void {
-    setTimeout(() => run(argument));
-  }
-
   blur(): void {
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement && this.elEdit.contains(activeElement)) activeElement.blur();
     getSelection()?.removeAllRanges();
   }
   select(): void {
-    this.selectNode(this.elEdit, true);
+    getSelection()?.selectAllChildren(this.elEdit);
   }
 
   /** The selection. Without one there is no answer, and the caller has to know. */
@@ -54,32 +49,14 @@ export class EditableCtl {
     return selection.getRangeAt(0);
   }
 
-  selectNode(node: Node, contentsOnly = false): Range {
-    const range = document.createRange();
-    if (contentsOnly) range.selectNodeContents(node);
-    else range.selectNode(node);
-    selectRange(range);
-    return range;
-  }
-  /** The end that further selecting moves is the start of the range. */
-  selectRangeBackwards({ startContainer, startOffset, endContainer, endOffset }: Range): void {
-    selectBetween([endContainer, endOffset], [startContainer, startOffset]);
-  }
-
   setCaretAtStart(node: Node = this.elEdit): void {
     const [inside, offset] = startOf(node);
     this._collapse(node, inside, offset);
   }
   setCaretAtEnd(node: Node = this.elEdit): void {
-    const inside = node.lastChild?.nodeName === 'BR' ? 1 : 0;
-    this._collapse(node, node, (node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').length : node.childNodes.length) - inside);
-  }
-  setCaretAtPosition(node: Node, offset: number): void {
-    this._collapse(node, node, offset);
-  }
-  setCaretAfter(node: Node): void {
-    const { parentNode } = node;
-    if (parentNode) this._collapse(node, parentNode, [...parentNode.childNodes].indexOf(node as ChildNode) + 1);
+    // The break that ends a text begins no line.
+    const { length } = node.childNodes;
+    this._collapse(node, node, node.lastChild?.nodeName === 'BR' ? length - 1 : length);
   }
   private _collapse(within: Node, node: Node, offset: number): void {
     if (this.elEdit.contains(within)) getSelection()?.collapse(node, offset);
@@ -98,12 +75,6 @@ export class EditableCtl {
     selectRange(range);
   }
 
-  getCaretCharacterOffsetWithin(root: Element): number {
-    return this.getTextAroundCaret(root).before.length;
-  }
-  getSelectionCharacterOffsetWithin(root: Element): SavedSelection {
-    return { start: this.getTextAroundSelection(root).before.length, end: this.getCaretCharacterOffsetWithin(root) };
-  }
   /** The text before and after the end of the selection. */
   getTextAroundCaret(root: Element): { before: string; after: string } {
     const { endContainer, endOffset } = this._range();

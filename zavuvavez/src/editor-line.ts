@@ -40,8 +40,7 @@ export class EditorLineCtl extends EditableCtl {
     on('compositionend', () => this.repair());
     on('paste', (event) => this.paste(event));
     for (const type of ['dragstart', 'drop'] as const) on(type, (event) => event.preventDefault());
-    for (const type of ['keyup', 'click', 'focusout'] as const)
-      on(type, () => this._queueEvent(() => this.handleContextChange(), undefined));
+    for (const type of ['keyup', 'click', 'focusout'] as const) on(type, () => setTimeout(() => this.handleContextChange()));
     for (const type of ['focus', 'blur'] as const) on(type, () => this._parentNode && this._fireEvent(type));
   }
 

@@ -331,7 +331,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   /** The type of a section, if the editor has it. */
   typeOf(section: Element): Section | undefined {
-    const code = codeOf(section);
+    return this.typeByCode(codeOf(section));
+  }
+  typeByCode(code: string): Section | undefined {
     return Object.hasOwn(this._sectionMap, code) ? this._sectionMap[code] : undefined;
   }
   focus(): void {

@@ -64,7 +64,6 @@ export interface EntryEditor {
   focusSection(section: Element, toLastField?: boolean): void;
   setCaretAtStart(element: Element): void;
   setCaretAtEnd(element: Element): void;
-  setCaretAfter(node: Node): void;
 
   getSelectedHtml(): string;
   /** Whether HTML holds an element other than `br`, `b`, `i`, `u` and `span`, as a selection across fields does. */

@@ -28,6 +28,7 @@ describe('typing stays in the field', () => {
     ['the only word deleted', ['id', 0, 4], '{Control>}{Backspace}{/Control}x', 'id:x|'],
     ['one of two words deleted', ['schedule', 0, 5], '{Control>}{Backspace}{/Control}x', 'schedule:ab x|'],
     ['a whole text typed over', ['schedule', 0, 0, 5], 'x', 'schedule:x|'],
+    ['a whole text made bold', ['t', 1, 0, 10], '{Control>}b{/Control}', 't:|<b>prvý/druhý</b>'],
     ['a whole text deleted', ['t', 1, 0, 10], '{Delete}x{Enter}y', 't:x/y|'],
     ['a line joined with the one before', ['t', 1, 5], '{Backspace}x', 't:prvýx|druhý'],
     ['a new last line', ['t', 1, 10], '{Enter}x{Backspace}{Backspace}y', 't:prvý/druhýy|'],

@@ -53,6 +53,10 @@ export const writtenIn = (section: Element): string => {
   return [section.getAttribute('data-priority'), section.getAttribute('data-comment'), ...texts].join('\n');
 };
 
+/** A section that holds nothing, or only the mark by which something was asked for in it, gives up its place. */
+export const givesWay = (section: Element, marks: readonly string[]): boolean =>
+  ['', ...marks].includes((section.textContent ?? '').trim());
+
 /** Free text without a word in it. */
 export const isBlankText = (section: Element): boolean =>
   codeOf(section) === 't' && !fieldElements(section).some(({ textContent }) => textContent?.trim());

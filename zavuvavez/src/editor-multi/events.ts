@@ -17,6 +17,8 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   const { elEdit } = editor;
   const on = <K extends keyof HTMLElementEventMap>(type: K, run: (event: HTMLElementEventMap[K]) => void, capture = false) =>
     elEdit.addEventListener(type, run, { signal, capture });
+  /** Once the browser has done what the present event asks for, in the order of the events. */
+  const later = (run: () => void) => setTimeout(() => signal.aborted || run());
   let pointerIsDown = false;
 
   // First of all listeners: the field that it opens guards this very key.
@@ -28,10 +30,10 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     editor.undoManager.noticeInput();
   });
   on('keyup', ({ key }) =>
-    editor._queueEvent(() => {
+    later(() => {
       editor.movedBy = undefined;
       followCaret(editor, { key });
-    }, undefined),
+    }),
   );
 
   // Each field takes the focus for itself. Only coming from outside and going there concerns the host.
@@ -39,7 +41,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   on('focusin', ({ relatedTarget }) => {
     if (isWithin(relatedTarget)) return;
     // A click has yet to say where the caret goes. A window that comes to the front again has it where it was.
-    if (!pointerIsDown) editor._queueEvent(() => watchSelection(editor), undefined);
+    if (!pointerIsDown) later(() => watchSelection(editor));
     if (editor._parentNode) editor._fireEvent('focus');
   });
   on('focusout', (event) => {
@@ -69,8 +71,8 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     ({ target }) => {
       if (!pointerIsDown && !elEdit.contains(target as Node)) return;
       pointerIsDown = false;
-      editor._queueEvent(() => watchSelection(editor), undefined);
-      editor._queueEvent(() => followCaret(editor), undefined);
+      later(() => watchSelection(editor));
+      later(() => followCaret(editor));
     },
     { signal },
   );
@@ -85,7 +87,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
       const section = sectionOf(node);
       if (!section || !elEdit.contains(section)) return;
       evaluateSection(editor, section, (event as CustomEvent<Field>).detail);
-      if (!editor.undoManager.isExecuting) editor._queueEvent(() => editor.addUndoEvent(), undefined);
+      if (!editor.undoManager.isExecuting) later(() => editor.addUndoEvent());
     },
     { signal },
   );
@@ -100,7 +102,7 @@ function clickIcon(editor: EditorMultiCtl, target: Element): void {
   if (!section || !target.matches('aside i')) return;
   if (target.matches('.section-collapse')) collapseSection(editor, section);
   else if (target.matches('.section-uncollapse')) uncollapseSection(editor, section);
-  else if (target.matches('.recept.unknown')) editor._queueEvent(() => openUnknownStateMenu(editor, target, section), undefined);
+  else if (target.matches('.recept.unknown')) setTimeout(() => openUnknownStateMenu(editor, target, section));
 }
 
 // --- Hints under the pointer

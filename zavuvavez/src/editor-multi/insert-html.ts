@@ -9,7 +9,7 @@ import { propNameToDataName } from '../values.ts';
 import { writeInner } from '../write-html.ts';
 import { announceChanged } from './announce.ts';
 import { abandonContext, focusEntry, focusSection } from './context.ts';
-import { codeOf, fieldElements, sectionsOf } from './entry-dom.ts';
+import { codeOf, fieldElements, givesWay, sectionsOf } from './entry-dom.ts';
 import { evaluateExpressions, evaluateGroups, evaluateSection } from './evaluation.ts';
 
 /** Sections that come as markup: from a template, the history, the clipboard. */
@@ -19,9 +19,6 @@ export interface InsertOptions {
   readonly ignoreDontCopy?: boolean | undefined;
   readonly dontFocus?: boolean | undefined;
 }
-
-/** Free text that holds nothing, or only the mark by which a template was asked for, gives up its place. */
-const givesWay = (section: Element): boolean => ['', ...ADD_TEMPLATE_CHAR].includes((section.textContent ?? '').trim());
 
 /**
  * Puts sections beside a section or in its place, as one step back, and answers those that have come. A target that has left
@@ -44,7 +41,7 @@ export function insertHtml(
   }
 
   editor.undoManager.expectChange();
-  const place = position ?? (givesWay(target) ? 'replace' : 'after');
+  const place = position ?? (givesWay(target, ADD_TEMPLATE_CHAR) ? 'replace' : 'after');
   const given = stripSections(editor, html, ignoreDontCopy).map((each) => adopt(editor, each));
   const added = place === 'replace' ? given : given.filter((each) => !mergeOnce(editor, each));
   if (place === 'last') editor.elEdit.append(...added);

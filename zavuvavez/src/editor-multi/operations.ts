@@ -5,7 +5,7 @@ import { parseElement } from '../markup.ts';
 import { SECTION_PRIORITIES, type Section } from '../sections.ts';
 import { announceRemoved } from './announce.ts';
 import { abandonContext, focusEditable, focusSection, selectPlaces } from './context.ts';
-import { fieldElements, isBlankText, isCarried, isShown, nextShown, previousShown, sectionOf, sectionsOf } from './entry-dom.ts';
+import { fieldElements, givesWay, isBlankText, isCarried, isShown, nextShown, previousShown, sectionOf, sectionsOf } from './entry-dom.ts';
 import {
   evaluateExpressions,
   evaluateGroups,
@@ -20,16 +20,12 @@ import {
 
 // --- Inserting
 
-/** Free text that holds nothing, or only the mark by which a section was asked for, gives up its place. */
-const givesWay = (section: Element): boolean => ['', ...ADD_SECTION_CHAR].includes((section.textContent ?? '').trim());
-
 /** Puts a new section into the entry. Without a position it takes the place of an empty text, else it follows the section at the caret. */
 export function insertSection(editor: EditorMultiCtl, which: Section | string, position?: InsertPosition): HTMLElement | undefined {
-  const known = typeof which === 'string' && Object.hasOwn(editor._sectionMap, which) ? editor._sectionMap[which] : undefined;
-  const type = typeof which === 'string' ? known : which;
+  const type = typeof which === 'string' ? editor.typeByCode(which) : which;
   const { _currentSection: current } = editor;
   if (!type || editor.options.disableInsertSection) return undefined;
-  const place = position ?? (current && givesWay(current) ? 'replace' : 'after');
+  const place = position ?? (current && givesWay(current, ADD_SECTION_CHAR) ? 'replace' : 'after');
   if (place !== 'last' && !current) return undefined;
 
   editor.undoManager.expectChange();

@@ -97,6 +97,8 @@ function insertByHand(editor: EditorMultiCtl, event: InputEvent, field: HTMLElem
     if (field.classList.contains('FieldHtml')) editor.pasteHtmlAtCaret('<br>');
     return true;
   }
+  // Bold and the like change no letter.
+  if (!event.inputType.startsWith('insert')) return !field.classList.contains('FieldHtml');
   const selection = getSelection();
   if (!selection?.isCollapsed && selection?.toString() === field.textContent) {
     // Typed over as a whole, a text goes with all its formatting.
