@@ -11,6 +11,8 @@ async function outputsOf(file: string): Promise<{ script: string; styles: string
     write: false,
     format: 'iife',
     globalName: 'bench',
+    // As it is built for users.
+    define: { 'import.meta.env': '{}', 'process.env.NODE_ENV': '"production"' },
     loader: { '.woff': 'dataurl', '.woff2': 'dataurl' },
     logLevel: 'error',
   });

@@ -115,6 +115,7 @@ const storedPosition = () => localStorage.getItem('historyPosition') ?? prefDefa
 /** The patient's card: personal data, the entry that is being written, and the history. */
 export default function Patient({ params }: { readonly params: RouteParams }) {
   const mode = useSelector(selCurrentPatientMode);
+  const patientId = useSelector(selCurrentPatientId);
   const history = useRef<HistoryHandle>(null);
   const forms = useRef<HTMLDivElement>(null);
   const actions = useMemo(() => cardActions(() => history.current?.focusedEntry()), []);
@@ -161,7 +162,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
       <div ref={forms} className={`forms ${mode}-mode history-${position}`} onFocusCapture={onFocus}>
         <Demographics hidden={mode !== MODE_DEMOGRAPHICS} />
         <Boundary>
-          <History ref={history} hidden={mode !== MODE_HISTORY && mode !== MODE_SPLIT} />
+          <History key={patientId} ref={history} hidden={mode !== MODE_HISTORY && mode !== MODE_SPLIT} />
         </Boundary>
         {writes(mode) && (
           <div className="current-entry">

@@ -44,8 +44,6 @@ export function buildHrInfo(
 ): readonly HeaderChip[] {
   const { ownerId, owner = '', billTo, code, state, type, u, createdBy, _owner } = entry;
   const isSystem = owner === SYSTEM || ownerId === SYSTEM;
-  const ownerLine = _owner?.line1 || (isSystem ? '' : (getIdentityInfo(ownerId, owner) || undefined)?.line1 || owner);
-  const ownerLabel = ownerLine ? `${ownerLine} (${ownerId.split('@', 1)[0]?.slice(-3)})` : shortenLekar(ownerId);
   const isClosed = testHrState(state, hrStates.closed);
   const creator = createdBy || u;
   const chips: HeaderChip[] = [];
@@ -61,6 +59,8 @@ export function buildHrInfo(
   } else chips.push({ value: ownerId, tooltip: lines(owner, ownerId) });
 
   if (ownerId !== identityCode) {
+    const ownerLine = _owner?.line1 || (isSystem ? '' : (getIdentityInfo(ownerId, owner) || undefined)?.line1 || owner);
+    const ownerLabel = ownerLine ? `${ownerLine} (${ownerId.split('@', 1)[0]?.slice(-3)})` : shortenLekar(ownerId);
     const color = isForeignHr(type) ? 'black' : (_owner?.color ?? 'black');
     chips.push({ value: ownerLabel, tooltip: lines(owner || ownerLabel, ownerId), icon: 'brightness_1', color });
   }
