@@ -9,7 +9,7 @@ import { durationFromString } from 'zavuvavez/stringtoduration';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import { prefDefaults } from '#configs/defaults';
 import { globalState } from '#libs/store';
-import { TextIndex } from '#libs/text-index';
+import { TextIndex } from 'zavuvavez/text-index';
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from '#reducers/current-user';
 import { type SessionRecord, selCurrentPatientId, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
 

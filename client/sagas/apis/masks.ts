@@ -2,7 +2,7 @@ import PouchDB, { type StoredDocument, type WriteResult } from 'pouchdb-browser'
 import type { SearchQuery } from 'shared/cleverData';
 import { newId } from 'shared/new-id';
 import type { SearchItem, SearchResult } from 'shared/search-result';
-import { TextIndex } from '#libs/text-index';
+import { TextIndex } from 'zavuvavez/text-index';
 
 /** A named choice of sections that the history shows. It belongs to this computer, whoever works at it. */
 export interface Mask {

@@ -20,7 +20,7 @@ import {
   sendUnsent,
 } from '#libs/replica';
 import { globalState, globalStore } from '#libs/store';
-import { TextIndex } from '#libs/text-index';
+import { TextIndex } from 'zavuvavez/text-index';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage, type UiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';

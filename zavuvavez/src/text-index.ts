@@ -30,4 +30,10 @@ export class TextIndex {
   search(text: string): readonly string[] {
     return this.#words.search(text, { prefix: true, combineWith: 'AND', boost: this.#boost }).map(({ id }) => id);
   }
+
+  /** The ids of the records that have all the words in one of their fields. */
+  searchFields(text: string): ReadonlySet<string> {
+    const within = (field: string) => this.#words.search(text, { fields: [field], prefix: true, combineWith: 'AND' });
+    return new Set(Object.keys(this.#boost).flatMap((field) => within(field).map(({ id }) => String(id))));
+  }
 }
