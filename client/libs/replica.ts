@@ -34,7 +34,8 @@ const common = { retry: true, heartbeat: false, style: 'main_only', back_off_fun
 export type Exchange = Pick<ReplicationOptions, 'filter' | 'query_params' | 'batch_size' | 'batches_limit'>;
 
 const push = (local: PouchDB, remote: PouchDB, { filter: _filter, query_params: _params, ...sizes }: Exchange, live = false) =>
-  local.replicate.to(remote, { ...common, ...sizes, live, filter: isSent });
+  // All revisions: a change that lost against another computer's must also end on the server.
+  local.replicate.to(remote, { ...common, ...sizes, live, style: 'all_docs', filter: isSent });
 
 /** Ends a replication that didn't end by itself, so that nothing goes on behind the caller's back. */
 async function untilFirstFailure(replications: readonly Replication[]): Promise<void> {
@@ -78,7 +79,7 @@ const ASKED_AT_ONCE = 1000;
 
 /** Whether the server knows every document as it stands here, deletions too. Fails when it can't be asked. */
 export async function isAllSent(local: PouchDB, remote: PouchDB): Promise<boolean> {
-  const { results } = await local.changes({ since: 0 });
+  const { results } = await local.changes({ since: 0, style: 'all_docs' });
   const own = results.filter(({ id }) => !isDesign({ _id: id }));
   for (let from = 0; from < own.length; from += ASKED_AT_ONCE) {
     const asked = own.slice(from, from + ASKED_AT_ONCE).map(({ id, changes }) => [id, changes.map(({ rev }) => rev)] as const);

@@ -183,8 +183,8 @@ export const selStackSyncMode = (state: StoreState): number | null =>
 
 /** The waiting rooms that an identity uses; without any named it has one of its own. */
 function stackIdsOf(code: string, config: Readonly<Record<string, unknown>> | undefined): readonly string[] {
-  const { use } = (config?.stack ?? {}) as { readonly use?: string | readonly string[] };
-  const used = [use ?? []].flat().filter(Boolean);
+  const { use } = (config?.stack ?? {}) as { readonly use?: unknown };
+  const used = [use].flat().filter((id): id is string => typeof id === 'string' && id !== '');
   return (used.length > 0 ? used : [code.slice(0, 6)]).map((id) => id.toLowerCase());
 }
 /** The waiting room that the page shows. */

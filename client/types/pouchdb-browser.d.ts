@@ -45,7 +45,7 @@ declare module 'pouchdb-browser' {
     readonly batch_size?: number;
     readonly batches_limit?: number;
     readonly heartbeat?: false;
-    readonly style?: 'main_only';
+    readonly style?: 'main_only' | 'all_docs';
     /** The name of a filter of the server, or a test of this page. */
     readonly filter?: string | ((document: StoredDocument) => boolean);
     readonly query_params?: object;
@@ -56,7 +56,7 @@ declare module 'pouchdb-browser' {
   export default class PouchDB {
     readonly name: string;
     constructor(name: string, options?: Readonly<Record<string, unknown>>);
-    allDocs(options: { readonly include_docs: true; readonly keys?: readonly string[]; readonly startkey?: string }): Promise<AllDocs>;
+    allDocs(options: { readonly include_docs: true; readonly conflicts?: true; readonly keys?: readonly string[] }): Promise<AllDocs>;
     get(id: string): Promise<StoredDocument>;
     put(document: StoredDocument): Promise<WriteResult>;
     bulkDocs(documents: readonly StoredDocument[], options?: { readonly new_edits?: boolean }): Promise<readonly WriteResult[]>;
@@ -64,6 +64,7 @@ declare module 'pouchdb-browser' {
       readonly since: number | 'now';
       readonly live?: boolean;
       readonly limit?: number;
+      readonly style?: 'all_docs';
       readonly include_docs?: boolean;
     }): Running<{
       readonly results: readonly Change[];

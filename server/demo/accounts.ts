@@ -5,7 +5,7 @@ const pzs = { code: 'P50419020101', ico: '50419021', name: 'Ambulancia Pod lipou
 
 const config = {
   vzory: { sources: '', syncTags: '' },
-  stack: { use: true, keepDays: 1 },
+  stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it
 };
 
 const doctor = (code: string, name: string, specialization: string): IdentityInfo => ({ code, name, specialization, pzs, config });

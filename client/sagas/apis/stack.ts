@@ -2,6 +2,7 @@ import { getStackDbSuffix } from 'shared/cleverUtils';
 import { moveDate, startOf } from 'shared/dates';
 import { newId } from 'shared/new-id';
 import toBoolean from 'shared/to-boolean';
+import type { Failure } from '#libs/errors';
 import { globalState, globalStore } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
@@ -235,22 +236,28 @@ export interface AddOptions {
   readonly targetList?: 'patientsList' | 'pastPatientsList';
 }
 
-/** Adds a patient to the current waiting room, or refreshes what it says of him. */
+/** The next ticket number. While the server is away the patient waits without one. */
+async function drawNumber(stackId: string): Promise<{ readonly number?: number }> {
+  try {
+    return { number: await mdIncrementalCounter(counterOf(stackId)) };
+  } catch (error) {
+    if ((error as Partial<Failure>).details?.context !== 'no-answer') throw error;
+    return {};
+  }
+}
+
+/** Adds a patient to the current waiting room, or refreshes what it says of him: his number and when he came stay. */
 const add = (person: Omit<StackItem, 'stackId'>, { lazy = false, targetList = 'patientsList' }: AddOptions = {}): Promise<boolean> =>
   change(async () => {
     const stackId = currentStackId();
     const past = targetList === 'pastPatientsList';
     const stored = await ask('findByPatientId', { patientId: person.patientId, stackId });
-    if (stored) {
-      if (lazy && Boolean(stored.past) !== past) return;
-      const { number, ct } = stored;
-      const updates = { ...person, stackId, past, ...(number !== undefined && { number }), ...(ct && { ct }) };
-      const { _id, _rev } = stored;
-      await save({ ...stored, ...updates, _id, ...(_rev && { _rev }) }, updates);
-      return;
-    }
-    const number = await mdIncrementalCounter(counterOf(stackId));
-    await save({ ...person, stackId, past, number, ct: new Date().toISOString() });
+    if (lazy && stored && Boolean(stored.past) !== past) return;
+    const { ct = new Date().toISOString() } = stored ?? {};
+    const number = stored?.number === undefined ? await drawNumber(stackId) : { number: stored.number };
+    const updates = { ...person, stackId, past, ct, ...number };
+    if (stored) await save({ ...stored, ...updates, _id: stored._id, _rev: stored._rev as string }, updates);
+    else await save(updates);
   });
 
 const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> =>
