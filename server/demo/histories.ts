@@ -30,15 +30,19 @@ const AT_ONCE = 10;
  * Gives the demo patients some years of entries while the server already works. A patient gets all of his or none, and
  * what a stop interrupts goes on with the next start.
  */
-export async function writeHistories({ accounts, appointments, codeLists, db, records }: Practice, isOver: () => boolean): Promise<void> {
+export async function writeHistories(
+  { accounts, appointments, codeLists, db, records, replicas }: Practice,
+  isOver: () => boolean,
+): Promise<void> {
   const stored = db.get<{ value: string }>('SELECT value FROM setting WHERE name = ?', PENDING);
   if (!stored) return;
   // The entry library is big, and only a new practice needs it.
-  const { historian } = await import('#demo/entries');
+  const [{ historian }, { writeTemplates }] = await Promise.all([import('#demo/entries'), import('#demo/templates')]);
   const { done, ids }: Pending = JSON.parse(stored.value);
   const doctor = accounts.find('doktor');
   const [ci, identity] = Object.entries(doctor ? accounts.identities(doctor) : {})[0] ?? [];
   if (!doctor || !ci || !identity || isOver()) return;
+  if (done === 0) await writeTemplates(codeLists, replicas);
   const historyOf = historian(codeLists, { userName: doctor.userName, ci, identity });
   const accept = <T>(record: T) => record;
   const patientOf = (id: string) => records.find('patient', id) as (PatientRecord & { id: string }) | undefined;

@@ -7,7 +7,7 @@ import Pouch from 'pouchdb-core';
 import replication from 'pouchdb-replication';
 import type { LoginAnswer } from 'shared/md';
 import { expect, test, vi } from 'vitest';
-import { newFolder, type RunningServer, startServer } from './server-process.ts';
+import { newFolder, type RunningServer, startDemo, startServer } from './server-process.ts';
 
 interface Replication extends Promise<{ doc_write_failures: number }> {
   cancel(): void;
@@ -113,4 +113,22 @@ test('the replicated databases open only to whom they belong', async () => {
   ];
   for (const [name, options, status] of cases)
     expect([name, options, (await server.call('GET', `/_pdb/${name}`, options)).status]).toEqual([name, options, status]);
+});
+
+test('the demo practice has templates that every client gets', async () => {
+  const server = await startDemo(newFolder());
+  const nurse = await server.login('sestra');
+  const own = local('demo');
+  await vi.waitFor(
+    async () => {
+      await own.replicate.from(remote(server, 'amb-templs', nurse));
+      expect((await ids(own)).length).toBeGreaterThanOrEqual(50);
+    },
+    { timeout: 30_000, interval: 500 },
+  );
+  const stored = await Promise.all((await ids(own)).map((id) => own.get(id)));
+  const shortcuts = stored.map(({ shortcut }) => shortcut);
+  expect(new Set(shortcuts).size).toBe(stored.length);
+  const visit = stored.find(({ title }) => title === 'Angína') as unknown as { data: Record<string, { value: object }[]> };
+  expect(visit.data.vd?.[0]?.value).toMatchObject({ id: { props: { id: 'J03.9' } } });
 });
