@@ -70,20 +70,46 @@ const answers = [
   { id: 'delete', title: 'Áno' },
 ];
 
-/** Asks whether an entry without content is to be deleted. Answers nothing when it is no time to ask. */
-function* ask(messageId: string): Generator<unknown, boolean | undefined> {
+type EmptyEntry = ReturnType<typeof sagaEditorEmpty>['payload'];
+
+/** The question that the user has before him. */
+let question: { readonly about: EmptyEntry; readonly answer: Promise<boolean | undefined> } | undefined;
+export const entryInQuestion = (): EmptyEntry | undefined => question?.about;
+
+/** Opening a patient is several steps in the queue: who has just said no to the first is not asked again by the others. */
+const SAME_REQUEST = 500;
+let keptAt = 0;
+
+/**
+ * Asks whether an entry without content is to be deleted. Several workflows may come upon it at once: one answer holds for all.
+ * Answers nothing when it is no time to ask.
+ */
+function* ask(about: EmptyEntry): Generator<unknown, boolean | undefined> {
+  const asked = question;
+  if (asked) return yield* call(() => asked.answer);
+  if (Date.now() - keptAt < SAME_REQUEST) return false;
   if (isInsideUiState('workSerDeleteHrs') || dialogActive()) return undefined;
+  let isUnwanted: boolean | undefined;
+  let settle = () => {};
+  const answer = new Promise<boolean | undefined>((resolve) => {
+    settle = () => resolve(isUnwanted);
+  });
+  question = { about, answer };
   sessionDataModel.freeze('workSagaEditorEmpty');
   try {
     blurActiveElement();
     yield* delay(config.safeDelay); // a list that opens just now is closed too
     closeAllActiveDropdowns();
     const { output } = yield* call(() => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions: answers }));
+    isUnwanted = output?.id === 'delete';
+    if (!isUnwanted) keptAt = Date.now();
     yield* put(redSearchSaveUi({ isOpen: false }));
-    yield* put(redAddUiMessage({ id: messageId, text: true }));
-    return output?.id === 'delete';
+    yield* put(redAddUiMessage({ id: about.messageId, text: true }));
+    return isUnwanted;
   } finally {
     sessionDataModel.unfreeze();
+    question = undefined;
+    settle();
   }
 }
 
@@ -92,8 +118,8 @@ function* ask(messageId: string): Generator<unknown, boolean | undefined> {
  * that can't go on before (`justDeleteHr`) gets it deleted at once; else its turn comes in the queue.
  */
 export function* workSagaEditorEmpty({ payload }: ReturnType<typeof sagaEditorEmpty>): Generator<unknown, boolean | undefined> {
-  const { messageId, sessionId, justDeleteHr } = payload;
-  const isUnwanted = yield* ask(messageId);
+  const { sessionId, justDeleteHr } = payload;
+  const isUnwanted = yield* ask(payload);
   if (isUnwanted === false) setTimeout(focusEditorIfPossible, config.safeDelay);
   if (!isUnwanted) return isUnwanted;
   const patientId = yield* select(selCurrentPatientId);

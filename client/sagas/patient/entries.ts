@@ -67,7 +67,9 @@ const QUESTION = '<br><div class="row bold">Ste si istý, že chcete zmazať ozn
 export function* workSerDevDeleteHrs({ payload }: ReturnType<typeof serDevDeleteHrs>): Generator<unknown, void> {
   const { hrIds, silent, redirectToHistory } = payload;
   const patientId = yield* select(selCurrentPatientId);
-  if (!patientId || hrIds.length === 0) return;
+  let isThere = false;
+  for (const id of hrIds) isThere ||= (yield* findStoreKey(patientId, id)) !== undefined;
+  if (!patientId || !isThere) return; // another patient was opened, or they are gone already
   if (!silent) {
     const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(hrIds) + QUESTION };
     if ((yield* call(openPrompt, question)).wasCancelled) return;

@@ -68,7 +68,7 @@ import {
 import { mdDispatch } from '#sagas/apis/api-helpers';
 import { mdFetchPatient } from '#sagas/apis/md-patient';
 import { type CallerRef, workSagaSafeFlushEditorsToStore, workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
-import { findStoreKey, workSagaEditorEmpty } from '#sagas/patient/empty-entry';
+import { entryInQuestion, findStoreKey, workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import { workApplyDefaultSessionFilter, workHistoryExpandSessions } from '#sagas/patient/history';
 import { workRefreshHrFromMd } from '#sagas/patient/push-models';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
@@ -103,11 +103,14 @@ type Opened = ReturnType<typeof whatIsOpen> extends Generator<unknown, infer R> 
 
 /** Brings what is typed into the models. An entry without content is dealt with first: who keeps it stays with it. */
 function* readEditors(ref: CallerRef): Generator<unknown, boolean> {
-  const answer = yield* call(pushEditorsToModel, true, ref);
-  if (answer === true) return true;
-  if (!sagaEditorEmpty.match(answer as Action)) return false; // the editor can't be read: everything stays open
-  const { payload } = answer as ReturnType<typeof sagaEditorEmpty>;
-  return (yield* workSagaEditorEmpty(sagaEditorEmpty({ ...payload, justDeleteHr: true }))) === true;
+  let empty = entryInQuestion();
+  if (!empty) {
+    const answer = yield* call(pushEditorsToModel, true, ref);
+    if (answer === true) return true;
+    if (!answer || !sagaEditorEmpty.match(answer as Action)) return false; // the editor can't be read: everything stays open
+    empty = (answer as ReturnType<typeof sagaEditorEmpty>).payload;
+  }
+  return (yield* workSagaEditorEmpty(sagaEditorEmpty({ ...empty, justDeleteHr: true }))) === true;
 }
 
 /** Saves what the switch leaves behind. Answers whether it may go on. */

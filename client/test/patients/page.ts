@@ -18,6 +18,7 @@ import {
   serSwitchCurrentPatient,
 } from '../../reducers/patient.ts';
 import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
+import { firstIdOf } from '../../sagas/apis/md-post.ts';
 import { openDialogs } from '../../services/dialogs.ts';
 import { apiS, path } from '../../services/endpoints.ts';
 import { type RouteRecord, shownPage, startRouter, subscribeRouter } from '../../services/router.ts';
@@ -61,15 +62,16 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   });
   /** What stands in the editor and isn't in the model yet. */
   let typed: string | undefined;
+  let typedIn = '';
   const pushEditorToModel = (returnAction?: boolean, ref?: unknown): unknown => {
     const sessionId = sessionDataModel._storeSessionId;
-    if (typed === undefined || !sessionId || sessionDataModel.isFrozen()) return true;
+    if (typed === undefined || !sessionId || sessionDataModel.isFrozen() || firstIdOf(sessionId) !== typedIn) return true;
     if (typed === '' && asksBeforeLeaving.includes((ref as { ref: string }).ref)) {
       const action = sagaEditorEmpty({ messageId: 'emptyHr', sessionId, dbgRef: ref });
       return returnAction ? action : void store.dispatch(action);
     }
     sessionDataModel.edit('content', typed && JSONToDekurz(sections(typed), getVeskSectionsForHrType()));
-    typed = undefined;
+    if (typed) typed = undefined; // an emptied editor stays empty
     return true;
   };
   setVmRef('session', { viewModel: { pushEditorToModel } });
@@ -84,6 +86,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
     messages: () => Object.values(state().messages.items),
     type: (text: string) => {
       typed = text;
+      typedIn = firstIdOf(sessionDataModel._storeSessionId ?? '');
     },
     /** Changes the patient; answers what stood against it. */
     open: (patientId: string | null, request: SwitchPatient = {}) =>

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
 
@@ -159,6 +160,8 @@ test('whoever only looks at a patient leaves him without a question, whatever ot
 
 test('an entry without content is deleted or gone on with before the patient is left', async () => {
   const { page, texts } = await practice();
+  const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
+  const { openDialogs } = await import('../../services/dialogs.ts');
   const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
   await page.open(first.id, { changeMode: 'session' });
   page.type('omyl');
@@ -167,9 +170,17 @@ test('an entry without content is deleted or gone on with before the patient is 
   const left = page.open(second.id);
   expect(await page.answer('cancel')).toBe('Prázdny dekurz');
   expect([await left, page.patientId(), await texts(first.id)]).toEqual([expect.any(Error), first.id, ['omyl']]);
-  const leftAgain = page.open(second.id);
+  // What a click on a patient does: the page, the open patient and the next one each come upon the entry.
+  const click = createCbGotoPatient(second.id, 'session');
+  await pause(600); // nobody clicks faster
+  click();
+  await page.answer('cancel');
+  await pause(600);
+  expect([page.patientId(), openDialogs(), await texts(first.id)]).toEqual([first.id, [], ['omyl']]);
+  click();
   await page.answer('delete');
-  expect([await leftAgain, page.patientId(), await texts(first.id)]).toEqual([null, second.id, []]);
+  await vi.waitFor(() => expect([page.patientId(), page.at(), openDialogs()]).toEqual([second.id, 'patient/session', []]), 10_000);
+  expect(await texts(first.id)).toEqual([]);
 });
 
 test('a new patient is on the server at once with a code, and else is completed in the demographics', async () => {
