@@ -127,16 +127,16 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     this._applyPosition();
     this._searchBestMatch(true);
     this._attachEvents(list);
-    setTimeout(() => {
-      if (this.$dropdown !== list) return;
+    if (this.$searchBox) {
+      // At once: the very next letter is meant for it.
       list.style.visibility = '';
-      const searchBox = this.$searchBox;
-      if (!searchBox) return;
       this._searchBoxFocused = true;
-      setTimeout(() => {
-        searchBox.focus();
-        searchBox.setSelectionRange(searchBox.value.length, searchBox.value.length);
-      }, 50);
+      this.$searchBox.focus({ preventScroll: true });
+      this.$searchBox.setSelectionRange(this.$searchBox.value.length, this.$searchBox.value.length);
+      return;
+    }
+    setTimeout(() => {
+      if (this.$dropdown === list) list.style.visibility = '';
     });
   }
 

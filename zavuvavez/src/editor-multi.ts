@@ -7,18 +7,25 @@ import { EditableCtl } from './editable.ts';
 import { type AppDataProvider, type EntryEditor, type InsertPosition, raise } from './editor.ts';
 import { getSectionEventDetail, type SectionEventDetail } from './editor-multi/announce.ts';
 import * as context from './editor-multi/context.ts';
-import { codeOf, isBlankText, isCarried, sectionOf, sectionsOf } from './editor-multi/entry-dom.ts';
+import { codeOf, isBlankText, isCarried, sectionOf, sectionsOf, selectedField } from './editor-multi/entry-dom.ts';
+import { goOnAtEnd } from './editor-multi/entry-end.ts';
 import * as evaluation from './editor-multi/evaluation.ts';
 import { attachEvents } from './editor-multi/events.ts';
 import { EntryHistory } from './editor-multi/history.ts';
 import { type InsertOptions, insertHtml, insertSectionsFromHistory } from './editor-multi/insert-html.ts';
 import { EditorKeyHandler } from './editor-multi/key-handler.ts';
 import * as operations from './editor-multi/operations.ts';
+import { SavedTextList, saveTextToRepo } from './editor-multi/saved-texts.ts';
+import { autocompleteSection, SectionList } from './editor-multi/section-list.ts';
 import type { EditorOptions, EditorServices } from './editor-multi/services.ts';
+import { type TemplateEntry, TemplateList } from './editor-multi/template-list.ts';
+import { setContinueWithVzor } from './editor-multi/template-series.ts';
+import { autocompleteTemplate, insertTemplate, insertTemplateAsText, type TakeTyped, type Template } from './editor-multi/templates.ts';
+import { TextFormatList } from './editor-multi/text-formats.ts';
 import { tellInput } from './editor-multi/typing.ts';
 import { Field, type FieldAction } from './field.ts';
 import { parseElement } from './markup.ts';
-import { type Section, SectionText, SectionUtility } from './sections.ts';
+import { type ContinueWithSectionBuilder, type Section, SectionText, SectionUtility } from './sections.ts';
 import { getVeskSections } from './vesk-setup.ts';
 import { writeInner } from './write-html.ts';
 
@@ -41,6 +48,12 @@ interface OpenDropdown {
  *   evaluation    rules, calculations, groups and labels after a change
  *   history       undo and redo
  *   operations    inserting, removing, moving, selecting sections
+ *   section-list  the kinds of sections on offer
+ *   caret-list    what the lists at the caret have in common
+ *   entry-end     what comes when the caret leaves the last field
+ *   continuation  sections that bring the next one
+ *   templates     stored pieces of entries, whole (template-list), or section by section (template-series)
+ *   saved-texts   texts that the user keeps for a field; text-formats
  *   insert-html   sections that come as markup: templates, history, clipboard
  *   clipboard     copying, cutting, pasting
  *   events        what the editor listens to
@@ -60,6 +73,15 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   /** Section code → section type, each bound to this editor. */
   _sectionMap: Readonly<Record<string, Section>> = {};
   _sectionCodeToShortcutMap: Readonly<Record<string, string>> = {};
+  declare sectionList: SectionList;
+  /** The kind of section that the user repeats. */
+  _continueWithSection: ContinueWithSectionBuilder | false = false;
+  /** The sections of a template that come one after the other, and which of them is next. */
+  _continueWithVzor: readonly { readonly type: string; readonly html: string }[] | false = false;
+  _continueWithVzorIndex = 0;
+  readonly templateList: TemplateList;
+  readonly savedTextList: SavedTextList;
+  readonly textFormatList: TextFormatList;
 
   /** The element under the caret, its section and the field that is open on it. */
   _currentContext: HTMLElement | undefined;
@@ -86,17 +108,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   readonly untouched = new Map<string, string>();
 
   // Built next: sections, templates and texts on offer.
-  declare insertTemplate: EntryEditor['insertTemplate'];
-  declare insertTemplateAsText: EntryEditor['insertTemplateAsText'];
-  declare setContinueWithVzor: EntryEditor['setContinueWithVzor'];
-  declare autocompleteSection: EntryEditor['autocompleteSection'];
-  declare autocompleteTemplate: EntryEditor['autocompleteTemplate'];
-  declare openSectionDropdown: EntryEditor['openSectionDropdown'];
-  declare openTemplateDropdown: EntryEditor['openTemplateDropdown'];
   declare openSnippetDropdown: EntryEditor['openSnippetDropdown'];
-  declare openTextSelectionDropdown: EntryEditor['openTextSelectionDropdown'];
-  declare openTextsDropdown: EntryEditor['openTextsDropdown'];
-  declare saveTextToRepo: EntryEditor['saveTextToRepo'];
 
   private _lastSectionId = 0;
   private _lastTrackId = 0;
@@ -109,6 +121,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     this.injected = injected;
     this.options = options;
     this.scrollContainer = this.elEdit;
+    this.templateList = new TemplateList(this);
+    this.savedTextList = new SavedTextList(this);
+    this.textFormatList = new TextFormatList(this);
     this._setupSections();
     this._resetIds();
     this.fixVisual(true);
@@ -127,6 +142,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   /** The content stays; nobody else's listeners are touched. */
   destroy(): void {
+    this.closeActiveDropdown();
     context.leaveEntry(this);
     this.running?.abort();
     this.running = undefined;
@@ -146,6 +162,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     }
     this._sectionMap = Object.fromEntries(types.map((type) => [type.code, type]));
     this._sectionCodeToShortcutMap = Object.fromEntries(types.flatMap(({ code, shortcut }) => (shortcut ? [[code, shortcut]] : [])));
+    this.sectionList = new SectionList(this, types);
   }
 
   // --- The entry
@@ -158,8 +175,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   setValue(html: string, keepFocus = false): void {
     if (!this.isEditorOnPage()) return;
     this.loads++;
-    context.abandonContext(this);
     this.closeActiveDropdown();
+    setContinueWithVzor(this, false);
+    context.abandonContext(this);
     this._lastContext = this._lastFocusedField = this._lastFocusedSection = undefined;
     this.untouched.clear();
     this.elEdit.replaceChildren(...cleanEntry(html));
@@ -173,6 +191,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     evaluation.evaluateGroups(this);
     evaluation.evaluateLabels(this);
     this.resetUndoManager();
+    this.getTemplates();
   }
 
   /** The entry's markup, without the empty lines at its end. */
@@ -215,6 +234,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   /** Records the entry as it is now, as one step back. Commands call `undoManager.expectChange` before they change it. */
   addUndoEvent(): void {
     this.undoManager.record();
+  }
+  asOneStep<T>(run: () => T): T {
+    return this.undoManager.asOneStep(run);
   }
   /** What was done so far can't be undone any more. */
   resetUndoManager(): void {
@@ -365,10 +387,11 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   /** Counts as typed: it can be undone, and a coded value that it changes is no longer that of the code. */
   override pasteHtmlAtCaret(html: string, caretBefore?: boolean, caretAtEndInside?: boolean): void {
-    const field = context.getContext(this);
+    const field = selectedField();
+    if (!field) return;
     this.undoManager.expectInput('blank');
     super.pasteHtmlAtCaret(html, caretBefore, caretAtEndInside);
-    if (field) tellInput(field, 'insertText');
+    tellInput(field, 'insertText');
   }
   /** Whether markup goes over the bounds of a field: such a selection isn't text. */
   containsHtml(html: string): boolean {
@@ -395,9 +418,52 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   insertSection(section: string | Section, position?: InsertPosition): HTMLElement | undefined {
     return operations.insertSection(this, section, position);
   }
+  openSectionDropdown(): void {
+    this.sectionList.offer();
+  }
+  autocompleteSection(text: string, position: InsertPosition = 'replace'): boolean {
+    return autocompleteSection(this, text, position);
+  }
+
+  // --- Templates and kept texts
+
+  /** The templates for the open patient; the fallback while they are still coming in. */
+  async getTemplates(fallback: readonly TemplateEntry[] = []): Promise<readonly TemplateEntry[]> {
+    try {
+      return (await this.templateList.read()) ?? fallback;
+    } catch (error) {
+      console.error('the templates can not be read', error);
+      return fallback;
+    }
+  }
+  openTemplateDropdown(): void {
+    this.templateList.offer();
+  }
+  autocompleteTemplate(text: string, position: InsertPosition = 'replace', takeTyped?: TakeTyped): Promise<true | undefined> {
+    return autocompleteTemplate(this, text, position, takeTyped);
+  }
+  insertTemplate(template: Template | string, position?: InsertPosition, section?: Element): Promise<boolean> {
+    return insertTemplate(this, template, position, section);
+  }
+  insertTemplateAsText(template: Template | string, atCaret = false): Promise<void> {
+    return insertTemplateAsText(this, template, atCaret);
+  }
+  setContinueWithVzor(template: Template | false): void {
+    setContinueWithVzor(this, template);
+  }
+  openTextsDropdown(): void {
+    this.savedTextList.offer();
+  }
+  saveTextToRepo(): Promise<unknown> {
+    return saveTextToRepo(this);
+  }
+  openTextSelectionDropdown(): void {
+    this.textFormatList.offer();
+  }
+
   /** Enter or Tab in the last field of the entry. */
   goOnAtEnd(from: Element): void {
-    operations.goOnAtEnd(this, from);
+    goOnAtEnd(this, from);
   }
   insertHtml(html: string, position?: InsertPosition, section?: Element, options?: InsertOptions): HTMLElement[] {
     return insertHtml(this, html, position, section, options);

@@ -43,6 +43,8 @@ export interface EntryEditor {
   /** Key combination → what the editor does on it. */
   getHotkeys(): Readonly<Record<string, { readonly caption?: string; readonly action?: unknown } | undefined>>;
   toJSON(): DekurzJSON;
+  /** Whatever is done within can be undone as one step. */
+  asOneStep<T>(run: () => T): T;
 
   _getNextSectionId(): number;
   getNextTrackId(): number;
@@ -91,7 +93,8 @@ export interface EntryEditor {
   insertTemplateAsText(template: object): void;
   setContinueWithVzor(template: object | false): void;
   autocompleteSection(text: string, mode?: InsertPosition): boolean;
-  autocompleteTemplate(text: string, mode?: InsertPosition): Promise<true | undefined>;
+  /** `takeTyped` takes the shortcut out of the text once the template is there; false when more was written beside it. */
+  autocompleteTemplate(text: string, mode?: InsertPosition, takeTyped?: () => boolean): Promise<true | undefined>;
   removeSection(section?: Element, keepCaret?: boolean, force?: boolean): void;
   removeSections(sections: readonly Element[], keepCaret?: boolean): void;
   searchSectionHistory(section?: Element, search?: string): void;

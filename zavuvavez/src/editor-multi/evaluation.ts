@@ -49,7 +49,8 @@ export function updateMinorFields(section: Element, restore = true): void {
 export const sectionChanged = (editor: EditorMultiCtl, section = editor._currentSection): boolean =>
   section !== undefined && section === editor._currentSection && writtenIn(section) !== editor._sectionInitialContent;
 
-const valuesOf = (section: Element): string => JSON.stringify(parseValue(section));
+/** The break that is lent to a text while the caret is in it is none of its value. */
+const valuesOf = (section: Element): string => JSON.stringify(parseValue(section)).replaceAll('<br>"', '"');
 
 /** A new section as it is before anyone writes in it. Its default time would be another by the time it is compared. */
 export function rememberUntouched(editor: EditorMultiCtl, section: Element): void {

@@ -41,7 +41,8 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   on('focusin', ({ relatedTarget }) => {
     if (isWithin(relatedTarget)) return;
     // A click has yet to say where the caret goes. A window that comes to the front again has it where it was.
-    if (!pointerIsDown) later(() => watchSelection(editor));
+    // A list that has opened meanwhile keeps the focus.
+    if (!pointerIsDown) later(() => isWithin(document.activeElement) && watchSelection(editor));
     if (editor._parentNode) editor._fireEvent('focus');
   });
   on('focusout', (event) => {

@@ -42,6 +42,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
   private step: InputKind | undefined;
   private startsStep = false;
   private before: Caret | undefined;
+  private isWithinStep = false;
   private due: ReturnType<typeof setTimeout> | undefined;
 
   constructor(editor: EditorMultiCtl) {
@@ -54,6 +55,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
 
   /** Before something is typed or deleted. A step that it doesn't continue is recorded as it stands. */
   expectInput(kind: InputKind): void {
+    if (this.isWithinStep) return;
     if (!CONTINUES[kind].includes(this.step)) {
       this.settle();
       this.startsStep = true;
@@ -63,26 +65,43 @@ export class EntryHistory extends UndoManager<Snapshot> {
   }
   /** After it. Recording can wait for a pause: whatever needs the step settles it first. */
   noticeInput(): void {
+    if (this.isWithinStep) return;
     this.due ??= setTimeout(() => this.settle(), 250);
   }
 
   /** The caret goes elsewhere: what is typed there is another step. */
   endStep(): void {
+    if (this.isWithinStep) return;
     this.settle();
     this.step = undefined;
   }
 
   /** Before a command changes the entry. */
   expectChange(): void {
+    if (this.isWithinStep) return;
     this.record();
     this.before = this.caret();
   }
   /** Records the entry as a step of its own, unless it is as before. */
   record(): void {
+    if (this.isWithinStep) return;
     this.endStep();
     const sections = this.read();
     if (this.index < 0 || this.differs(sections)) this.addSnapshot(sections, false);
     this.before = undefined;
+  }
+
+  /** Whatever several commands do together goes back as one step. */
+  asOneStep<T>(run: () => T): T {
+    if (this.isWithinStep) return run();
+    this.expectChange();
+    this.isWithinStep = true;
+    try {
+      return run();
+    } finally {
+      this.isWithinStep = false;
+      this.record();
+    }
   }
 
   /** Records what was typed. */

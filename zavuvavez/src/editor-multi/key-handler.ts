@@ -2,6 +2,7 @@ import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import * as context from './context.ts';
+import { toggleContinueWithSectionMode } from './continuation.ts';
 import { editablesOf, fieldOf, isField, sectionsOf, selectedField } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
 import * as operations from './operations.ts';
@@ -51,6 +52,7 @@ const commands = {
   selectPreviousSection: always((editor) => operations.selectPreviousSection(editor)),
   selectGroupSections: always((editor) => operations.selectGroupSections(editor)),
   searchSectionHistory: always((editor) => editor.searchSectionHistory()),
+  toggleContinueWithSectionMode: always(toggleContinueWithSectionMode),
   // The page has other listeners for these two keys.
   increaseSectionPriority: always((editor, event) => {
     event.stopPropagation();
@@ -122,6 +124,7 @@ export const editorBindings: readonly (readonly [binding: BindingName, command?:
   ['toggleFieldInfo'],
   ['toggleSectionInfo'],
   ['searchSectionHistory', 'searchSectionHistory'],
+  ['toggleContinueWithSectionMode', 'toggleContinueWithSectionMode'],
   ['editFieldExpr'],
   ['templateDropdown'],
   ['increaseSectionPriority', 'increaseSectionPriority'],
@@ -273,7 +276,8 @@ export class EditorKeyHandler {
   /** Whether the key has been used. */
   private handle(keys: string, name: string | undefined, command: Command | undefined, event: KeyboardEvent): boolean {
     const { editor } = this;
-    const field = editor.getCurrentField();
+    // Over several fields a selection is no text of the one that it began in.
+    const field = selectedField() && editor.getCurrentField();
     // A text keeps the arrows that move between its lines.
     const edge = keys === '↓' ? 'last' : keys === '↑' ? 'first' : undefined;
     const leaves = edge && field?.node && context.isOnEdgeLine(editor, field.node, edge);

@@ -4,7 +4,7 @@ import { ADD_SECTION_CHAR } from '../fields/html.ts';
 import { parseElement } from '../markup.ts';
 import { SECTION_PRIORITIES, type Section } from '../sections.ts';
 import { announceRemoved } from './announce.ts';
-import { abandonContext, focusEditable, focusSection, selectPlaces } from './context.ts';
+import { abandonContext, focusSection, selectPlaces } from './context.ts';
 import { fieldElements, givesWay, isBlankText, isCarried, isShown, nextShown, previousShown, sectionOf, sectionsOf } from './entry-dom.ts';
 import {
   evaluateExpressions,
@@ -67,12 +67,6 @@ export function insertEmptySectionAtEnd(editor: EditorMultiCtl): HTMLElement | u
   if (!last || last === editor._currentSection || !isBlankText(last)) return insertSection(editor, editor.getEmptySection(), 'last');
   focusSection(editor, last);
   return last;
-}
-
-/** The caret leaves the last field of the entry. */
-export function goOnAtEnd(editor: EditorMultiCtl, from: Element): void {
-  if (editor.options.disableInsertSection) focusEditable(editor, from);
-  else insertSection(editor, editor.getEmptySection(), 'last');
 }
 
 /** A new section of the same type, without what was written in this one. */

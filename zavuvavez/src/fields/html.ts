@@ -129,53 +129,70 @@ export class FieldHtml extends Field {
     return super.getContextMenu(element).flatMap((entry) => (entry === kbd.fieldEditor ? lists : entry));
   }
 
+  /** Whether sections and templates come by their shortcuts typed here: the last field of a section is as good as free text. */
+  _takesShortcuts(element = this.node): boolean {
+    return this._handleAutoInsert || (element !== undefined && isLastField(element));
+  }
+
   /** A shortcut alone on the last line, ended by one of the marks, becomes its section or template. */
   private _detectShortcut(element: HTMLElement, event: KeyboardEvent): void {
     const { editor } = this;
     const insertsSection = (ADD_SECTION_CHAR as readonly string[]).includes(event.key);
     const insertsTemplate = (ADD_TEMPLATE_CHAR as readonly string[]).includes(event.key);
     if (!editor || !(insertsSection || insertsTemplate)) return;
-    if (!this._handleAutoInsert && !isLastField(element)) return;
+    if (!this._takesShortcuts(element)) return;
     if (editor.getTextAroundCaret(element).after.trim() || !editor.isLastLine(element)) return;
 
     const { text, replace } = editor.getLastLineText(element);
     const mode = replace && this.parent?.code === 't' ? 'replace' : 'after';
-    if (insertsTemplate) {
-      if (!text) editor.openTemplateDropdown();
-      else setTimeout(() => this._insertTemplate(element, text, mode));
+    if (!text) {
+      if (insertsTemplate) editor.openTemplateDropdown();
+      else editor.openSectionDropdown();
+      // The mark has done its work, and must not get into the list's search box.
+      if (editor._dropdownOpened) event.preventDefault();
       return;
     }
-    if (!text) {
-      editor.openSectionDropdown();
+    if (insertsTemplate) {
+      setTimeout(() => this._insertTemplate(element, text, mode));
       return;
     }
     if (event.key === ADD_SECTION_OPEN_HISTORY && !editor.options.disableHistorySearch) Field.openHistorySearch(true);
     try {
-      if (!editor.autocompleteSection(text, mode)) return;
-      this.removeAutocompletedText(element);
-      event.preventDefault();
+      editor.asOneStep(() => {
+        if (!editor.autocompleteSection(text, mode)) return;
+        this.removeAutocompletedText(element);
+        event.preventDefault();
+      });
     } finally {
       Field.openHistorySearch(false);
     }
   }
 
   private async _insertTemplate(element: HTMLElement, shortcut: string, mode: InsertPosition): Promise<void> {
+    const { editor } = this;
+    const lineOf = () => editor?.getLastLineText(element).text;
+    const typed = lineOf();
     try {
-      if (await this.editor?.autocompleteTemplate(shortcut, mode)) this.removeAutocompletedText(element);
+      await editor?.autocompleteTemplate(shortcut, mode, () => {
+        // Whoever wrote on meanwhile keeps it.
+        if (lineOf() !== typed) return false;
+        this.removeAutocompletedText(element);
+        return true;
+      });
     } catch (error) {
       console.error(error);
     }
   }
 
-  /** Takes the last line out of the element; false when it has no lines. */
-  removeAutocompletedText(element: HTMLElement): boolean {
-    const breaks = element.querySelectorAll('br');
-    const last = breaks[breaks.length - 1];
-    if (!last) return false;
-    const before = breaks[breaks.length - 2];
-    if (before) while (before.nextSibling) before.nextSibling.remove();
-    else while (last.previousSibling) last.previousSibling.remove();
-    return true;
+  /** Takes the last line out of the element. */
+  removeAutocompletedText(element: HTMLElement): void {
+    const breaks = [...element.querySelectorAll('br')];
+    // The break that ends a text begins no line.
+    const before = breaks.at(element.lastChild?.nodeName === 'BR' ? -2 : -1);
+    const line = document.createRange();
+    line.selectNodeContents(element);
+    if (before) line.setStartAfter(before);
+    line.deleteContents();
   }
 }
 FieldHtml.prototype._our = 'FieldHtml';
