@@ -8,6 +8,8 @@ import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from '#reduce
 import { selCurrentPatient, selCurrentPatientSummary } from '#reducers/patient';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
 import { postSequence } from '#sagas/apis/md-doklad';
+import { getTemplateIndex, templatesRepo } from '#sagas/apis/templates';
+import { textsRepo } from '#sagas/apis/texts';
 
 /** Takes the next number of a series for the day of the entry. */
 async function takeNumber(pattern: string): Promise<unknown> {
@@ -24,6 +26,9 @@ async function takeNumber(pattern: string): Promise<unknown> {
 export const entryAppData: NonNullable<EditorServices['appData']> = {
   sessionModel: () => sessionDataModel.values,
   patientModel: () => patientDataModel.values,
+  templates: () => templatesRepo,
+  templateIndex: getTemplateIndex,
+  textsRepo: () => textsRepo,
   currentUser: () => selCurrentUser(globalState()),
   currentUserIdentity: () => selCurrentUserIdentity(globalState()),
   currentPatient: () => selCurrentPatient(globalState()),

@@ -20,7 +20,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 const titleOf = (code: string): string => {
   const type = getVeskSections().find((section) => section.code === code);
-  return htmlToText(type?.title().toHtml() ?? '').trim() || code;
+  return htmlToText(type?.title().toHtml() ?? '').replace(/[\s\u200b:.]+$/, '') || code;
 };
 
 /** Slots 0 to 9 are Ctrl with the digit, 10 to 19 Alt; with Shift the new section looks into the patient's history. */
@@ -71,7 +71,7 @@ export function Toolbar({ session }: { readonly session: Session }) {
           onClick={({ shiftKey }) => session.appendSection(code, shiftKey)}
         >
           <kbd>{keys}</kbd>
-          {titleOf(code)}
+          <span className="truncated">{titleOf(code)}</span>
         </button>
       ))}
     </div>
