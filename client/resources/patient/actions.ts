@@ -2,8 +2,10 @@ import { isForeignHr } from 'shared/cleverData';
 import { historyModes, hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import hotkeyMap from '#configs/hotkeyMap';
 import { createCbGotoPatient, createCbNavigateToEditClosedDekurz, createCbNavigateToEditDekurz } from '#libs/callback-repo';
+import { exclusiveTimeout } from '#libs/page-helpers';
 import { globalState, globalStore } from '#libs/store';
 import { canEditClosedSession } from '#libs/userPermissions';
+import { focusEditorIfPossible } from '#libs/view-models';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredSessionMode } from '#reducers/current-user';
 import {
@@ -44,6 +46,8 @@ export function expandAll(isExpanded: boolean): void {
 
 export const leaveBin = (): void => void dispatch(redSetCurrentHistoryMode(historyModes.MODE_SESSIONS));
 
+const CARET_RETURNS = 300;
+
 /** `focusedEntry` tells which entry of the history has the focus. */
 export function cardActions(focusedEntry: () => SessionRecord | undefined): readonly CardAction[] {
   const canEdit = () => {
@@ -58,6 +62,12 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
     const open = testHrState(entry.state, hrStates.closed) ? createCbNavigateToEditClosedDekurz : createCbNavigateToEditDekurz;
     open(entry.id)();
   };
+  const prepareNew = () => {
+    const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
+    dispatch(serPrepareNewHr({ switch: true, targetMode }));
+    // A new entry in which nothing was written yet stays, and the caret returns to it.
+    exclusiveTimeout('patient.newEntry', () => document.activeElement === document.body && focusEditorIfPossible(), CARET_RETURNS);
+  };
   return [
     {
       label: 'Edituj dekurz',
@@ -71,8 +81,7 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       icon: 'add',
       keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
       isAvailable: () => listsEntries() && isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
-      callback: () =>
-        dispatch(serPrepareNewHr({ switch: true, targetMode: isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState()) })),
+      callback: prepareNew,
     },
     {
       label: 'Zobraz vymazané dekurzy',

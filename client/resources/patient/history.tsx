@@ -150,11 +150,17 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
   useEffect(() => {
     dispatch(redSetPageHistoryLegend({ total, shown: keys.length, lastYear }));
   }, [total, keys.length, lastYear]);
+  // Whatever the order, the newest entry is in view.
+  const { sortOrder } = collection;
+  const hasEntries = keys.length > 0;
+  useLayoutEffect(() => {
+    if (hasEntries && area.current) area.current.scrollTop = sortOrder === 'asc' ? area.current.scrollHeight : 0;
+  }, [sortOrder, hasEntries]);
   // Whoever comes here to read goes on with the keyboard at once; an editor beside it keeps the focus.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a later change of the list takes nobody's focus
   useEffect(() => {
     if (!hidden && !selSeesSessionEditor(globalState()) && !dialogActive() && document.activeElement === document.body) focusEntry();
-  }, [hidden, patientId, keys.length > 0]);
+  }, [hidden, patientId, hasEntries]);
   useEffect(() => {
     const index = focusSessionId ? keys.indexOf(focusSessionId) : -1;
     if (!focusSessionId || hidden || index < 0 || index >= drawn) return;

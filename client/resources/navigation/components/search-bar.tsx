@@ -136,7 +136,9 @@ export function SearchBar() {
     else close();
   };
 
-  useEffect(() => document.getElementById(rowId(focusedIndex))?.scrollIntoView({ block: 'nearest' }), [focusedIndex]);
+  useEffect(() => {
+    document.getElementById(rowId(focusedIndex))?.scrollIntoView({ block: 'nearest' }); // newer browsers answer a promise
+  }, [focusedIndex]);
   const isListed = isOpen && (typed !== '' || items.length > 0);
   return (
     <search className="search-bar">

@@ -1,0 +1,169 @@
+import '../../styles/patient.css';
+import { createRef } from 'react';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { eventAggregator } from '../../libs/page-events.ts';
+import { addResponseListener } from '../../libs/worker-helpers.ts';
+import {
+  redSessionPartialUpdate,
+  redSwitchCurrentPatient,
+  redToggleSessionExpanded,
+  redUpsertPatient,
+  type SessionRecord,
+} from '../../reducers/patient.ts';
+import { patientDataModel } from '../../resources/models/live.ts';
+import { Demographics } from '../../resources/patient/demographics.tsx';
+import { History, type HistoryHandle } from '../../resources/patient/history.tsx';
+import { PatientCode, type PatientCodeModel } from '../../resources/patient/patient-code.tsx';
+import { openDialog } from '../../services/dialogs.ts';
+import { entry } from '../store.ts';
+import { show } from './page.tsx';
+
+const DAY = 86_400_000;
+const PATIENCE = { timeout: 20_000 };
+const told = (text: string) => ({ data: { s: [{ id: 1, order: 0, props: { type: 's' }, value: { s: { value: text, props: {} } } }] } });
+const day = (number: number) => entry(`e${number}`, { time: new Date(Date.now() - number * 1000).toISOString(), ...told(`e${number}`) });
+const body = (text: string) => page.getByText(text, { exact: true });
+
+async function showHistory(sessions: readonly SessionRecord[]) {
+  const handle = createRef<HistoryHandle>();
+  const shown = await show(
+    <div className="patient-card" style={{ height: 500 }}>
+      <div className="forms">
+        <History hidden={false} ref={handle} />
+      </div>
+    </div>,
+  );
+  shown.store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  shown.store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', billTo: '25' }, sessions }));
+  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(sessions.length), PATIENCE);
+  return { ...shown, handle };
+}
+
+test('of 200 expanded entries only the changed one is rendered again', async () => {
+  const sessions = Array.from({ length: 200 }, (_, number) => day(number));
+  const { store } = await showHistory(sessions);
+  store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: true }));
+  await vi.waitFor(() => expect(document.querySelectorAll('.history .dekurz:not(:empty)')).toHaveLength(200), PATIENCE);
+
+  const rendered: unknown[] = [];
+  const stop = addResponseListener('test', ({ refId }) => rendered.push(refId));
+  // The same words again, as every save brings them, and new ones.
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e4', data: { mt: '2', ...told('e4') } }));
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e3', data: told('nový nález') }));
+  await expect.element(body('nový nález')).toBeInTheDocument();
+  // The entry under the caret, as its editor has it; the store follows with the same.
+  eventAggregator.publish('history-redraw-hr', { refId: 'e5', type: 'examination', json: told('píše sa').data });
+  await expect.element(body('píše sa')).toBeInTheDocument();
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e5', data: told('píše sa') }));
+  await new Promise((done) => setTimeout(done, 300));
+  stop();
+  expect(rendered).toEqual(['e3', 'e5']);
+});
+
+test('the history is read by the keyboard alone', async () => {
+  const sessions = Array.from({ length: 100 }, (_, number) => day(number));
+  const { handle } = await showHistory(sessions);
+  handle.current?.focusEntry();
+  const focused = () => handle.current?.focusedEntry()?.id;
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.element(body('e1')).toBeVisible();
+  await userEvent.keyboard('{PageDown}');
+  expect(focused()).toBe('e6');
+  await userEvent.keyboard('{End}');
+  expect(focused()).toBe('e99');
+  await vi.waitFor(() => expect(document.activeElement?.getBoundingClientRect().bottom).toBeLessThan(520), PATIENCE);
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect(focused()).toBe('e0');
+});
+
+test('what others wrote is shown as text, in tooltips too', async () => {
+  const evil = '<img src=x onerror="window.ran = true">';
+  const recipe = {
+    id: 1,
+    order: 0,
+    props: { type: 'r' },
+    value: { id: { value: '&lt;img src=x onerror="window.ran = true"&gt;', props: {} } },
+  };
+  const time = new Date(Date.now() - DAY).toISOString();
+  await showHistory([entry('e', { time, summary: evil, u: evil, createdBy: evil, owner: evil, ownerId: 'B1@P2', data: { r: [recipe] } })]);
+  for (const chip of document.querySelectorAll('.history .chip')) {
+    await userEvent.hover(chip);
+    await expect.element(page.getByRole('tooltip')).toBeVisible();
+    expect(document.querySelector('.page-tooltip img')).toBeNull();
+  }
+  expect(document.querySelector('.history img')).toBeNull();
+  expect('ran' in window).toBe(false);
+});
+
+const type = async (id: string, text: string) => {
+  await userEvent.click(document.getElementById(id) as HTMLElement);
+  await userEvent.keyboard(text);
+};
+
+test('a birth number left at once fills what is not known yet', async () => {
+  await show(<Demographics hidden={false} />);
+  patientDataModel.pullFromStore({ id: 'a' }, 'a');
+  await type('rc', '8552154322{Tab}');
+  const { gender, birthDate, code, rc } = patientDataModel.values;
+  expect({ gender, code, rc, birthDate: String(birthDate).slice(0, 10) }).toEqual({
+    gender: 'female',
+    code: '8552154322',
+    rc: '8552154322',
+    birthDate: '1985-02-15',
+  });
+  await type('telephone', '0905 123 456{Tab}');
+  await type('city', 'bratislava{Tab}');
+  expect(patientDataModel.values).toMatchObject({ telephone: '+421905123456', city: 'Bratislava' });
+});
+
+test('what was typed for one patient never reaches the next', async () => {
+  await show(<Demographics hidden={false} />);
+  patientDataModel.pullFromStore({ id: 'a', code: '1111' }, 'a');
+  await type('code', '22');
+  patientDataModel.pullFromStore({ id: 'b', code: '9999' }, 'b');
+  await expect.element(page.getByLabelText('Identifikátor pacienta/IČP')).toHaveValue('9999');
+  await new Promise((done) => setTimeout(done, 1400));
+  expect(patientDataModel.values.code).toBe('9999');
+  // Nor does the town that was looked up for him.
+  let token: unknown;
+  const { dispatched } = await show(<Demographics hidden={false} />);
+  await type('postcode', '{F2}');
+  await vi.waitFor(() => {
+    token = (dispatched().find(({ type }) => type === 'SAGA_SEARCH_EMIT')?.payload as { token?: unknown } | undefined)?.token;
+    expect(token).toBeTruthy();
+  });
+  patientDataModel.pullFromStore({ id: 'c' }, 'c');
+  eventAggregator.publish('search_result_selected', {
+    token,
+    item: { classId: 'psc', itemId: '1', displayName: 'Trnava', displayCode1: '91701' },
+  });
+  await new Promise((done) => setTimeout(done, 50));
+  expect(patientDataModel.values.city).toBeNull();
+});
+
+test.each([
+  ['BE123', '{Control>}{Enter}{/Control}', 'BE123'],
+  ['DO777', '{Control>}{Enter}{/Control}', 'DO777'],
+  ['X123456-de', '{Control>}{Enter}{/Control}', 'X123456-DE'],
+  ['12345-C1', '{Control>}{Enter}{/Control}', '12345-C1'],
+  ['123', '{End}a4{Alt>}s{/Alt}{Control>}a{/Control}cz{Enter}', '123A4-CZ'],
+])('the code %s after %s', async (code, keys, expected) => {
+  await show(null);
+  const closed = openDialog(PatientCode, { ref: 'pacient', code, billTo: '25' } satisfies PatientCodeModel);
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await userEvent.keyboard(keys);
+  expect((await closed).output).toEqual({ code: expected, billTo: '25', ownerId: null, owner: null });
+});
+
+test('a code that can not be right is not taken', async () => {
+  await show(null);
+  const closed = openDialog(PatientCode, { ref: 'pacient', code: '123' } satisfies PatientCodeModel);
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await userEvent.keyboard('_{Enter}');
+  await expect.element(page.getByText('Nesprávny formát.')).toBeVisible();
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}{Enter}');
+  await expect.element(page.getByText('Povinný údaj.')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect((await closed).wasCancelled).toBe(true);
+});
