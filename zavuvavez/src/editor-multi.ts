@@ -18,9 +18,16 @@ import * as operations from './editor-multi/operations.ts';
 import { SavedTextList, saveTextToRepo } from './editor-multi/saved-texts.ts';
 import { autocompleteSection, SectionList } from './editor-multi/section-list.ts';
 import type { EditorOptions, EditorServices } from './editor-multi/services.ts';
-import { type TemplateEntry, TemplateList } from './editor-multi/template-list.ts';
+import { TemplateList } from './editor-multi/template-list.ts';
 import { setContinueWithVzor } from './editor-multi/template-series.ts';
-import { autocompleteTemplate, insertTemplate, insertTemplateAsText, type TakeTyped, type Template } from './editor-multi/templates.ts';
+import {
+  autocompleteTemplate,
+  insertTemplate,
+  insertTemplateAsText,
+  type TakeTyped,
+  type Template,
+  type TemplateEntry,
+} from './editor-multi/templates.ts';
 import { TextFormatList } from './editor-multi/text-formats.ts';
 import { tellInput } from './editor-multi/typing.ts';
 import { Field, type FieldAction } from './field.ts';

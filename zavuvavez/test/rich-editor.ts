@@ -18,9 +18,9 @@ export class RichEditor extends TestEditor {
       openTextSelectionDropdown: ask('formats'),
       autocompleteSection: (text: string, position: 'replace' | 'after') =>
         text !== 't' && this.insertSection(text, position) !== undefined,
-      autocompleteTemplate: async (text: string) => {
+      autocompleteTemplate: async (text: string, _position: unknown, takeTyped: () => boolean) => {
         this.asked.push(`template ${text}`);
-        return text === 'bolest' || undefined;
+        return (text === 'bolest' && takeTyped()) || undefined;
       },
     });
     this.el.addEventListener('multi-editor:open-section-history-search', (event) => {

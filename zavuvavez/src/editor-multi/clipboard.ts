@@ -66,3 +66,25 @@ async function pasteSections(editor: EditorMultiCtl, html: string): Promise<void
   const last = insertHtml(editor, current ?? copies, undefined, target, { ignoreDontCopy: true, dontFocus: true }).at(-1);
   if (last) focusSection(editor, last, true);
 }
+
+/**
+ * Pastes for a menu or a button: the browser does it by itself on the user's keys alone. What the clipboard holds goes the same way
+ * as with the keys.
+ */
+export async function requestPaste(editor: EditorMultiCtl, asText = false): Promise<void> {
+  const isSameEntry = editor.rememberEntry();
+  const clipboardData = new DataTransfer();
+  try {
+    for (const item of await navigator.clipboard.read()) {
+      for (const type of ['text/plain', 'text/html'].filter((each) => item.types.includes(each))) {
+        clipboardData.setData(type, await (await item.getType(type)).text());
+      }
+    }
+  } catch (error) {
+    console.error('the clipboard can not be read', error);
+    return;
+  }
+  if (!isSameEntry()) return;
+  editor.pastesText = asText;
+  editor.elEdit.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+}
