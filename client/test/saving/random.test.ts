@@ -1,10 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { expect, test, vi } from 'vitest';
-import { newFolder } from '../../../server/test/server-process.ts';
 import { serStoreProcessChanges } from '../../reducers/store-changes.ts';
-import { openPage, textOf } from './page.ts';
-import { type Fate, startUnreliable } from './unreliable.ts';
+import { saveRecord } from '../../sagas/store-changes-saga.ts';
+import { openPractice } from './practice.ts';
+import { textOf } from './texts.ts';
+import type { Fate } from './unreliable.ts';
 
 vi.mock('../../configs/saga.ts', async (original) => {
   const { default: config } = await original<typeof import('../../configs/saga.ts')>();
@@ -26,82 +27,88 @@ function randomNumbers(start: number): () => number {
   };
 }
 
-test(`whatever fails, no last edit is lost or gets into another record (seed ${seed})`, { timeout: 600_000 }, async () => {
+test(`whatever fails, no last edit is lost or gets into another record (seed ${seed})`, { timeout: 900_000 }, async () => {
   const random = randomNumbers(seed);
   const chance = (part: number) => random() < part;
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
-  vi.spyOn(console, 'error').mockReturnValue();
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
 
-  const line = await startUnreliable(newFolder());
-  const page = await openPage(line.url);
+  const page = await openPractice();
+  const { line, patientModel, entryModel } = page;
   const patients = [await page.newPatient('c0'), await page.newPatient('c1'), await page.newPatient('c2')].map(({ id }) => id);
+  await page.open(patients[0] ?? null, { changeMode: 'session' });
 
   /** The last edit of each entry, with the code of its patient, and of each patient. */
   const texts = new Map<string, { readonly text: string; readonly code: string }>();
   const comments = new Map<string, string>();
   let count = 3;
 
-  const openCode = () => (page.patient.refKey && page.patient.values.code) || undefined;
+  // While a workflow has frozen the models, the page takes no input.
+  const openCode = () => (patientModel.refKey && !patientModel.isFrozen() && patientModel.values.code) || undefined;
   function write() {
     const code = openCode();
-    if (!page.entry.refKey || !code) return;
+    if (!code || !entryModel.refKey || entryModel.isFrozen()) return;
     const name = page.written().split(':')[0] || `e${count++}`;
-    const text = `${name}:${count++}`;
-    page.write(text);
-    texts.set(name, { text, code });
+    texts.set(name, { text: `${name}:${count++}`, code });
+    page.write(texts.get(name)?.text ?? '');
   }
   function comment() {
     const code = openCode();
     if (!code) return;
     comments.set(code, `${code}:${count++}`);
-    page.patient.edit('comment', comments.get(code) ?? '');
+    patientModel.edit('comment', comments.get(code) ?? '');
   }
   function openEntry() {
     const { currentPatient, sessions } = page.state().patient;
     const keys = Object.keys(sessions[currentPatient ?? '']?.items ?? {});
     if (keys.length > 0) page.openEntry(oneOf(keys));
   }
-  const openPatient = () => page.open(oneOf([...patients, null]), false, chance(0.5));
+  const modes = ['session', 'session', 'split', 'history'] as const;
+  const openPatient = () => page.open(chance(0.9) ? oneOf(patients) : null, { changeMode: oneOf(modes), ignoreError: chance(0.3) });
+  // Some workflows save beside the queue.
+  const saveAtOnce = () => {
+    const { refKey } = entryModel;
+    if (refKey) page.run(() => saveRecord(refKey));
+  };
   const lots: readonly [number, () => unknown][] = [
     [40, write],
     [15, comment],
     [10, page.newEntry],
-    [12, openEntry],
-    [10, () => void openPatient()], // and goes on working meanwhile
-    [5, openPatient],
-    [2, () => page.createPatient(`c${count++}`)],
-    [30, () => pause(random() * 40)],
+    [15, openEntry],
+    [4, saveAtOnce],
+    [4, () => void openPatient()], // and goes on working meanwhile
+    [4, openPatient],
+    [2, () => page.create(`Pacient 8001${String(count++).padStart(6, '01')}`)],
+    [30, () => pause(random() * 60)],
     [1, () => void line.restart()],
   ];
   const actions = lots.flatMap(([number, act]) => Array.from({ length: number }, () => act));
 
   // The line is now good, now bad.
   let quality = 1;
-  line.fate = async (): Promise<Fate> => {
+  line.fate = async ({ method }): Promise<Fate> => {
     if (chance(0.3)) await pause(random() * 30);
-    return chance(quality) ? 'answered' : oneOf(['refused', 'lost', 'unanswered'] as const);
+    const isAnswered = chance(method === 'GET' ? 0.95 : quality); // who can't open anybody can't write either
+    return isAnswered ? 'answered' : oneOf(['refused', 'lost', 'unanswered'] as const);
   };
   for (let step = 0; step < steps; step++) {
     if (chance(0.1)) quality = oneOf([1, 0.7, 0.3, 0]);
-    await oneOf(actions)();
+    await (page.patientId() ? oneOf(actions) : openPatient)();
   }
 
   line.fate = () => 'answered';
   await line.restart();
-  await page.open(null, false, true);
   const isAllSaved = () => {
     page.store.dispatch(serStoreProcessChanges());
     expect(page.pending()).toEqual([]);
   };
-  await vi.waitFor(isAllSaved, { timeout: 30_000, interval: 100 });
+  await vi.waitFor(isAllSaved, { timeout: 60_000, interval: 200 });
 
-  const { id: token } = await line.server.login();
-  const get = async (path: string) => (await line.server.call('GET', `/api/${path}`, { token })).body;
   const stored: { text: string; code: string }[] = [];
   for (const code of new Set([...texts.values()].map((last) => last.code).concat(...comments.keys()))) {
-    const { patient }: { patient: PatientRecord } = await get(`patients/byCode?code=${code}`);
+    const { patient }: { patient: PatientRecord } = await page.stored(`patients/byCode?code=${code}`);
     expect(patient.comment ?? undefined).toBe(comments.get(code));
-    const entries: HrDocument[] = await get(`patients/${patient.id}/hrs`);
+    const entries: HrDocument[] = await page.stored(`patients/${patient.id}/hrs`);
     stored.push(...entries.map((entry) => ({ text: textOf(entry), code })));
   }
   const sorted = (list: Iterable<{ readonly text: string; readonly code: string }>) =>

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect, type Socket } from 'node:net';
 import { onTestFinished } from 'vitest';
 import { type RunningServer, startServer } from '../../../server/test/server-process.ts';
 
@@ -36,6 +36,7 @@ const refusal = { error: { message: 'Server je zaneprázdnený', statusCode: 503
 
 export async function startUnreliable(data: string): Promise<UnreliableServer> {
   let running = await startServer(data);
+  const onTestEnd: (() => void)[] = [];
   let restarts: Promise<void> = Promise.resolve();
 
   async function forward({ method = '', url, headers }: IncomingMessage, body: string, response: ServerResponse, isHeard: boolean) {
@@ -49,22 +50,36 @@ export async function startUnreliable(data: string): Promise<UnreliableServer> {
 
   const line = createServer(async (request, response) => {
     const body = await read(request);
+    const isJson = request.headers['content-type'] === 'application/json';
     const path = request.url?.split('?', 1)[0]?.replace('/api/', '') ?? '';
-    const call: Call = { method: request.method ?? '', path, body: body ? JSON.parse(body) : undefined };
+    const call: Call = { method: request.method ?? '', path, body: isJson && body ? JSON.parse(body) : undefined };
     self.calls.push(call);
     const fate = await self.fate(call);
     if (fate === 'lost') response.destroy();
     else if (fate === 'refused') response.writeHead(503, { 'content-type': 'application/json' }).end(JSON.stringify(refusal));
     else await forward(request, body, response, fate === 'answered').catch(() => response.destroy()); // the server is down
   });
+  // The push channel has no failures of its own: it breaks with the server.
+  line.on('upgrade', ({ method, url, headers }, socket: Socket, head) => {
+    const server = connect(running.port, '127.0.0.1', () => {
+      const lines = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
+      server.write(`${[`${method} ${url} HTTP/1.1`, ...lines].join('\r\n')}\r\n\r\n`);
+      server.write(head);
+      server.pipe(socket).pipe(server);
+    });
+    server.on('error', () => socket.destroy()).on('close', () => socket.destroy());
+    socket.on('error', () => server.destroy()).on('close', () => server.destroy());
+    onTestEnd.push(() => server.destroy());
+  });
   await new Promise<void>((done) => line.listen(0, '127.0.0.1', done));
   onTestFinished(() => {
+    for (const end of onTestEnd) end();
     line.closeAllConnections();
     line.close();
   });
 
   const self: UnreliableServer = {
-    url: `http://127.0.0.1:${(line.address() as AddressInfo).port}/`,
+    url: `http://127.0.0.1:${(line.address() as AddressInfo).port}`,
     calls: [],
     fate: () => 'answered',
     get server() {

@@ -11,7 +11,7 @@ beforeEach(() => {
 async function practice() {
   const server = await startServer(newFolder());
   const { openPage, openWorkstation } = await import('../patients/page.ts');
-  const { textOf } = await import('../saving/page.ts');
+  const { textOf } = await import('../saving/texts.ts');
   return { page: await openPage(server), other: await openWorkstation(server, 'sestra'), textOf };
 }
 

@@ -67,6 +67,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
 
   return {
     store,
+    run,
     state: store.getState,
     actions,
     /** What the host was told on a channel. */
