@@ -157,6 +157,8 @@ export async function prescriptionDeleteHandler(section: Section, element: HTMLE
     body: "Recept už bol odoslaný, ak ho chcete zneplatniť klinite na tlačitko 'Zneplatniť'",
     okText: 'Zneplatniť',
   });
+  // Another patient's entry may be open by now.
+  if (!editor.elEdit.contains(element)) return;
   editor.focusSection(element);
   if (!answer || answer.wasCancelled) return;
   const cancellation = editor._sectionMap[repeatCount(values) > 1 ? 'xro' : 'xr']?.clone().reset();

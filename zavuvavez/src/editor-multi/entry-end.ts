@@ -12,10 +12,10 @@ export function goOnAtEnd(editor: EditorMultiCtl, from: Element): void {
     return;
   }
   editor.asOneStep(() => {
-    if (editor._continueWithVzor && continueWithVzorNext(editor)) return;
     const { _currentSection: section } = editor;
     const code = getContinueWithSection(editor, section && editor.typeOf(section));
     if (code && insertSection(editor, code, 'after')) return;
+    if (editor._continueWithVzor && continueWithVzorNext(editor)) return;
     // Where the last section was left empty, a line may have come already.
     const { _currentSection: current } = editor;
     if (editor.elEdit.contains(from) || !current || !isBlankText(current)) insertSection(editor, editor.getEmptySection(), 'last');

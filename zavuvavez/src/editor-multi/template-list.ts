@@ -14,6 +14,11 @@ import { insertTemplate, insertTemplateAsText, type TakeTyped, type TemplateEntr
 /** A template's id, the search for one, or the word that they are still on their way. */
 type Choice = string | FieldSearchTemplate | true;
 
+interface Reading {
+  readonly patient: unknown;
+  readonly rows: Promise<readonly TemplateEntry[]>;
+}
+
 const entryOf = ({ id, doc: { title, source, shortcut, tags } }: TemplateEntry): TemplateEntry => ({
   id,
   doc: { title, source, shortcut, tags },
@@ -25,7 +30,7 @@ const noTexts: Pick<TextIndex, 'searchFields'> = { searchFields: () => new Set()
 export class TemplateList extends CaretList<Choice> {
   /** Those offered for a patient. What is written or changed later another editor offers. */
   private known: { readonly patient: unknown; readonly templates: readonly TemplateEntry[] } | undefined;
-  private reading: { readonly patient: unknown; readonly rows: Promise<readonly TemplateEntry[]> } | undefined;
+  private reading: Reading | undefined;
   private shortcuts: ReadonlySet<string> = new Set();
 
   constructor(editor: EditorMultiCtl) {
@@ -53,7 +58,7 @@ export class TemplateList extends CaretList<Choice> {
     const store = templateStore(this.editor);
     if (ready || !store?.isRemoteSyncCompleted()) return ready;
     const patient = this.patient();
-    const reading = this.reading?.patient === patient ? this.reading : { patient, rows: store.findAll(true) };
+    const reading: Reading = (this.reading?.patient === patient && this.reading) || { patient, rows: store.findAll(true) };
     this.reading = reading;
     try {
       const rows = await reading.rows;

@@ -1,5 +1,7 @@
-import type { SectionValues } from 'shared/entry-json';
+import type { DekurzSectionRecord, SectionValues } from 'shared/entry-json';
+import { htmlToText } from '../clean-html.ts';
 import { Field, OPEN_ON_HOTKEY } from '../field.ts';
+import type { SearchItem } from '../fields/search.ts';
 import {
   FieldDate,
   FieldHtml,
@@ -25,6 +27,16 @@ import {
 } from '../prescriptions.ts';
 import { Section } from '../sections.ts';
 import { choices, dayIn, isAbove, isFilled } from './definitions.ts';
+import {
+  forgetPackages,
+  fullPrice,
+  lastWithdrawal,
+  markRepeated,
+  patientsShare,
+  searchByName,
+  takeFromDosage,
+  whoPays,
+} from './prescription-rules.ts';
 
 // --- Fields that prescriptions share.
 
@@ -34,7 +46,7 @@ const isRecommended = isFilled('recommendedBy');
 /** How often and until when a repeated prescription is dispensed. */
 const repeatFields = () => [
   new FieldN('repeatAfter', 'dní medzi výberom').setDefault(30).showIf(isRepeated),
-  new FieldDate('repeatLast', 'posledný výber').showIf(isRepeated),
+  new FieldDate('repeatLast', 'posledný výber').showIf(isRepeated).setCalc(['repeatCount'], lastWithdrawal),
   new FieldDate('repeatFixedUntil', 'predpis vydrží do').showIf(isRepeated),
 ];
 
@@ -45,7 +57,8 @@ const repeatCountBySchedule = () =>
     .dontCopy()
     .setCustomEditor('schedule')
     .setAutoOpen(OPEN_ON_HOTKEY)
-    .openEditorOnDblClick();
+    .openEditorOnDblClick()
+    .onSetValue(markRepeated);
 
 const recommendedBy = (title: string, help: string) =>
   new FieldSearchLekar('recommendedBy', title, help).expandHistory('od').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY);
@@ -117,11 +130,13 @@ const repeatHelp = [
 export class SectionRecept extends Section {
   constructor() {
     super('r', 'R', 'Recept', [
-      new FieldSearch('id', '', 'vybraný liek/potravina, zmente výber pomocou F2', ['liek', 'atc', 'potravina'], '@liek @potravina ', 'kod')
+      new FieldSearch('id', '', 'vybraný liek/potravina, zmente výber pomocou F2', ['liek', 'atc', 'potravina'], searchByName, 'kod')
         .expandHistory('r')
         .highlight('bold')
         .ss(false),
       new FieldMedicationSchedule('schedule', 'dáv.', 'odporúčané dávkovanie pre užívanie liečiva', 'davkovanie')
+        .onSetValue(takeFromDosage)
+        .setCalc(['qty', 'repeatCount', 'repeatAfter', 'repeatLast'], forgetPackages)
         .info(dosageHelp('Príklady zápisu dávkovania:'))
         .ss(false),
       new FieldR('qty', '# bal.', 'počet balení lieku/potraviny')
@@ -137,13 +152,13 @@ export class SectionRecept extends Section {
       new FieldSwitchLogical('noReplacement', 'zak. náhrada', 'vyberte áno ak chcete zákazať vydanie náhrady(alternatívneho lieku)').showIf(
         isDrug(true),
       ),
-      new FieldR('payoff', 'doplatok', 'doplatok pacienta').setLock(),
+      new FieldR('payoff', 'doplatok', 'doplatok pacienta').setLock().setCalc(['id', 'qty'], patientsShare),
       new FieldSwitchLogical('atc', 'cez ATC', 'áno znamená, že sa liek aj v prípade neurčenom zákonom predpíše genericky').showIf(
         isDrug(false),
       ),
       new Field('instruction', 'inštrukcie pac.', 'odkaz lekára pre pacienta ohľadne užívania liečiva'),
       new Field('instruction_lek', 'inštrukcie lekáreň', 'odkaz lekára pre pre lekárnika'),
-      new FieldSwitch('reasonPayoff', 'uhradí', 'vyberte kto uhradí tento predpis', paidByPatient),
+      new FieldSwitch('reasonPayoff', 'uhradí', 'vyberte kto uhradí tento predpis', paidByPatient).setCalc(['id'], whoPays),
       new FieldSwitchLogical('prodException', 'výnimka', 'nastavte na áno ak je liek/pomôcka na výnimku'),
       ...forcedEntry('vyn. zápis', 'umožňuje vynútiť zápis záznamu'),
       ...sendingFields(),
@@ -171,7 +186,7 @@ export class SectionReceptVlastnaUhrada extends SectionRecept {
       'Týmto receptom lekár umožní pacientovi, aby si zakúpil na vlastné náklady liečivo',
       (fields) => {
         const payoff = fields.findIndex(({ name }) => name === 'payoff');
-        fields[payoff] = new FieldR('payoff', 'úhrada celkom').setLock();
+        fields[payoff] = new FieldR('payoff', 'úhrada celkom').setLock().setCalc(['id', 'qty'], fullPrice);
       },
     ).searchKeywords('priama úhrada');
   }
@@ -182,7 +197,7 @@ export class SectionReceptMagistraliter extends Section {
   constructor() {
     super('r-ml', 'Magistraliter', '', [
       new Field('title', '', 'názov pripravovaného liečiva'),
-      new FieldMedicationSchedule('schedule', 'dávkovanie', 'odporúčané užívanie liečiva', 'davkovanie'),
+      new FieldMedicationSchedule('schedule', 'dávkovanie', 'odporúčané užívanie liečiva', 'davkovanie').onSetValue(takeFromDosage),
       new FieldSwitch('reasonPayoff', 'uhradí', '', paidByPatient),
       new FieldHtml('instruction', 'zloženie:', 'popis zloženia liečiva'),
       new Field('priprava', 'inštrukcie pre prípravu:', 'popis prípravy liečiva'),
@@ -236,12 +251,29 @@ export class SectionPredpisanaPomocka extends Section {
   }
 }
 
-const prescriptionToCancel = () => new FieldSearchHistory('barcode', 'čiarový kód', '', ['r', 'pp', 'r-ml']).allowUserOverride(true);
+/** The search knows the three codes together, whatever shortcuts the user gave them. */
+const SENT = ['r,pp,r-ml'];
+
+/** The prescription's barcode, and whether it was to be dispensed again. */
+function barcodeIn(item: SearchItem): SearchItem {
+  const { section } = (item.payloadSlim?.props ?? {}) as { readonly section?: DekurzSectionRecord };
+  const { barcode, repeatCount } = section?.value ?? {};
+  return {
+    value: barcode?.value ?? '',
+    payloadSlim: { props: { opakovany: Number(htmlToText(repeatCount?.value ?? '') || 1) > 1 } },
+    classId: item.classId,
+  };
+}
 
 /** Cancels a prescription that was sent. */
 export class SectionReceptX extends Section {
   constructor() {
-    super('xr', 'Storno receptu/pomôcky', '', [prescriptionToCancel()]);
+    super('xr', 'Storno receptu/pomôcky', '', [
+      new FieldSearchHistory('barcode', 'čiarový kód', '', SENT, ['zz_section'], barcodeIn)
+        .allowUserOverride(true)
+        .setSearchContext('recept-storno')
+        .setNoToken(),
+    ]);
     this.trackId().iconHandlers(cancellationIcons).dontCopyProps(['sent']);
   }
 }
@@ -249,7 +281,9 @@ export class SectionReceptX extends Section {
 /** Ends a repeated prescription. */
 export class SectionReceptXO extends Section {
   constructor() {
-    super('xro', 'Zneplatniť repetetur', 'do poľa zadajte čiarový kód repetetur predpisu(opakovaný predpis)', [prescriptionToCancel()]);
+    super('xro', 'Zneplatniť repetetur', 'do poľa zadajte čiarový kód repetetur predpisu(opakovaný predpis)', [
+      new FieldSearchHistory('barcode', 'čiarový kód', '', SENT).allowUserOverride(true),
+    ]);
     this.trackId().iconHandlers(cancellationIcons).dontCopyProps(['sent']);
   }
 }

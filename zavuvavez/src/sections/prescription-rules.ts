@@ -1,0 +1,86 @@
+import type { FieldValue } from 'shared/entry-json';
+import { htmlToText } from '../clean-html.ts';
+import type { CalcFn, Field, FieldInput, ValueRecord } from '../field.ts';
+import { lastWithdrawalLimit } from '../prescriptions.ts';
+
+/** What the fields of a prescription work out from each other. */
+
+/** The search begins with the first word of the chosen drug's name. */
+export function searchByName(value: FieldValue | undefined): string {
+  const [, word = ''] = htmlToText(value?.value ?? '').match(/^(?:\[[^\]]*\])?\s*(\S+)/) ?? [];
+  return `@liek @potravina ${word}`;
+}
+
+const sectionOf = (field: Field): HTMLElement | undefined => field.node?.closest('section') ?? undefined;
+
+function write(field: Field, name: string, value: FieldInput): void {
+  const sibling = field.parent?.fields.find((each) => each.name === name);
+  const element = sibling?._elementIn(sectionOf(field));
+  if (element) sibling?._withNode(element, () => sibling.setValue(value));
+}
+
+/**
+ * The dialog of the dosage also works out the packages and the repeats. A typed dosage says nothing of them, and they stay as they
+ * are.
+ */
+export function takeFromDosage({ props = {} }: ValueRecord, field: Field): void {
+  if (props.pocetBaleni) write(field, 'qty', props.pocetBaleni);
+  for (const name of ['repeatCount', 'repeatAfter', 'repeatFixedUntil']) {
+    if (!Object.hasOwn(props, name)) continue;
+    const value = props[name] ?? '';
+    write(field, name, name === 'repeatFixedUntil' && value ? new Date(String(value)) : value);
+  }
+}
+
+/** The packages that the dialog worked out count once. What is typed afterwards stands. */
+export const forgetPackages: CalcFn = (_values, { node }) => {
+  node?.removeAttribute('data-prop-pocet-baleni');
+  return undefined;
+};
+
+/** Tells on the section itself that the prescription is repeated. */
+export function markRepeated({ value }: ValueRecord, field: Field): void {
+  const section = sectionOf(field);
+  const count = Number(value);
+  if (section) field.parent?.setProp('repeat', count > 1 ? count : undefined, section);
+}
+
+export const lastWithdrawal: CalcFn = ({ repeatCount, repeatLast }, { editor }, forced) => {
+  if (!(Number(repeatCount?.value || 1) > 1)) return '';
+  return repeatLast?.value && !forced ? undefined : lastWithdrawalLimit(editor);
+};
+
+const numberOf = (value: unknown): number => Number(String(value ?? '').replace(',', '.'));
+
+/** How many packages, by the number beside the text if there is one. */
+const packagesOf = (qty: FieldValue): number => numberOf(qty.props.value ?? htmlToText(qty.value));
+
+/** What the patient pays at the pharmacy. Without a sure number it shows none. */
+export const patientsShare: CalcFn = ({ id, qty }, field) => {
+  if (!id || !Object.hasOwn(id.props, 'dpl') || !qty?.value) return 0;
+  const share = numberOf(id.props.dpl);
+  const count = packagesOf(qty);
+  if (Number.isFinite(share) && Number.isFinite(count)) return share * count;
+  field.setValue('');
+  field.setError(
+    Number.isFinite(share)
+      ? 'Hodnota "počet balení" nie je platné číslo.'
+      : 'Chýbajúci údaj "doplatok za liek". Nie je možné určiť celkový doplatok.',
+  );
+  return undefined;
+};
+
+export const fullPrice: CalcFn = ({ id, qty }) => {
+  const price = id?.props.cena && qty?.value ? numberOf(id.props.cena) * packagesOf(qty) : 0;
+  return Number.isFinite(price) ? price : 0;
+};
+
+/** A drug that the patient's insurer doesn't pay is paid by the patient. */
+export const whoPays: CalcFn = ({ id }, field) => {
+  const { kat, zp } = id?.props ?? {};
+  if (kat && kat !== '0') return '';
+  const patient = field.getAppData('currentPatient')() as { readonly billTo?: unknown } | null | undefined;
+  if (!patient) return undefined;
+  const paid = (zp as Readonly<Record<string, unknown>> | undefined)?.[String(patient.billTo)];
+  return numberOf(paid) > 0 ? '' : 'JASAM';
+};
