@@ -5,6 +5,7 @@ import { cleanEntry } from './clean-entry.ts';
 import { dekurzToJSON } from './data.ts';
 import { EditableCtl } from './editable.ts';
 import { type AppDataProvider, type EntryEditor, type InsertPosition, raise } from './editor.ts';
+import { ActionList } from './editor-multi/action-list.ts';
 import { getSectionEventDetail, type SectionEventDetail } from './editor-multi/announce.ts';
 import * as context from './editor-multi/context.ts';
 import { codeOf, isBlankText, isCarried, sectionOf, sectionsOf, selectedField } from './editor-multi/entry-dom.ts';
@@ -18,6 +19,7 @@ import * as operations from './editor-multi/operations.ts';
 import { SavedTextList, saveTextToRepo } from './editor-multi/saved-texts.ts';
 import { autocompleteSection, SectionList } from './editor-multi/section-list.ts';
 import type { EditorOptions, EditorServices } from './editor-multi/services.ts';
+import { SnippetList } from './editor-multi/snippet-list.ts';
 import { TemplateList } from './editor-multi/template-list.ts';
 import { setContinueWithVzor } from './editor-multi/template-series.ts';
 import {
@@ -56,6 +58,9 @@ interface OpenDropdown {
  *   history       undo and redo
  *   operations    inserting, removing, moving, selecting sections
  *   section-list  the kinds of sections on offer
+ *   action-list   what can be done with the current section
+ *   snippet-list  texts that the program writes
+ *   context-menu  actions and commands at the pointer
  *   caret-list    what the lists at the caret have in common
  *   entry-end     what comes when the caret leaves the last field
  *   continuation  sections that bring the next one
@@ -87,6 +92,8 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   _continueWithVzor: readonly { readonly type: string; readonly html: string }[] | false = false;
   _continueWithVzorIndex = 0;
   readonly templateList: TemplateList;
+  readonly actionList: ActionList;
+  readonly snippetList: SnippetList;
   readonly savedTextList: SavedTextList;
   readonly textFormatList: TextFormatList;
 
@@ -114,9 +121,6 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   /** New sections by id, as they were before anyone wrote in them. */
   readonly untouched = new Map<string, string>();
 
-  // Built next: sections, templates and texts on offer.
-  declare openSnippetDropdown: EntryEditor['openSnippetDropdown'];
-
   private _lastSectionId = 0;
   private _lastTrackId = 0;
   private loads = 0;
@@ -129,6 +133,8 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     this.options = options;
     this.scrollContainer = this.elEdit;
     this.templateList = new TemplateList(this);
+    this.actionList = new ActionList(this);
+    this.snippetList = new SnippetList(this);
     this.savedTextList = new SavedTextList(this);
     this.textFormatList = new TextFormatList(this);
     this._setupSections();
@@ -424,6 +430,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   insertSection(section: string | Section, position?: InsertPosition): HTMLElement | undefined {
     return operations.insertSection(this, section, position);
+  }
+  openSnippetDropdown(): void {
+    this.snippetList.offer();
   }
   openSectionDropdown(): void {
     this.sectionList.offer();

@@ -41,6 +41,15 @@ describe('the list of sections', () => {
     await expect.poll(() => list().getItem()?.code).toBe(code);
   });
 
+  test('a type is found by its code where it has another shortcut', async () => {
+    editor.remove();
+    editor = new TestEditor(getVeskSections({ vd: 'dg' }, true));
+    write('');
+    editor.focusField('t');
+    await userEvent.keyboard('{F2}vd{Enter}');
+    expect(types()).toEqual(['vd']);
+  });
+
   test('a word typed before is what is searched for, and goes with the choice; one undo brings it back', async () => {
     write('');
     editor.focusField('t');

@@ -1,8 +1,9 @@
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { dekurzToJSON } from '../data.ts';
-import type { InsertPosition } from '../editor.ts';
+import { type InsertPosition, raise } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
+import { getTemplateContent, type Template, templateStore } from './templates.ts';
 
 /** What the rest of the application asks of the whole entry, by name. */
 export interface EditorAction {
@@ -53,6 +54,8 @@ interface ApplyDekurz {
   /** Short descriptions of sections, which the host turns into sections. */
   readonly sections?: unknown;
   readonly summary?: string;
+  /** A template, or its id, that comes behind them. */
+  readonly template?: Template | string;
   readonly where?: InsertPosition | null;
   readonly options?: Readonly<Record<string, unknown>>;
 }
@@ -60,7 +63,7 @@ interface Helpers {
   readonly sectionsConfigToJson?: (configs: unknown) => Promise<readonly DekurzSectionRecord[]>;
 }
 
-async function applyDekurz(editor: EditorMultiCtl, { sections = [], summary, where, options }: ApplyDekurz): Promise<void> {
+async function applyDekurz(editor: EditorMultiCtl, { sections = [], summary, template, where, options }: ApplyDekurz): Promise<void> {
   if (summary) editor._fireEvent('multi-editor:template-inserted', { summary });
   const { sectionsConfigToJson } = (editor.getAppData('editorHelpers')() ?? {}) as Helpers;
   if (!sectionsConfigToJson) return;
@@ -69,7 +72,9 @@ async function applyDekurz(editor: EditorMultiCtl, { sections = [], summary, whe
   try {
     const records = await sectionsConfigToJson(sections);
     const position = where === undefined ? (editor.isEmpty() ? undefined : 'last') : (where ?? undefined);
-    if (isSameEntry()) await editor.insertSectionsFromHistory(records, position, undefined, options);
+    if (!isSameEntry()) return;
+    await editor.insertSectionsFromHistory(records, position, undefined, options);
+    if (template && isSameEntry()) await editor.insertTemplate(template, editor.isEmpty() ? undefined : 'last');
   } catch (error) {
     console.error('the sections can not be inserted', error);
   } finally {
@@ -77,7 +82,42 @@ async function applyDekurz(editor: EditorMultiCtl, { sections = [], summary, whe
   }
 }
 
-const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => Promise<void>>> = { appendSection, applyDekurz };
+interface TemplateRequest {
+  /** The template itself, its title, or its id. */
+  readonly template?: Template | string;
+  readonly isTemplateId?: boolean;
+  readonly options?: { readonly append?: boolean };
+}
+
+/** By its title the practice's own template goes before one of a collection. */
+async function findTemplate(editor: EditorMultiCtl, { template, isTemplateId }: TemplateRequest): Promise<Template | undefined> {
+  if (typeof template !== 'string') return template;
+  if (isTemplateId) return templateStore(editor)?.getById(template);
+  const titled = (await editor.getTemplates()).filter(({ doc }) => doc.title === template);
+  const found = titled.find(({ doc }) => !doc.source) ?? titled[0];
+  return found && templateStore(editor)?.getById(found.id);
+}
+
+async function templateToEditor(editor: EditorMultiCtl, request: TemplateRequest): Promise<void> {
+  const isSameEntry = editor.rememberEntry();
+  const template = await findTemplate(editor, request);
+  if (template && isSameEntry()) await editor.insertTemplate(template, request.options?.append ? 'last' : undefined);
+}
+
+/** The host puts the template, filled in for the open patient, on the clipboard. */
+async function templateToClipboard(editor: EditorMultiCtl, request: TemplateRequest): Promise<void> {
+  const isSameEntry = editor.rememberEntry();
+  const template = await findTemplate(editor, request);
+  const html = template && (await getTemplateContent(editor, template));
+  if (html && isSameEntry()) raise(editor, 'set-template-content-to-clipboard', html);
+}
+
+const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => Promise<void>>> = {
+  appendSection,
+  applyDekurz,
+  templateToEditor,
+  templateToClipboard,
+};
 
 /** Runs an action by its name, written as "append_section" or "appendSection". Answers nothing when there is none of that name. */
 export function runEditorAction(editor: EditorMultiCtl, { action, data }: EditorAction): Promise<void> | undefined {

@@ -4,6 +4,7 @@ import { hideMessage, type MessageContent, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { copy, paste } from './clipboard.ts';
 import { findField, followCaret, handleBlur, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
+import { showContextMenu } from './context-menu.ts';
 import { fieldOf, isField, sectionOf } from './entry-dom.ts';
 import { evaluateSection } from './evaluation.ts';
 import { collapseSection, uncollapseSection } from './operations.ts';
@@ -77,6 +78,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     },
     { signal },
   );
+  on('contextmenu', (event) => showContextMenu(editor, event));
   on('click', (event) => clickIcon(editor, event.target as Element));
   on('mouseover', ({ target }) => hint(editor, target as Element));
   on('mouseleave', () => hint(editor, undefined));

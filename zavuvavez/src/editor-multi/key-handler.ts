@@ -1,7 +1,10 @@
-import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
+import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
+import { editorBindings } from './bindings.ts';
+import { requestPaste } from './clipboard.ts';
 import * as context from './context.ts';
+import { showContextMenu } from './context-menu.ts';
 import { toggleContinueWithSectionMode } from './continuation.ts';
 import { editablesOf, fieldOf, isField, sectionsOf, selectedField } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
@@ -29,6 +32,29 @@ function deleteSection(editor: EditorMultiCtl): boolean {
   editor.closeActiveDropdown();
   if (hasCaretOnly() || selectedField()) return operations.removeSection(editor);
   return operations.removeSections(editor, operations.getSelectedSections(editor));
+}
+
+function paste(editor: EditorMultiCtl, { isTrusted }: KeyboardEvent, asText: boolean): boolean {
+  if (isTrusted) editor.pastesText = asText;
+  else void requestPaste(editor, asText);
+  return !isTrusted;
+}
+
+/** Ctrl+F1 to F12 insert the templates with the shortcuts 1 to 12. One of the practice's own goes before those of a collection. */
+function applyTemplate(editor: EditorMultiCtl, { key }: KeyboardEvent): boolean {
+  const fitting = editor.templateList.ready?.filter(({ doc }) => doc.shortcut === key.slice(1)) ?? [];
+  const template = fitting.find(({ doc }) => !doc.source) ?? fitting[0];
+  if (template) void editor.insertTemplate(template.id);
+  return template !== undefined;
+}
+
+/** The focus goes on to what can be filled in behind the entry. */
+function leaveEditor(editor: EditorMultiCtl): boolean {
+  const content = editor.el.closest('.qv-content') ?? document.body;
+  const inputs = [...content.querySelectorAll<HTMLElement>('input:enabled, select:enabled, textarea:enabled, [contenteditable="true"]')];
+  const others = inputs.filter((input) => input === editor.elEdit || (!editor.elEdit.contains(input) && input.checkVisibility()));
+  others[(others.indexOf(editor.elEdit) + 1) % others.length]?.focus();
+  return true;
 }
 
 /** The commands by name; fields are asked about them by the same names. */
@@ -71,72 +97,20 @@ const commands = {
     editor.copiesText = true;
     document.execCommand('copy');
   }),
-  // The browser pastes, and tells of it.
-  paste: (editor) => {
-    editor.pastesText = false;
-    return false;
+  // On the user's own keys the browser copies and pastes, and tells of it.
+  copy: (_editor, { isTrusted }) => !isTrusted && document.execCommand('copy'),
+  cut: (_editor, { isTrusted }) => !isTrusted && document.execCommand('cut'),
+  paste: (editor, event) => paste(editor, event, false),
+  pasteText: (editor, event) => paste(editor, event, true),
+  applyTemplate,
+  leaveEditor,
+  showContextMenu: (editor, event) => {
+    const field = editor.getCurrentField();
+    return field !== undefined && showContextMenu(editor, event, field);
   },
-  pasteText: (editor) => {
-    editor.pastesText = true;
-    return false;
-  },
+  openActionDropdown: always((editor) => editor.actionList.offer()),
   selectAllSections: always(operations.selectAllSections),
 } satisfies Readonly<Record<string, Command>>;
-
-/**
- * The editor's bindings and their commands. Where two have the same keys, the later one gets them. Without a command only
- * the field under the caret acts.
- */
-export const editorBindings: readonly (readonly [binding: BindingName, command?: keyof typeof commands | 'duplicateLine'])[] = [
-  ['sectionDropdown'],
-  ['openCurrentValue'],
-  ['addNewSection', 'addSectionAfter'],
-  ['addNewSectionBefore', 'addSectionBefore'],
-  ['addNewSectionToEnd', 'addSectionToEnd'],
-  ['duplicateSection', 'duplicateSection'],
-  ['duplicateLine', 'duplicateLine'],
-  ['delete', 'deleteSection'],
-  ['moveSectionUp', 'moveSectionUp'],
-  ['moveSectionDown', 'moveSectionDown'],
-  ['next', 'moveToNextEditable'],
-  ['previous', 'moveToPreviousEditable'],
-  ['nextSection', 'moveToNextSection'],
-  ['previousSection', 'moveToPreviousSection'],
-  ['copyNormal'],
-  ['copyPlain', 'copyText'],
-  ['cut'],
-  ['pasteNormal', 'paste'],
-  ['pastePlain', 'pasteText'],
-  ['snippetDropdown'],
-  ['textsDropdown'],
-  ['textSelectionDropdown'],
-  ['saveTextToRepo'],
-  ['undo', 'undoChange'],
-  ['redo', 'redoChange'],
-  ['backToEditor'],
-  ['collapseSection', 'collapseSection'],
-  ['uncollapseSection', 'uncollapseSection'],
-  ['selectNextSection', 'selectNextSection'],
-  ['selectPreviousSection', 'selectPreviousSection'],
-  ['selectGroupSections', 'selectGroupSections'],
-  ['lockField'],
-  ['toggleFieldError'],
-  ['toggleFieldInfo'],
-  ['toggleSectionInfo'],
-  ['searchSectionHistory', 'searchSectionHistory'],
-  ['toggleContinueWithSectionMode', 'toggleContinueWithSectionMode'],
-  ['editFieldExpr'],
-  ['templateDropdown'],
-  ['increaseSectionPriority', 'increaseSectionPriority'],
-  ['decreaseSectionPriority', 'decreaseSectionPriority'],
-  ['editSectionComment', 'editSectionComment'],
-  ['setSectionToMaskPanel', 'setSectionToMaskPanel'],
-  ['disableMinorFieldHandling', 'disableMinorFieldHandling'],
-  ['toggleCollapseSectionsMode', 'toggleCollapseSectionsMode'],
-  ['recalcField', 'recalcField'],
-  ['textBold'],
-  ['textUnderline'],
-];
 
 // --- Keys of a text: they act as in any text, unless that would leave the field
 
@@ -232,6 +206,15 @@ const textKeys: readonly (readonly [keys: string, command?: Command, name?: stri
   ['pgup', pageUp],
 ];
 
+type Binding = readonly [binding: (typeof editorBindings)[number][0], caption?: string, command?: keyof typeof commands | 'duplicateLine'];
+
+/** Slips of the hand: deleting with Shift still held would cut or delete more than was meant. */
+const IGNORED = ['shift+backspace', 'ctrl+shift+backspace', 'shift+del', 'ctrl+shift+del', 'meta+backspace'];
+
+/** Lists that have the keyboard, but for the keys that change the text they are searched by. */
+const LISTS: readonly (string | undefined)[] = ['sections', 'templates', 'snippets', 'actions'];
+const TEXT_KEYS = ['backspace', 'shift+backspace', 'ctrl+backspace', 'del', 'enter'];
+
 /** Turns keys into commands. The field under the caret is asked first. */
 export class EditorKeyHandler {
   private readonly editor: EditorMultiCtl;
@@ -242,11 +225,11 @@ export class EditorKeyHandler {
   constructor(editor: EditorMultiCtl) {
     this.editor = editor;
     for (const [keys, command, name] of textKeys) this.keys.set(keys, [name, command]);
-    for (const [binding, name] of editorBindings) {
+    for (const [binding, , name] of editorBindings as readonly Binding[]) {
       const command = name && name !== 'duplicateLine' ? commands[name] : undefined;
       this.keys.set(hotkeyMap[binding] as string, [name, command]);
     }
-    for (const keys of editor.injected.hotkeysIgnore ?? []) this.keys.set(keys, [undefined, () => true]);
+    for (const keys of editor.injected.hotkeysIgnore ?? IGNORED) this.keys.set(keys, [undefined, () => true]);
     const { signal } = this.listening;
     editor.elEdit.addEventListener('keydown', (event) => this.handleKeyDown(event), { signal });
     // An open list takes Enter while it goes down, and there is no press then.
@@ -276,6 +259,8 @@ export class EditorKeyHandler {
   /** Whether the key has been used. */
   private handle(keys: string, name: string | undefined, command: Command | undefined, event: KeyboardEvent): boolean {
     const { editor } = this;
+    const { name: list } = editor.getOpenDropdown() || {};
+    if (LISTS.includes(list) && !TEXT_KEYS.includes(keys)) return false;
     // Over several fields a selection is no text of the one that it began in.
     const field = selectedField() && editor.getCurrentField();
     // A text keeps the arrows that move between its lines.

@@ -27,7 +27,8 @@ export class SectionList extends CaretList<Section> {
     this.all = offered.map((type) => {
       const title = `${type.shortcut}: ${htmlToText(type.title().text)}`;
       const keywords = type._searchKeywords || '';
-      this.index.put(type.code, { title, keywords });
+      // Who knows a type by its code finds it, too, where the practice has given it another shortcut.
+      this.index.put(type.code, { title, keywords: `${type.code} ${keywords}` });
       const more = keywords && ` <span class="search-keywords">${writeText(keywords)}</span>`;
       return { key: writeText(title) + more, value: type, options: { html: true } };
     });
@@ -38,7 +39,8 @@ export class SectionList extends CaretList<Section> {
     this.itemSearch = (typed, items, first) => {
       const { text = '', ...found } = find(typed, items, first);
       // Of "r" and "r-p" the one that was typed whole comes first.
-      return { ...found, text: this.byShortcut.has(text) ? `${text}:` : text };
+      const meant = this.find(text);
+      return { ...found, text: meant ? `${meant.shortcut}:` : text };
     };
     this.onSelect = (type) => this.choose(type);
   }

@@ -1,0 +1,115 @@
+import { formatDate } from 'shared/dates';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { EditorMultiCtl } from '../editor-multi.ts';
+import type { FieldAction } from '../field.ts';
+import { FieldSearch, type SearchItem } from '../fields/search.ts';
+import { CaretList } from './caret-list.ts';
+import { isField, sectionOf } from './entry-dom.ts';
+
+type Snippet = (editor: EditorMultiCtl, field: HTMLElement) => void;
+
+/** Texts that the program writes: the time, the day, and what the patient's earlier entries hold. */
+export class SnippetList extends CaretList<Snippet> {
+  constructor(editor: EditorMultiCtl) {
+    super(editor, { name: 'snippets', itemSearch: () => ({ indexes: [0] }) });
+    this.setItems({
+      'obsah existujuceho dekurzu': insertEarlierEntry,
+      'laboratorne vysledky ako text': insertLabResults,
+      'vlož presný čas': () => editor.pasteHtmlAtCaret(formatDate(new Date(), 'HH:mm')),
+      'vlož dnešný dátum': () => editor.pasteHtmlAtCaret(formatDate(new Date(), 'DD.MM.YYYY')),
+    });
+    this.onSelect = (write) => {
+      this.close();
+      const field = editor.getContext();
+      if (isField(field)) write(editor, field);
+    };
+  }
+
+  offer(): boolean {
+    return !this.editor.options.disableHistorySearch && this.openAtCaret();
+  }
+}
+
+/** A result of the search in the patient's entries. */
+interface EarlierItem extends SearchItem {
+  readonly getDekurz?: () => DekurzJSON | undefined;
+}
+
+/** Searches the patient's earlier entries in a field's name, without being a field of the entry. */
+class HistorySearch extends FieldSearch {
+  private readonly take: (items: readonly EarlierItem[]) => void;
+  private readonly element: HTMLElement;
+
+  constructor(editor: EditorMultiCtl, element: HTMLElement, type: string, filter: string, take: (items: readonly EarlierItem[]) => void) {
+    super('', '', '', [type], filter);
+    this.setEditor(editor);
+    this.element = this.node = element;
+    this.take = take;
+  }
+
+  override searchSelect(item: SearchItem | undefined): void {
+    this.takeAll(item ? [item] : []);
+  }
+
+  override async executeAction(request: FieldAction): Promise<unknown> {
+    if (request.action !== 'insert_as_text') return super.executeAction(request);
+    this.takeAll(Array.isArray(request.items) ? request.items : []);
+    return undefined;
+  }
+
+  /** What comes when another entry is open by then is nobody's. */
+  private takeAll(items: readonly SearchItem[]): void {
+    const { editor, element } = this;
+    if (!editor?.elEdit.contains(element)) return;
+    editor.focusEditable(element);
+    const accepted = items.filter((item) => this.isResultTypeValid(item));
+    if (accepted.length > 0) this.take(accepted);
+  }
+}
+
+function insertEarlierEntry(editor: EditorMultiCtl, field: HTMLElement): void {
+  const insert = async ([item]: readonly EarlierItem[]) => {
+    const data = item?.getDekurz?.();
+    if (!data) return;
+    const isSameEntry = editor.rememberEntry();
+    try {
+      const html = await editor.injected.templateToHtml?.({ data }, editor);
+      if (!html || !isSameEntry()) return;
+      editor.insertHtml(html, undefined, sectionOf(field));
+      editor._fireEvent('multi-editor:template-inserted', { summary: item?.payloadSlim?.props?.summary });
+    } catch (error) {
+      console.error('the earlier entry can not be inserted', error);
+    }
+  };
+  new HistorySearch(editor, field, 'zz_session', '@zz t=d ', (items) => void insert(items)).executeAction({
+    action: 'search',
+    query: '@zz t=d ',
+  });
+}
+
+type FindResults = (
+  block: DekurzSectionRecord,
+  data: DekurzJSON,
+  entry: unknown,
+  gatherOthers: boolean,
+  includeBlocks: boolean,
+) => readonly DekurzSectionRecord[];
+
+function insertLabResults(editor: EditorMultiCtl, field: HTMLElement): void {
+  const filter = `@zz t=s s=${editor.sectionCodeToShortcut('b-lv')} `;
+  const search = new HistorySearch(editor, field, 'zz_section', filter, (items) => {
+    const { findLvsForBlv: find } = (editor.getAppData('editorHelpers')() ?? {}) as { readonly findLvsForBlv?: FindResults };
+    const blocks = items.flatMap((item) => {
+      const { section, storeKey } = (item.payloadSlim?.props ?? {}) as { section?: DekurzSectionRecord; storeKey?: unknown };
+      const data = item.getDekurz?.();
+      return section?.props.type === 'b-lv' && data ? [{ section, storeKey, data }] : [];
+    });
+    const sections = blocks.flatMap(({ section, storeKey, data }) => find?.(section, data, storeKey, blocks.length === 1, true) ?? []);
+    const ofType = (type: string) => sections.filter(({ props }) => props.type === type);
+    const text = editor.dekurzToText({ 'b-lv': ofType('b-lv'), lv: ofType('lv') });
+    if (!text) return;
+    editor.setCaretAtEnd(field);
+    editor.pasteHtmlAtCaret(text, true);
+  }).setSearchContext('labvys-as-text');
+  search.executeAction({ action: 'search', query: filter });
+}

@@ -1,0 +1,158 @@
+import { formatDate } from 'shared/dates';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { runEditorAction } from 'zavuvavez/editor-multi/actions';
+import type { MenuItem } from 'zavuvavez/editor-multi/services';
+import type { FieldSearch } from 'zavuvavez/fields/search';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
+import { entryOf, TestEditor } from './entry-editor.ts';
+
+let editor: TestEditor;
+let menu: readonly MenuItem[] = [];
+const contextMenu = {
+  open: (items: readonly MenuItem[]) => {
+    menu = items;
+  },
+};
+beforeEach(() => {
+  menu = [];
+  editor = new TestEditor(getVeskSections({}, true), {}, { contextMenu });
+});
+afterEach(() => editor.remove());
+
+const types = () => editor.shown().map(({ dataset }) => dataset.type);
+const labels = () => menu.map(({ label }) => label);
+const choose = (label: string) => menu.find((item) => item.label === label)?.callback();
+const rightClick = (element: Element | null | undefined) => userEvent.click(element as Element, { button: 'right' });
+
+describe('the context menu', () => {
+  test('of a section label offers what the section allows, and the text fields more', async () => {
+    editor.load(entryOf(['o', { o: 'a' }], ['t', { t: 'b' }]));
+    await rightClick(editor.shown()[0]?.querySelector('.section-label'));
+    const ofSection = labels();
+    expect(ofSection.slice(0, 4)).toEqual([
+      'Upraviť komentár sekcie',
+      'vyššia priorita',
+      'vysoká priorita',
+      'Označ všetky sekcie ako táto vyššou prioritou',
+    ]);
+    expect(ofSection.slice(-4)).toEqual(['Vráť zmenu', 'Urob zmenu znova', 'Označiť nasledujúcu sekciu', 'Označiť predchádzajúcu sekciu']);
+    await rightClick(editor.field('t', 1));
+    expect(labels().filter((label) => !ofSection.includes(label))).toEqual([
+      'Vložiť typ sekcie/Ukáž možnosti',
+      'Vložiť vzor',
+      'Vložiť dynamický text',
+      'Vložiť sekciu z histórie',
+      'Zamknúť pole',
+    ]);
+  });
+
+  test('its commands work on what was clicked, wherever the caret was', async () => {
+    editor.load(entryOf(['o', { o: 'a' }], ['vd', { text: 'x' }], ['t', { t: 'b' }]));
+    editor.focusField('o');
+    await rightClick(editor.shown()[1]?.querySelector('.section-label'));
+    choose('Zduplikuj sekciu');
+    expect(types()).toEqual(['o', 'vd', 'vd', 't']);
+    choose('Vráť zmenu');
+    expect(types()).toEqual(['o', 'vd', 't']);
+    await rightClick(editor.shown()[0]?.querySelector('.section-label'));
+    choose('Vymaž celú sekciu');
+    expect(types()).toEqual(['vd', 't']);
+  });
+
+  test('opens by its key below the field, and not in an entry that is only read', async () => {
+    editor.load(entryOf(['t', { t: 'b' }]));
+    editor.focusField('t');
+    await userEvent.keyboard('{Control>}{Shift>}m{/Shift}{/Control}');
+    expect(labels()).toContain('Vložiť vzor');
+    menu = [];
+    editor.setOption('disableInsertSection', true);
+    editor.setOption('disableRemoveSection', true);
+    await userEvent.keyboard('{Control>}{Shift>}m{/Shift}{/Control}');
+    expect(menu).toEqual([]);
+  });
+});
+
+describe('texts that the program writes', () => {
+  const open = '{F9}';
+
+  test('the day, in place of what is selected', async () => {
+    editor.load(entryOf(['t', { t: 'dnes prišiel' }]));
+    editor.caretIn('t', 0, 0, 4);
+    await userEvent.keyboard(`${open}{ArrowDown}{ArrowDown}{ArrowDown}{Enter}`);
+    expect(editor.read()).toBe(`t:${formatDate(new Date(), 'DD.MM.YYYY')}| prišiel`);
+    await userEvent.keyboard('{Control>}z{/Control}');
+    expect(editor.field('t').textContent).toBe('dnes prišiel');
+  });
+
+  test('an earlier entry comes into the entry that asked for it, and into no other', async () => {
+    const earlier = entryOf(['o', { o: 'nález' }]);
+    const asked: FieldSearch[] = [];
+    editor.remove();
+    const templateToHtml = async () => '<section data-type="o" data-x-id="1"><div class="FieldHtml" data-name="o">nález</div></section>';
+    editor = new TestEditor(getVeskSections({}, true), {}, { templateToHtml });
+    editor.el.addEventListener('multi-editor:open-field-search-editor', (event) => asked.push((event as CustomEvent<FieldSearch>).detail));
+    const found = { classId: 'zz_session', getDekurz: () => earlier } as never;
+    for (const [opensOther, expected] of [
+      [false, ['o']],
+      [true, ['t']],
+    ] as const) {
+      editor.load(entryOf(['t', { t: '' }]));
+      editor.focusField('t');
+      await userEvent.keyboard(`${open}{Enter}`);
+      if (opensOther) editor.load(entryOf(['t', { t: 'iný pacient' }]));
+      asked.at(-1)?.searchSelect(found);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      expect(types()).toEqual(expected);
+    }
+  });
+});
+
+test('an open list without a search box has the keys, but letters are still written', async () => {
+  editor.load(entryOf(['t', { t: 'a' }], ['t', { t: 'b' }]));
+  editor.caretIn('t', 0, 1);
+  await userEvent.keyboard('{F9}{Control>}d{/Control}x{Tab}y');
+  expect(editor.read()).toBe('t:axy|\nt:b');
+});
+
+test('the actions of a section run its own code and tell the host', async () => {
+  const callback = vi.fn();
+  const told = vi.fn();
+  const type = getVeskSections({}, true).map((each) => (each.code === 'o' ? each.clone() : each));
+  type
+    .find(({ code }) => code === 'o')
+    ?.addActions([
+      { label: 'Nedostupná', isAvailable: () => false },
+      { label: 'Zmeň', callback, event: 'change' },
+    ]);
+  editor.remove();
+  editor = new TestEditor(type);
+  editor.el.addEventListener('multi-editor:execute-section-action', told);
+  editor.load(entryOf(['o', { o: 'a' }]));
+  editor.focusField('o');
+  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{Enter}');
+  expect(callback).toHaveBeenCalledWith(expect.objectContaining({ node: editor.shown()[0], data: { o: expect.anything() } }));
+  expect(told).toHaveBeenCalledOnce();
+});
+
+test.each<[action: string, data: object, before: string[], after: string[]]>([
+  ['append_section', { section: 'r' }, ['t'], ['vd', 'r']],
+  ['append_section', { section: 'r', options: { insertVdForR: false } }, ['t'], ['r']],
+  ['append_section', { section: ['r', 'r'] }, ['t'], ['vd', 'r', 'vd', 'r']],
+  ['append_section', { section: ['vd', 'r'] }, ['t'], ['vd', 'r']],
+  ['append_section', { section: 'r' }, ['vd'], ['vd', 'r']],
+  ['append_section', { section: 'constructor' }, ['o'], ['o']],
+  ['appendSection', { section: 'o', options: { append: true } }, ['vd', 'p'], ['vd', 'p', 'o']],
+])('%s with %j behind %j', async (action, data, before, after) => {
+  editor.load(entryOf(...before.map((code) => [code, code === 't' ? {} : { text: 'a', o: 'a' }] as const)));
+  editor.focusSection(editor.shown()[0] as HTMLElement);
+  await runEditorAction(editor, { action, data: data as Record<string, unknown> });
+  expect(types()).toEqual(after);
+});
+
+test.each(['toString', 'constructor', 'get_value'])('the editor has no action "%s"', (action) => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(runEditorAction(editor, { action, data: {} })).toBeUndefined();
+  expect(log).toHaveBeenCalledWith(`Editor action '${action}' does not exist`);
+  log.mockRestore();
+});
