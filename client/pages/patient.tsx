@@ -1,6 +1,7 @@
 import '../styles/patient.css';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
+import { isTempSessionId } from 'shared/cleverData';
 import { hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import { followKeys, matchesKey } from 'shared/keys';
 import { prefDefaults } from '#configs/defaults';
@@ -103,10 +104,12 @@ function prepareEntry(): void {
   const state = globalState();
   const patientId = selCurrentPatientId(state);
   if (!patientId || !selCurrentPatient(state)?.id || patientDataModel.isFrozen()) return;
-  const current = selCurrentPatientSession(state);
-  const hasEntry = current?.patientId === patientId && Boolean(selCurrentPatientSessionId(state));
+  const sessionId = selCurrentPatientSessionId(state);
+  const { id } = sessionDataModel.values;
+  const isSaved = Boolean(sessionId && id && !isTempSessionId(id));
+  const isOfPatient = selCurrentPatientSession(state)?.patientId === patientId;
   commitModels('sync: patientMode changed');
-  dispatch(redPatientOrganize({ patientId, prepareNewSession: !hasEntry && !sessionDataModel.values.id && !selHasOpenSessions() }));
+  dispatch(redPatientOrganize({ patientId, prepareNewSession: !isSaved && !isOfPatient && !selHasOpenSessions() }));
   focusEditorIfPossible();
 }
 

@@ -11,12 +11,13 @@ import {
   redUpsertPatient,
   type SessionRecord,
 } from '../../reducers/patient.ts';
-import { patientDataModel } from '../../resources/models/live.ts';
+import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
+import { describeCapitation } from '../../resources/patient/card-header.tsx';
 import { Demographics } from '../../resources/patient/demographics.tsx';
 import { History, type HistoryHandle } from '../../resources/patient/history.tsx';
-import { PatientCode, type PatientCodeModel } from '../../resources/patient/patient-code.tsx';
+import { editEntryCode, PatientCode, type PatientCodeModel } from '../../resources/patient/patient-code.tsx';
 import { openDialog } from '../../services/dialogs.ts';
-import { entry } from '../store.ts';
+import { CI, entry, identity } from '../store.ts';
 import { show } from './page.tsx';
 
 const DAY = 86_400_000;
@@ -167,3 +168,47 @@ test('a code that can not be right is not taken', async () => {
   await userEvent.keyboard('{Escape}');
   expect((await closed).wasCancelled).toBe(true);
 });
+
+const OTHER = 'B77777020@P12345678901';
+
+async function showEntry() {
+  const { store } = await show(null, {
+    identities: { [CI]: identity(CI), [OTHER]: identity(OTHER, ['lekar'], { name: 'MUDr. Eva Malá' }) },
+  });
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  const sessions = [entry('e', { owner: 'MUDr. Ján Novák' }), entry('f')];
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions }));
+  const stored = (id: string) => store.getState().patient.sessions.a?.items[id];
+  sessionDataModel.pullFromStore(stored('e'), 'a', 'e');
+  return { stored, owners: page.getByLabelText('Identita lekára') };
+}
+
+test('another doctor of an entry brings his name along', async () => {
+  const { stored, owners } = await showEntry();
+  const changed = editEntryCode();
+  await userEvent.selectOptions(owners, OTHER);
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  expect(await changed).toBe(true);
+  expect(sessionDataModel.values.ownerId).toBe(OTHER);
+  expect(stored('e')?.owner).toBe(`MUDr. Eva Malá ${OTHER}`);
+});
+
+test('a code confirmed after another entry was opened changes neither', async () => {
+  const { stored, owners } = await showEntry();
+  const changed = editEntryCode();
+  await userEvent.selectOptions(owners, OTHER);
+  sessionDataModel.pullFromStore(stored('f'), 'a', 'f');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  expect(await changed).toBe(false);
+  expect([sessionDataModel.values.ownerId, stored('e')?.ownerId]).toEqual([CI, CI]);
+});
+
+test.each([
+  [{ ownerId: null, isMine: false, billTo: null, ci: 'A' }, '25', ['Nekapitovaný'], ['close']],
+  [{ ownerId: 'A', isMine: true, billTo: '25', ci: 'A' }, '25', ['Kapitovaný'], ['check']],
+  [{ ownerId: 'A', isMine: true, billTo: '25', ci: 'A' }, '24', ['Kapitovaný', 'ZP pacienta sa líši od ZP kapitácie'], ['check', 'error']],
+  [{ ownerId: 'B', isMine: true, billTo: '25', ci: 'A' }, '25', ['Kapitovaný na B'], ['check']],
+  [{ ownerId: 'C', isMine: false, billTo: '25', ci: 'A' }, '25', ['Kapitovaný pod inou identitou (C)'], ['close']],
+])('capitation %j of a patient of %s', (known, payer, lines, icons) =>
+  expect(describeCapitation(JSON.stringify(known), payer)).toMatchObject({ lines, icons }),
+);
