@@ -97,13 +97,15 @@ export class EditorMulti {
     attached.push(this);
     const { signal } = this.#detaching;
     this.el.addEventListener('focusin', () => this.#takeCharge(), { signal });
-    this.el.addEventListener(
-      'multi-editor:html-inserted',
-      () => {
-        this.#hadContent = true;
-      },
-      { signal },
-    );
+    for (const written of ['input', 'multi-editor:html-inserted']) {
+      this.el.addEventListener(
+        written,
+        () => {
+          this.#hadContent = true;
+        },
+        { signal },
+      );
+    }
     this.#routing = new EditorRouting(this, signal);
     signal.addEventListener('abort', this.#followFiles());
     const waiting = this.#waiting;

@@ -114,11 +114,11 @@ test('a new entry that was never touched may be left; one with blanks only asks'
   const push = () => getVmPushable('session')?.pushEditorToModel?.(true, { ref: 'workSerNavigateTo' });
   expect(push()).toBe(true);
   await userEvent.click(field());
-  await userEvent.keyboard('slovo');
-  expect(push()).toBe(true);
-  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}{Backspace}  ');
+  await userEvent.keyboard('  ');
   const sessionId = selCurrentPatientSessionId(store.getState());
   expect(push()).toMatchObject({ type: sagaEditorEmpty.type, payload: { sessionId, messageId: 'emptyHr' } });
+  await userEvent.keyboard('slovo');
+  expect(push()).toBe(true);
 });
 
 const diagnosis = {
