@@ -357,7 +357,11 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     this._prevValue = typed;
 
     const { indexes = [], text = typed } = this.itemSearch?.(typed, this.items, first) ?? this._findByStart(typed);
-    if (indexes.length === 0) return;
+    if (indexes.length === 0) {
+      // What was found for less of the text isn't meant any more: Enter must not bring it.
+      if (this.$searchBox && typed) this._gotoItem(undefined);
+      return;
+    }
     if (this.mode === 'focus') {
       this._gotoItem(this._row(indexes[0]), true);
       return;

@@ -82,6 +82,14 @@ describe('the list of templates', () => {
     await expect.poll(rows).toEqual(['bh: Bolesť hlavy']);
   });
 
+  test('a text that finds nothing brings nothing', async () => {
+    await write();
+    await userEvent.keyboard('{F4}bolo{Enter}');
+    expect([rows().length > 0, inserted]).toEqual([true, []]);
+    await userEvent.keyboard('{Backspace}{Enter}');
+    await expect.poll(() => inserted).toHaveLength(1);
+  });
+
   test('the word typed before is searched for and gives way; Shift+Enter brings only the texts', async () => {
     await write('Nález: bh');
     await userEvent.keyboard('{F4}');
