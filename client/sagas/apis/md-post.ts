@@ -60,8 +60,8 @@ const kinds: Readonly<Record<string, Kind>> = {
   },
   session: {
     find: (patientId, secId) => selSession(globalState(), patientId, secId),
-    all: ({ patientId }) => path`patients/${String(patientId)}/hrs`,
-    one: ({ patientId }, id) => path`patients/${String(patientId)}/hrs/${id}`,
+    all: ({ patientId }) => path`patients/${patientId as string}/hrs`,
+    one: ({ patientId }, id) => path`patients/${patientId as string}/hrs/${id}`,
     needs: 'patientId',
   },
   reporting: {
@@ -256,12 +256,20 @@ function* announceNewId(): Generator<unknown, void> {
   }
 }
 
+function* accept(ref: Ref, request: Request, answer: Answer): Generator<unknown, void> {
+  yield* takeAnswer(ref, request, answer);
+  if (request.method === 'update' || request.body.id) return;
+  qvPublishHistoryPing(ref);
+  qvPublishHistoryRedraw(ref);
+  if (ref.type === 'session') yield* spawn(announceNewId);
+}
+
 /** Sends the request that got no answer again, and learns what became of it. */
 function* settleEarlier(ref: Ref, key: string | undefined): Generator<unknown, void> {
   const request = key && unanswered.get(key);
   if (!request) return;
   try {
-    yield* takeAnswer(ref, request, yield* transmit(key, request));
+    yield* accept(ref, request, yield* transmit(key, request));
   } catch (error) {
     if (!isDecided(error)) throw error; // refused it is over, and what is sent now counts
   }
@@ -306,11 +314,7 @@ function* save(ref: Ref, model: SavedModel | undefined, allowsEmpty: boolean): G
       : { method: 'post', resource: kind.all(body), body, before };
     const answer = yield* transmit(key, request);
     if (model instanceof StoreModel) model.id = answer.id;
-    yield* takeAnswer(ref, request, answer);
-    if (id) return;
-    qvPublishHistoryPing(ref);
-    qvPublishHistoryRedraw(ref);
-    if (ref.type === 'session') yield* spawn(announceNewId);
+    yield* accept(ref, request, answer);
   } catch (error) {
     if (instance && instance.refKey === held) instance.restoreMarks(marks);
     throw error;
