@@ -1,7 +1,7 @@
 import 'zavuvavez/editor.css';
 import './editor-multi.css';
 import { useLayoutEffect, useRef } from 'react';
-import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { DekurzSectionRecord } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { keyEventOf } from 'shared/keys';
 import { dekurzToJSON } from 'zavuvavez/data';
@@ -159,9 +159,6 @@ export class EditorMulti {
     const value = this.ctl?.getValue() ?? '';
     if (value) this.#hadContent = true;
     return value || this.#hadContent || !this.#hosted.returnNotTouchedAsNull ? value : null;
-  }
-  toJSON(): DekurzJSON {
-    return this.ctl?.toJSON() ?? {};
   }
   isEmpty(): boolean {
     return this.ctl?.isEmpty() ?? true;

@@ -6,7 +6,7 @@ import { Field, type FieldInput } from 'zavuvavez/field';
 import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
 import type { FieldFiles } from 'zavuvavez/fields/files';
 import { type FieldSearch, FieldSearchTemplate, type SearchItem } from 'zavuvavez/fields/search';
-import type { Section } from 'zavuvavez/sections';
+import type { Section, SectionActionContext } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
 import { globalStore } from '#libs/store';
@@ -17,6 +17,7 @@ import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search'
 import { toolboxShow } from '#reducers/toolbox';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
+import { runSectionAction } from '#resources/editor/section-actions';
 import { type WizardModel, wizards } from '#resources/editor/wizards';
 import { dialogActive, openDialog } from '#services/dialogs';
 
@@ -81,6 +82,7 @@ export class EditorRouting {
     });
     on<{ instance: Section; searchString?: string }>('open-section-history-search', (detail) => this.#searchHistory(detail));
     on<{ instance: Section; node: HTMLElement }>('open-section-comment-editor', (detail) => this.#editComment(detail));
+    on<SectionActionContext>('execute-section-action', (context) => runSectionAction(editor, context));
 
     const hear = <E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void) =>
       signal.addEventListener('abort', eventAggregator.subscribe(event, listener));
@@ -181,6 +183,9 @@ export class EditorRouting {
     } else if (action === 'insert_template_text') {
       dispatch(redSearchSaveUi({ isOpen: false }));
       if (field instanceof FieldSearchTemplate) field.insertAsText(item as SearchItem);
+    } else if (action === 'continue_with_vzor') {
+      dispatch(redSearchSaveUi({ isOpen: false }));
+      if (field instanceof FieldSearchTemplate) field.continueWithVzor(item as SearchItem);
     }
   }
 

@@ -17,6 +17,7 @@ import {
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import SessionView from '../../resources/entry/session-view.tsx';
 import { destroyModel, freezeAllModels, sessionDataModel, unfreezeAllModels } from '../../resources/models/live.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { entry } from '../store.ts';
 import { show } from '../views/page.tsx';
 
@@ -159,4 +160,22 @@ test('an answer that comes when another patient is open is dropped', async () =>
   eventAggregator.publish('search_result_selected', { token, item: diagnosis });
   await new Promise((done) => setTimeout(done, 50));
   expect(texts()).toEqual(['druhý pacient']);
+});
+
+test('what was asked for together with the patient comes into his entry, and the asker learns that it did', async () => {
+  await open();
+  vi.spyOn(apiS, 'post').mockResolvedValue({ diagnoza: { 'j06.9': diagnosis } });
+  const taken = vi.fn();
+  const ask = (action: string) => {
+    const data = { sections: [{ section: 'vd', fields: { id: 'J069' } }], summary: 'angína' };
+    eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, data: { action, data }, taken });
+  };
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  ask('unknown');
+  expect(taken).not.toHaveBeenCalled();
+  ask('apply_dekurz');
+  expect(taken).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(found()).toBe('[J06.9] Akútna infekcia'));
+  expect(texts()[0]).toBe('prvý');
+  expect(sessionDataModel.values.summary).toBe('angína');
 });
