@@ -99,7 +99,7 @@ export function CardHeader({ actions }: { readonly actions: readonly CardAction[
         onClick={editCode}
       >
         {capitation.icons.map((name) => (
-          <Icon key={name} name={name} />
+          <Icon key={name} name={name} className={name === 'error' ? 'problem' : ''} />
         ))}
         {code}
       </button>

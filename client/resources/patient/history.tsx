@@ -299,7 +299,9 @@ const Entry = memo(function Entry(props: EntryProps) {
               lock_open
             </span>
           )}
-          <span className="summary">{cut(entry.summary ?? '')}</span>
+          <span className={entry.summary ? 'summary' : 'summary soft'}>
+            {cut(entry.summary || (sessionInfo(info, 'type-title') ?? ''))}
+          </span>
           <span className="chips">
             {jsonChips.map((chip) => (
               <Json key={chip.label} chip={chip} />
