@@ -156,11 +156,19 @@ export const createCbAlterSectionPriority = (payload: unknown, hrId: string, sec
   alter({ action: hrAlterOperations.sectionPriority, hrId, sectionId, payload });
 export const createCbAlterSectionPriorityBulk = (
   payload: unknown,
-  hrId: string,
-  sectionId: SectionId,
+  hrId: string | undefined,
+  sectionId: SectionId | undefined,
   patientId: string,
   onAllHrs = false,
-): Callback => alter({ action: hrAlterOperations.sectionPriorityBulk, hrId, sectionId, payload, patientId, onAllHrs });
+): Callback =>
+  alter({
+    action: hrAlterOperations.sectionPriorityBulk,
+    ...(hrId && { hrId }),
+    ...(sectionId !== undefined && { sectionId }),
+    payload,
+    patientId,
+    onAllHrs,
+  });
 
 /** Marks an entry as deleted. One that only this page has is none of the server's. */
 export const createCbHrDelete = (payload: unknown, hrId: string, sectionId?: SectionId): Callback =>

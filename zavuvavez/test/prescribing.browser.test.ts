@@ -178,3 +178,23 @@ describe('a sent prescription', () => {
     expect([text('barcode'), editor.field('barcode').dataset.propOpakovany]).toEqual(['77', 'true']);
   });
 });
+
+test('a chronic prescription is made and ended by its actions', async () => {
+  const told: unknown[] = [];
+  editor.el.addEventListener('multi-editor:execute-section-action', (event) =>
+    told.push((event as CustomEvent<{ action: { event: string } }>).detail.action.event),
+  );
+  const act = async (steps: number) => {
+    await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}');
+    const labels = [...document.querySelectorAll('.editor-dropdown li')].map(({ textContent }) => textContent);
+    await userEvent.keyboard(`${'{ArrowDown}'.repeat(steps)}{Enter}`);
+    return labels;
+  };
+  editor.load(entryOf(['r', { id: 'PARALEN' }]));
+  editor.focusField('schedule');
+  expect(await act(0)).toEqual(['Vytvor chronický predpis', 'Liek mimo číselníka']);
+  expect(editor.shown()[0]?.dataset.priority).toBe('10');
+  expect(editor.shown()[0]?.querySelector('aside .priority.success')?.textContent).toBe('repeat');
+  expect(await act(0)).toEqual(['Zruš chronický predpis', 'Liek mimo číselníka']);
+  expect([editor.shown()[0]?.dataset.priority, told]).toEqual([undefined, ['cancel_prescription']]);
+});

@@ -25,7 +25,7 @@ import {
   recommendationCheck,
   repeatCheck,
 } from '../prescriptions.ts';
-import { Section } from '../sections.ts';
+import { SECTION_PRIORITIES, Section, type SectionAction } from '../sections.ts';
 import { choices, dayIn, isAbove, isFilled } from './definitions.ts';
 import {
   forgetPackages,
@@ -126,6 +126,23 @@ const repeatHelp = [
   '- to znamená, že pre jedno opakovanie predpisu treba zadať počet opakovaní "2"',
 ].join('<br>');
 
+const priorityOf = (element: HTMLElement): number => Number.parseInt(element.dataset.priority ?? '', 10) || 0;
+
+/** A chronic prescription is one of higher priority. */
+const chronicActions: readonly SectionAction[] = [
+  {
+    label: 'Vytvor chronický predpis',
+    isAvailable: (_values, element) => priorityOf(element) === 0,
+    callback: ({ section, node }) => section.setPriority(SECTION_PRIORITIES[1].val, node),
+  },
+  {
+    label: 'Zruš chronický predpis',
+    isAvailable: (_values, element) => priorityOf(element) > 0,
+    callback: ({ section, node }) => section.setPriority(0, node),
+    event: 'cancel_prescription',
+  },
+];
+
 /** A prescribed drug. */
 export class SectionRecept extends Section {
   constructor() {
@@ -172,7 +189,8 @@ export class SectionRecept extends Section {
       .ss()
       .searchKeywords('Recept, Preskripcia, Predpis, Liek')
       .searchSections(['r', 'r-p', 'r-ml'])
-      .dontCopyProps(['repeat']);
+      .dontCopyProps(['repeat'])
+      .addActions([...chronicActions, { label: 'Liek mimo číselníka', event: 'custom_predpis' }]);
   }
 }
 
