@@ -12,11 +12,11 @@ export const openReplica = (name: string): PouchDB => new PouchDB(name, { auto_c
 /** Its other side. The server has it already, or makes it when it is first used. */
 export function openRemote(url: string, { token, replicationToken }: ReplicaLogin): PouchDB {
   const send = (address: string, options: RequestInit & { readonly headers: Headers }) => {
+    // After every batch the library asks how much is left, for a progress that nobody sees, and doesn't catch a failure.
+    if (address.replace(/\/$/, '') === url) return Promise.resolve(new Response('{"update_seq":0}'));
     options.headers.set('Authorization', token ?? '');
     options.headers.set('X-Auth-RoRazadiv-Token', replicationToken ?? '');
-    const answer = fetch(address, { ...options, credentials: 'omit' });
-    // The library asks for a progress figure and doesn't catch the failure when the server is gone.
-    return address.replace(/\/$/, '') === url ? answer.catch(() => new Response('{}')) : answer;
+    return fetch(address, { ...options, credentials: 'omit' });
   };
   return new PouchDB(url, { skip_setup: true, fetch: send });
 }
@@ -28,31 +28,23 @@ const isSent = (document: StoredDocument) => !isDesign(document);
 const LONGEST_PAUSE = 10_000;
 /** After a failure the next attempt comes soon, then ever later; who finds the server again doesn't wait for long. */
 const nextPause = (last: number) => Math.min(Math.max(last * 2, 500), LONGEST_PAUSE);
-const common = { retry: true, heartbeat: false, style: 'main_only', back_off_function: nextPause } as const;
+// Revisions that lost against another computer's go along: only so all copies agree on which one counts, and which are over.
+const common = { retry: true, heartbeat: false, back_off_function: nextPause } as const;
 
 /** How a database is replicated: what the server lets through, and how much goes at once. */
 export type Exchange = Pick<ReplicationOptions, 'filter' | 'query_params' | 'batch_size' | 'batches_limit'>;
 
 const push = (local: PouchDB, remote: PouchDB, { filter: _filter, query_params: _params, ...sizes }: Exchange, live = false) =>
-  // All revisions: a change that lost against another computer's must also end on the server.
-  local.replicate.to(remote, { ...common, ...sizes, live, style: 'all_docs', filter: isSent });
-
-/** Ends a replication that didn't end by itself, so that nothing goes on behind the caller's back. */
-async function untilFirstFailure(replications: readonly Replication[]): Promise<void> {
-  try {
-    await Promise.all(replications);
-  } catch (error) {
-    for (const replication of replications) replication.cancel();
-    throw error;
-  }
-}
+  local.replicate.to(remote, { ...common, ...sizes, live, filter: isSent });
 
 /**
  * Brings both sides to the same state once. Without a connection it waits for one; it fails when the server refuses. What is here
- * stays here in any case.
+ * stays here in any case. What was written here goes first: nothing of what comes then has to be looked through for it.
  */
-export const exchange = (local: PouchDB, remote: PouchDB, options: Exchange): Promise<void> =>
-  untilFirstFailure([push(local, remote, options), local.replicate.from(remote, { ...common, ...options })]);
+export async function exchange(local: PouchDB, remote: PouchDB, options: Exchange): Promise<void> {
+  await push(local, remote, options);
+  await local.replicate.from(remote, { ...common, ...options });
+}
 
 /**
  * Sends what the server doesn't have yet, and answers whether it has everything now. A server that gives no answer is waited for

@@ -45,7 +45,6 @@ declare module 'pouchdb-browser' {
     readonly batch_size?: number;
     readonly batches_limit?: number;
     readonly heartbeat?: false;
-    readonly style?: 'main_only' | 'all_docs';
     /** The name of a filter of the server, or a test of this page. */
     readonly filter?: string | ((document: StoredDocument) => boolean);
     readonly query_params?: object;
@@ -57,7 +56,7 @@ declare module 'pouchdb-browser' {
     readonly name: string;
     constructor(name: string, options?: Readonly<Record<string, unknown>>);
     allDocs(options: { readonly include_docs: true; readonly conflicts?: true; readonly keys?: readonly string[] }): Promise<AllDocs>;
-    get(id: string): Promise<StoredDocument>;
+    get(id: string, options?: { readonly conflicts: true }): Promise<StoredDocument>;
     put(document: StoredDocument): Promise<WriteResult>;
     bulkDocs(documents: readonly StoredDocument[], options?: { readonly new_edits?: boolean }): Promise<readonly WriteResult[]>;
     changes(options: {

@@ -300,6 +300,7 @@ async function save({ patient, updates }: Parameters<StackRequests['save']>[0]):
 // --- Changes of two computers at the same moment --------------------------------------------------------------------
 
 // The database keeps one of them for all to see. The computer whose change it wasn't has both, and puts its own over the other's.
+type Conflicting = StoredDocument & { readonly _conflicts?: readonly string[] };
 const ownUpdates = new Poucho('stack-updates');
 
 interface OwnUpdates {
@@ -309,21 +310,29 @@ interface OwnUpdates {
 }
 const updatesOf = async (id: string) => (await ownUpdates.getDoc(id)) as (OwnUpdates & StoredDocument) | undefined;
 
+/** The item is saved already, so nothing may fail here. */
 async function noteUpdates({ _id, _rev }: StoredDocument, updates: Partial<StackItem>, { rev }: WriteResult): Promise<void> {
-  const last = await updatesOf(_id);
-  await ownUpdates.putDoc(_id, { rev, updates: { ...(last?.rev === _rev && last?.updates), ...updates } });
+  try {
+    const last = await updatesOf(_id);
+    await ownUpdates.putDoc(_id, { rev, updates: { ...(last?.rev === _rev && last?.updates), ...updates } });
+  } catch (error) {
+    console.error('a change of the waiting room was not noted', error);
+  }
 }
 
 /** Looks through these items, or all of them. */
 async function settleConflicts(local: PouchDB, ids?: readonly string[]): Promise<void> {
   const { rows } = await local.allDocs({ include_docs: true, conflicts: true, ...(ids && { keys: ids }) });
   for (const { doc } of rows) {
-    const { _conflicts: conflicts, ...item } = (doc ?? {}) as StoredStackItem & { readonly _conflicts?: readonly string[] };
+    const { _conflicts: conflicts, ...item } = (doc ?? {}) as StoredStackItem & Conflicting;
     const own = conflicts && (await updatesOf(item._id));
     if (!own || !conflicts.includes(own.rev)) continue;
     const { rev, updates } = own;
     await save({ patient: { ...item, ...updates }, updates });
-    await local.put({ _id: item._id, _rev: rev, _deleted: true });
+    // Another window of this computer may have been quicker.
+    await local.put({ ...item, _rev: rev, _deleted: true }).catch((error: unknown) => {
+      if (!hasStatus(error, 409)) throw error;
+    });
   }
   if (ids) return;
   const present = new Set(rows.map(({ id }) => id));
@@ -346,17 +355,18 @@ async function bulkSave({ patients, updates }: Parameters<StackRequests['bulkSav
 }
 
 async function remove({ patient }: Parameters<StackRequests['remove']>[0]): Promise<WriteResult | undefined> {
-  let item = patient as StoredStackItem;
-  if (typeof patient === 'string' || !patient._id || !patient._rev) {
-    try {
-      item = (await database().get(typeof patient === 'string' ? patient : (patient._id ?? ''))) as StoredStackItem;
-    } catch (error) {
-      if (hasStatus(error, 404)) return undefined;
-      throw error;
-    }
+  let stored: Conflicting;
+  try {
+    stored = await database().get(typeof patient === 'string' ? patient : (patient._id ?? ''), { conflicts: true });
+  } catch (error) {
+    if (hasStatus(error, 404)) return undefined;
+    throw error;
   }
+  const { _conflicts: conflicts = [], ...item } = stored;
+  // A change that lost against another would take the place of the removed one.
+  for (const rev of conflicts) await database().put({ ...item, _rev: rev, _deleted: true });
   // Written whole: a bare deletion names no waiting room, and would go to no other computer.
-  return unlessGone(save({ patient: { ...item, _deleted: true } as StoredStackItem }));
+  return unlessGone(save({ patient: { ...item, _deleted: true } as unknown as StoredStackItem }));
 }
 
 const answers: { readonly [Type in RequestType]: (payload: never) => unknown } = {

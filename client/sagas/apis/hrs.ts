@@ -6,10 +6,10 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
 import { durationFromString } from 'zavuvavez/stringtoduration';
+import { TextIndex } from 'zavuvavez/text-index';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import { prefDefaults } from '#configs/defaults';
 import { globalState } from '#libs/store';
-import { TextIndex } from 'zavuvavez/text-index';
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from '#reducers/current-user';
 import { type SessionRecord, selCurrentPatientId, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
 

@@ -4,6 +4,7 @@ import type { SearchQuery } from 'shared/cleverData';
 import type { DekurzJSON } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
 import type { SearchItem, SearchResult } from 'shared/search-result';
+import { TextIndex } from 'zavuvavez/text-index';
 import { prefDefaults } from '#configs/defaults';
 import { expressions, getCurrentPatientContext } from '#libs/expressions';
 import {
@@ -20,7 +21,6 @@ import {
   sendUnsent,
 } from '#libs/replica';
 import { globalState, globalStore } from '#libs/store';
-import { TextIndex } from 'zavuvavez/text-index';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage, type UiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';

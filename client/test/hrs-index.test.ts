@@ -1,0 +1,70 @@
+import 'zavuvavez/markup-worker';
+import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { beforeEach, expect, test } from 'vitest';
+import { type PageStore, provideStore } from '../libs/store.ts';
+import type { StoreState } from '../reducers/index.ts';
+import type { SessionRecord } from '../reducers/patient.ts';
+import { hrsIndex } from '../sagas/apis/hrs.ts';
+import { entry, opened } from './store.ts';
+
+const field = (value: string, props: object = {}): StoredFieldValue => ({ value, props: { ...props } });
+const section = (type: string, value: Record<string, StoredFieldValue>, props: object = {}): DekurzSectionRecord => ({
+  id: 1,
+  order: 0,
+  props: { type, ...props },
+  value,
+});
+const drug = (extra: Record<string, StoredFieldValue> = {}) =>
+  section('r', { id: field('[40001] Ibalgin 400', { id: '40001' }), ...extra }, { priority: '1' });
+
+let state: StoreState;
+provideStore({ getState: () => state } as PageStore);
+
+const show = async (entries: readonly SessionRecord[]) => {
+  state = opened(entries);
+  await hrsIndex.index();
+};
+const search = async (text: string, hints: Record<string, string> = {}) => {
+  const marks = Object.fromEntries(Object.entries(hints).map(([name, val]) => [name, { val, op: null }]));
+  return (await hrsIndex.search({ text, hints: marks })).items;
+};
+const codes = async (text: string, hints?: Record<string, string>) => (await search(text, hints)).map(({ itemId }) => itemId);
+
+const old = entry('starý', { time: '2024-05-06T08:00:00.000Z', summary: 'Bolesti hlavy', ownerId: 'B1', data: { r: [drug()] } });
+const recent = entry('nový', {
+  time: '2026-02-03T08:00:00.000Z',
+  summary: 'Kontrola',
+  data: {
+    _: { tid: 4 } as never,
+    s: [section('s', { s: field('<b>pálenie</b> záhy') })],
+    r: [drug({ recommendedBy: field('[A12345020] Novák Ján', { id: 'A12345020' }) })],
+  },
+});
+beforeEach(() => show([old, recent]));
+
+test.each<[string, Record<string, string> | undefined, readonly string[]]>([
+  ['PALENIE zah', undefined, ['zz/nový']],
+  ['hlavy', undefined, ['zz/starý']],
+  ['ib', undefined, []], // too short
+  ['ibalgin', undefined, ['zz/nový', 'zz/starý']],
+  ['ibalgin', { a: 'b1' }, ['zz/starý']],
+  ['', { s: 'r', v: 'vsetko' }, ['zz/nový/1', 'zz/starý/1']],
+  ['', { t: 'sekcia', d: '5 xyz' }, ['zz/nový/1', 'zz/nový/1']],
+])('%s %o finds %o', async (text, hints, found) => expect(await codes(text, hints)).toEqual(found));
+
+test('a medicine prescribed again is one item that tells the other days and who recommended it', async () => {
+  const [item, ...others] = await search('', { s: 'r' });
+  expect(others).toEqual([]);
+  expect(item).toMatchObject({
+    displayCode1: '03.02.26',
+    'displayCode1-class': 'border-red',
+    displayProps: { 'duplicates-hover': 'Viackrát predpísaný liek: 06.05.24', odpLekar: '020 Novák', qty: 'Balení: 1' },
+  });
+});
+
+test('a changed entry is found by its new words alone, and another patient by his own', async () => {
+  await show([{ ...old, summary: 'Migréna' }, recent]);
+  expect([await codes('hlavy'), await codes('migrena')]).toEqual([[], ['zz/starý']]);
+  await show([recent]);
+  expect(await codes('migrena')).toEqual([]);
+});
