@@ -194,6 +194,12 @@ export const selSearchContext = (state: StoreState) => state.search.context;
 export const selSearchContextParams = (state: StoreState) => state.search.contextParams;
 export const selSearchIsOpen = (state: StoreState) => state.search.isOpen;
 
+/** Whether two queries ask the same: a blank is a blank, whatever ends a tag. */
+export const sameQuery = (one: string, other: string): boolean => {
+  const [first, second] = [one, other].map((query) => query.replaceAll(endCharacter, ' ').trim());
+  return first === second;
+};
+
 /** Code and id of the results of a class that nothing was loaded about yet, or of all. */
 export const getEnrichableItemIds = (
   results: readonly SearchItem[],

@@ -3,7 +3,6 @@ import { provideStore } from '../libs/store.ts';
 import type { SessionRecord } from '../reducers/patient.ts';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle } from '../resources/patient/history-helpers.ts';
 import { listHistory } from '../resources/patient/history-list.ts';
-import { serverQuery } from '../sagas/search-sagas.ts';
 import { CI, entry, loggedIn, opened, user } from './store.ts';
 
 provideStore({ getState: () => loggedIn() } as Parameters<typeof provideStore>[0]);
@@ -60,11 +59,3 @@ test('what an entry holds for insurers and pharmacies', () => {
   expect(buildPzsStyle({ ownerId: 'A@P1' }, { pzsStyles: { P1: 'red' } })).toEqual({ borderBottom: '7px solid red' });
   expect(buildPzsStyle({ ownerId: 'A' }, { pzsStyles: { P1: 'red' } })).toBeNull();
 });
-
-test.each([
-  ['nov 1954', '@pacient nov kod="54*"'],
-  ['nov 54', '@pacient nov kod="54*"'],
-  ['545203/1234', '@pacient kod="5452031234*"'],
-  ['@mesto\u00a0trn', '@psc trn'],
-  ['\u00a0', undefined],
-])('the server is asked for "%s"', (typed, asked) => expect(serverQuery(typed)).toBe(asked));

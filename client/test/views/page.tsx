@@ -19,11 +19,11 @@ import { user } from '../store.ts';
 
 let end: (() => void) | undefined;
 
-/** Shows a view to a logged-in doctor, with dialogs over it. Answers the store and what was put into it since. */
+/** Shows a view to a logged-in doctor, with dialogs over it. Answers the store, what was put into it since, and `run` for workflows. */
 export async function show(view: ReactNode, members?: Partial<HelloUser>) {
   end?.();
   const element = document.body.appendChild(document.createElement('div'));
-  const { store } = createPageStore();
+  const { store, run } = createPageStore();
   store.dispatch(redCuUpdate({ currentUser: user(members) }));
   const dispatched = vi.spyOn(store, 'dispatch');
   const root = createRoot(element);
@@ -46,7 +46,7 @@ export async function show(view: ReactNode, members?: Partial<HelloUser>) {
   await vi.waitFor(() => {
     if (!element.querySelector('[data-testid="view"]')) throw new Error('not drawn yet');
   });
-  return { store, render, dispatched: () => dispatched.mock.calls.map(([action]) => action) };
+  return { store, run, render, dispatched: () => dispatched.mock.calls.map(([action]) => action) };
 }
 
 afterEach(() => {

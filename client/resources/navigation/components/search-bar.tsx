@@ -1,49 +1,299 @@
-import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
-import { constructAgeString } from 'shared/cleverData';
+import { parseSearchQuery } from 'shared/cleverData';
 import { matchesKey } from 'shared/keys';
-import type { SearchItem } from 'shared/search-result';
-import hotkeyMap from '#configs/hotkeyMap';
-import { createCbGotoPatient } from '#libs/callback-repo';
+import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
+import { defaultTags, offeredTags, searchHints, tagsRegister, validSourceTags } from '#configs/search-tags';
+import { type AddableItem, lastKeyStroke, type ResultAction, searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
 import { globalStore } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { selRouteName } from '#reducers/app';
-import { serCreatePatient } from '#reducers/patient';
-import { endCharacter, redSearchSaveUi, STATUS_PROCESSED, sagaSearchEmit, selSearchState } from '#reducers/search';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  endCharacter,
+  redChangeViewMode,
+  redSearchProcessed,
+  redSearchSaveUi,
+  type SearchItem,
+  STATUS_PROCESSED,
+  STATUS_RESPONDED,
+  sagaSearchEmit,
+  sameQuery,
+  selSearchState,
+} from '#reducers/search';
+import { actionDropdown, actionDropdownActive, type DropdownItem } from '#resources/components/action-dropdown';
+import { rowId, SearchResults } from '#resources/navigation/components/search-results.tsx';
 import { dialogActive } from '#services/dialogs';
 
-const PATIENT = 'pacient';
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
-const rowId = (index: number) => `search-result-${index}`;
+const PAGE = 10;
+const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky.', autoremove: 3000 };
 
-/** Finds patients by a few letters and a year of birth, and what the fields of forms and entries ask for. */
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+const current = () => selSearchState(globalStore().getState());
+const isHomePage = () => selRouteName(globalStore().getState()) === 'home';
+
+// --- Hints ----------------------------------------------------------------------------------------------------------
+
+/** What is being typed at the end of the query, for which a hint may stand. */
+const fragmentOf = (query: string): string =>
+  /\s$/.test(query) ? '' : (/@[a-z\d-]+$|(?:[a-z\d-]*=?"[a-z\d\s=-]*")$|[a-z\d=-]+$/i.exec(query)?.[0] ?? '');
+
+/** The query with the chosen hint in place of what was being typed. */
+function applySnippet(query: string, snippet: string): string {
+  const fragment = fragmentOf(query);
+  if (fragment) return query.slice(0, -fragment.length) + snippet;
+  return query + (query.endsWith('@') ? snippet.slice(1) : snippet);
+}
+
+/** The tags for an empty field, else the hints of the typed tags. */
+function hintsFor(query: string): readonly (readonly [snippet: string, label: string])[] {
+  if (!query.trim() || query.endsWith('@')) {
+    return offeredTags.map((tag) => [`@${tag}${endCharacter}`, `@${tag} <span class="help">${tagsRegister[tag]?.label}</span>`]);
+  }
+  const { tags } = parseSearchQuery(query, defaultTags, validSourceTags);
+  return tags
+    .flatMap((tag) => tagsRegister[tag]?.hints ?? [])
+    .flatMap((name) => [...searchHints[name]])
+    .map(([snippet, shown, parameter, help]) => [
+      snippet,
+      `${shown} <span class="param">${parameter}</span> <span class="help">${help}</span>`,
+    ]);
+}
+
+// --- The view -------------------------------------------------------------------------------------------------------
+
+/** One line that finds patients, medicines, templates, sections of the history and all else, and what can be done with them. */
 export function SearchBar() {
-  const { query, isOpen, focusEditor, results, focusedIndex, error, status, token, resultsAll } = useSelector(selSearchState);
+  const state = useSelector(selSearchState);
+  const { query, isOpen, focusEditor, results, focusedIndex, status, selectedIds } = state;
+  const token = state.token || null;
   const isHome = useSelector(selRouteName) === 'home';
   const [text, setText] = useState('');
   const input = useRef<HTMLInputElement>(null);
   /** Enter came before the answer to what is typed. */
   const wantsFirst = useRef(false);
-  const isAnswered = status === STATUS_PROCESSED && (query === text || (query === endCharacter && !text));
-  const items = results as unknown as readonly SearchItem[];
+  /** The program gives the focus: that alone doesn't open the results. */
+  const isByProgram = useRef(false);
+  const isAnswered = status === STATUS_PROCESSED && sameQuery(query, text);
   const typed = text.replaceAll(endCharacter, ' ').trim();
 
-  useEffect(() => setText(query === endCharacter ? '' : query), [query]);
+  const focus = (selects = false) => {
+    isByProgram.current = true;
+    input.current?.focus();
+    if (selects) input.current?.select();
+    isByProgram.current = false;
+  };
+  const search = (value: string) => {
+    wantsFirst.current = false;
+    setText(value);
+    dispatch(sagaSearchEmit({ query: value, isOpen: true }));
+  };
+  const activate = () => {
+    if (current().isOpen) return;
+    dispatch(redSearchSaveUi({ isOpen: true, collapseState: false }));
+    if (typed && current().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
+  };
+
+  // Before the next key: a query that others set must not undo it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new query of others changes the text
+  useLayoutEffect(() => {
+    if (!sameQuery(query, text)) setText(query.trim() && query.trimEnd() + endCharacter);
+  }, [query]);
   useEffect(() => {
     if (!focusEditor) return;
-    input.current?.focus();
-    if (focusEditor === 'sel') input.current?.select();
+    focus(focusEditor === 'sel');
     dispatch(redSearchSaveUi({ focusEditor: false }));
-  }, [focusEditor]);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the page is entered
   useEffect(() => {
-    if (isHome && document.activeElement === document.body && !dialogActive()) input.current?.focus();
+    if (isHome && document.activeElement === document.body && !dialogActive()) focus();
   }, [isHome]);
+  // Whoever closes it: what the next search finds is for nobody who asked before.
+  useEffect(() => {
+    if (!isOpen) dispatch(redSearchSaveUi({ context: null, contextParams: null, token: null, collapseState: false }));
+  }, [isOpen]);
+
+  const close = (members?: Parameters<typeof redSearchSaveUi>[0]) => {
+    wantsFirst.current = false;
+    dispatch(redSearchSaveUi({ isOpen: false, follow: false, ...members }));
+  };
+  /** Whoever asked gets what was chosen, or null. */
+  const answerField = (item: SearchItem | null) => {
+    close({ token: null, query: endCharacter });
+    eventAggregator.publish('search_result_selected', { token, item: item && (structuredCloneOf(item) as never) });
+  };
+  const giveUp = (returnsFocus: boolean) => {
+    if (token) return answerField(null);
+    close();
+    if (!returnsFocus) return;
+    if (!isHomePage()) input.current?.blur();
+    eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
+  };
+
+  const run = (action: ResultAction, items: readonly SearchItem[], followParams = {}) => {
+    const [first, ...others] = items;
+    if (!first) return;
+    try {
+      const done = action.callback([first, ...others], { focusedIndex: current().focusedIndex, followParams, token });
+      if (done instanceof Promise) done.catch((error) => console.error(`"${action.label}" failed`, error));
+    } catch (error) {
+      console.error(`"${action.label}" failed`, error);
+    }
+  };
+  const choose = (item: SearchItem | undefined) => {
+    if (!item || item.disabled) return;
+    if (token) return answerField(item);
+    const action = searchBarConfig.getDefaultActionFor(item, token);
+    if (action) run(action, [item]);
+  };
+
+  // What waits for the answer: Enter that came too early, or what was to run on the only result.
+  useEffect(() => {
+    if (status === STATUS_RESPONDED) {
+      const { follow, followParams } = state;
+      dispatch(redSearchProcessed());
+      if (selectedIds.length > 0) dispatch(redSearchSaveUi({ selectedIds: [] }));
+      const [only, other] = results;
+      if (!follow || token) return;
+      if (!only) dispatch(redAddUiMessage(NOTHING_FOUND));
+      const action = !other && searchBarConfig.getActionFor(only, token).find(({ id }) => id === follow);
+      if (!action || !only) return;
+      close(followParams.clearAfterDone ? { query: '' } : {});
+      run(action, [only], followParams);
+    } else if (wantsFirst.current && isAnswered) {
+      wantsFirst.current = false;
+      choose(results[0]);
+    }
+  });
+
+  // --- Menus
+
+  const openMenu = (anchor: Element | null, items: readonly DropdownItem[], search = false) =>
+    actionDropdown.open(anchor, items, { search, onClose: () => setTimeout(() => current().isOpen && !dialogActive() && focus()) });
+  const showActions = (index: number) => {
+    const item = results[index];
+    if (!item || !isAnswered) return;
+    dispatch(redSearchSaveUi({ focusedIndex: index }));
+    const rows: DropdownItem[] = searchBarConfig
+      .getActionFor(item, token)
+      .filter(({ invisible }) => !invisible)
+      .map((action) => ({
+        label: action.label,
+        icon: action.icon,
+        keyShortcut: action.key && lastKeyStroke(action.key),
+        callback: () => run(action, [item]),
+      }));
+    if (token && !item.disabled) {
+      rows.push({ label: 'vybrať', keyShortcut: hotkeyMap.sbSelectFocusedItem, callback: () => answerField(item) });
+    }
+    openMenu(document.getElementById(`${rowId(index)}-menu`), rows.length > 0 ? rows : [{ label: 'Akcie nie sú k dispozícii.' }]);
+  };
+  const showHints = () => {
+    const fragment = fragmentOf(text);
+    const rows = hintsFor(text).map(([snippet, label]) => ({
+      label,
+      html: true,
+      callback: () => {
+        search(applySnippet(text, snippet));
+        setTimeout(focus);
+      },
+    }));
+    if (rows.length === 0) return;
+    openMenu(input.current, rows, true);
+    if (fragment) actionDropdown.filterByString(fragment);
+  };
+  const addable = token || !typed ? [] : searchBarConfig.parseAddableActions(text);
+  const create = (item: AddableItem) => {
+    close();
+    item.fnCreate(typed);
+  };
+
+  // --- Keys
+
+  const items = results.filter(({ itemId }) => selectedIds.includes(itemId));
+  const [firstSelected] = items;
+  const bulk = firstSelected && items.every(({ classId }) => classId === firstSelected.classId);
+  const bulkActions = bulk ? searchBarConfig.getBulkActionsFor(firstSelected.classId) : [];
+  const runBulk = (action: (typeof bulkActions)[number]) => {
+    const [first, ...others] = items;
+    if (first) void action.run([first, ...others], { focusedIndex, token });
+  };
+
+  const goTo = (index: number) => dispatch(redSearchSaveUi({ focusedIndex: Math.max(0, Math.min(index, results.length - 1)) }));
+  const step = (by: number) => goTo(results.length > 0 ? (focusedIndex + by + results.length) % results.length : 0);
+  const select = (index: number) => {
+    const item = results[index];
+    if (!item || item.disabled) return;
+    const others = selectedIds.filter((id) => id !== item.itemId);
+    dispatch(redSearchSaveUi({ focusedIndex: index, selectedIds: others.length < selectedIds.length ? others : [...others, item.itemId] }));
+  };
+  const enter = () => {
+    if (isAnswered) return choose(results[focusedIndex]);
+    wantsFirst.current = true;
+    // Nobody types on behind Enter: no need to wait for further letters.
+    if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, isOpen: true, rerun: true }));
+  };
+  const changeViewMode = () => dispatch(redChangeViewMode(state.viewMode === 'normal' ? 'compact' : 'normal'));
+
+  /** The first one that is pressed and applies takes the key. */
+  const keys: readonly (readonly [BindingName, () => unknown, applies?: boolean])[] = [
+    ['sbShowHints', showHints],
+    ['sbChangeViewMode', changeViewMode],
+    ...addable.flatMap((item) => (item.key ? [[item.key, () => create(item)] as const] : [])),
+    ['sbDeactivate', () => giveUp(true)],
+    ['sbMoveUp', () => step(-1)],
+    ['sbMoveDown', () => step(1)],
+    ['sbMovePageUp', () => goTo(focusedIndex - PAGE)],
+    ['sbMovePageDown', () => goTo(focusedIndex + PAGE)],
+    ['sbGotoFirst', () => goTo(0)],
+    ['sbGotoLast', () => goTo(results.length - 1)],
+    ['sbSelectItem', () => select(focusedIndex)],
+    [
+      'searchSectionHistory',
+      () => eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'search_history' } }),
+      Boolean(token),
+    ],
+    [
+      'next',
+      () => {
+        close({ token: null, query: endCharacter });
+        eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'focus_next' } });
+      },
+      Boolean(token),
+    ],
+    ...bulkActions.map((action) => [action.key, () => runBulk(action)] as const),
+    ['sbSelectClear', () => dispatch(redSearchSaveUi({ selectedIds: [] })), items.length > 0],
+    ['sbShowAllActions', () => showActions(focusedIndex), items.length === 0],
+    ['sbDefaultAction', enter, items.length === 0],
+  ];
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { nativeEvent } = event;
+    if (actionDropdownActive()) return;
+    if (!isOpen) {
+      if (!matchesKey(hotkeyMap.sbMoveDown, nativeEvent) && !matchesKey(hotkeyMap.sbShowHints, nativeEvent)) return;
+      activate();
+    }
+    let action = keys.find(([name, , applies]) => applies !== false && matchesKey(hotkeyMap[name] as string, nativeEvent))?.[1];
+    const focused = results[focusedIndex];
+    if (!action && focused && items.length === 0 && isAnswered) {
+      const ofItem = searchBarConfig.getActionFor(focused, token).find(({ key }) => key && matchesKey(lastKeyStroke(key), nativeEvent));
+      if (ofItem) action = () => run(ofItem, [focused]);
+    }
+    if (!action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+
+  const latest = useRef({ activate, typed });
+  latest.current = { activate, typed };
   useEffect(() => {
     setVmRef('searchBar', {
       viewModel: {
         get token() {
-          return globalStore().getState().search.token;
+          return current().token;
         },
       },
     });
@@ -52,9 +302,10 @@ export function SearchBar() {
       if (event.defaultPrevented || dialogActive()) return;
       // On the start page there is nothing else to type into.
       const isText = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
-      if (isText && document.activeElement === document.body && selRouteName(globalStore().getState()) === 'home') input.current?.focus();
-      if (!matchesKey(hotkeyMap.search, event)) return;
-      event.preventDefault();
+      const isSearch = matchesKey(hotkeyMap.search, event);
+      if (!isSearch && !(isText && document.activeElement === document.body && isHomePage())) return;
+      if (isSearch) event.preventDefault();
+      latest.current.activate();
       input.current?.focus();
       input.current?.select();
     };
@@ -65,86 +316,21 @@ export function SearchBar() {
     };
   }, []);
 
-  /** Whoever asked gets what was chosen, or null. */
-  const close = (item: SearchItem | null = null) => {
-    wantsFirst.current = false;
-    setText('');
-    dispatch(redSearchSaveUi({ isOpen: false, query: endCharacter, token: null, focusEditor: false }));
-    if (token) eventAggregator.publish('search_result_selected', { token, item });
-  };
-  const choose = (item: SearchItem | undefined) => {
-    if (!item || (!token && item.classId !== PATIENT)) return;
-    close(item);
-    if (!token) createCbGotoPatient(item.itemId)();
-  };
-  const create = () => {
-    close();
-    dispatch(serCreatePatient({ query: typed }));
-  };
-  useEffect(() => {
-    if (!wantsFirst.current || !isAnswered) return;
-    wantsFirst.current = false;
-    choose(items[0]);
-  });
-
-  const search = (value: string) => {
-    wantsFirst.current = false;
-    setText(value);
-    dispatch(sagaSearchEmit({ query: value, isOpen: true }));
-  };
-  const move = (by: number) =>
-    dispatch(redSearchSaveUi({ focusedIndex: Math.min(Math.max(focusedIndex + by, 0), Math.max(items.length - 1, 0)) }));
-  const canCreate = !token && typed !== '' && !typed.startsWith('@');
-
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { nativeEvent } = event;
-    const is = (
-      name: 'sbMoveUp' | 'sbMoveDown' | 'sbMovePageUp' | 'sbMovePageDown' | 'sbSelectFocusedItem' | 'sbDeactivate' | 'sbCreateNew',
-    ) => matchesKey(hotkeyMap[name], nativeEvent);
-    const action = is('sbMoveUp')
-      ? () => move(-1)
-      : is('sbMoveDown')
-        ? () => move(1)
-        : is('sbMovePageUp')
-          ? () => move(-10)
-          : is('sbMovePageDown')
-            ? () => move(10)
-            : is('sbCreateNew') && canCreate
-              ? create
-              : is('sbDeactivate') && (isOpen || text)
-                ? () => {
-                    close();
-                    if (!token) eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
-                  }
-                : is('sbSelectFocusedItem')
-                  ? () => {
-                      if (isAnswered) choose(items[focusedIndex]);
-                      else wantsFirst.current = true;
-                    }
-                  : undefined;
-    if (!action) return;
-    event.preventDefault();
-    event.stopPropagation();
-    action();
-  };
-
   const onBlur = ({ relatedTarget }: FocusEvent) => {
-    if (!globalStore().getState().search.isOpen) return;
+    if (!current().isOpen || actionDropdownActive()) return;
     const isByMouse = document.documentElement.matches(':active');
     // Workflows take the focus away when they begin: also from somebody who types while the program starts.
-    if (isHome && !relatedTarget && !isByMouse) setTimeout(() => document.activeElement === document.body && input.current?.focus());
-    else close();
+    if (isHome && !relatedTarget && !isByMouse) {
+      setTimeout(() => document.activeElement === document.body && !dialogActive() && focus());
+    } else giveUp(false);
   };
 
-  useEffect(() => {
-    document.getElementById(rowId(focusedIndex))?.scrollIntoView({ block: 'nearest' }); // newer browsers answer a promise
-  }, [focusedIndex]);
-  const isListed = isOpen && (typed !== '' || items.length > 0);
+  const isListed = isOpen && (typed !== '' || results.length > 0);
   return (
     <search className="search-bar">
-      <span className="icon" aria-hidden="true">
+      <button type="button" className="icon" tabIndex={-1} title={`Nápoveda (${hotkeyMap.sbShowHints})`} onClick={showHints}>
         search
-      </span>
+      </button>
       <input
         ref={input}
         type="text"
@@ -152,62 +338,69 @@ export function SearchBar() {
         aria-label="Vyhľadávanie"
         aria-expanded={isListed}
         aria-controls="search-results"
-        aria-activedescendant={isListed && items.length > 0 ? rowId(focusedIndex) : undefined}
+        aria-activedescendant={isListed && results.length > 0 ? rowId(focusedIndex) : undefined}
         placeholder={`Pacient: meno a rok narodenia (${hotkeyMap.search})`}
         autoComplete="off"
         spellCheck={false}
         value={text}
         onChange={({ currentTarget }) => search(currentTarget.value)}
+        onFocus={() => isByProgram.current || activate()}
         onKeyDown={onKeyDown}
         onBlur={onBlur}
       />
       {isListed && (
-        // The field keeps the focus while the mouse chooses.
-        <div className="search-results" onMouseDown={(event) => event.preventDefault()}>
-          <div id="search-results" className="list" role="listbox" aria-label="Výsledky">
-            {items.map((item, index) => (
-              // biome-ignore lint/a11y/useKeyWithClickEvents: keys act in the field
-              <div
-                key={`${item.classId}/${item.itemId}`}
-                id={rowId(index)}
-                role="option"
-                tabIndex={-1}
-                aria-selected={index === focusedIndex}
-                className={index === focusedIndex ? 'focused' : ''}
-                onClick={() => choose(item)}
-              >
-                <SearchRow item={item} />
-              </div>
-            ))}
-          </div>
-          <p role="status">
-            {error ||
-              (isAnswered && typed && items.length === 0 && 'Nič sa nenašlo.') ||
-              (isAnswered && !resultsAll && 'Zobrazené sú len prvé výsledky.')}
-          </p>
-          {canCreate && (
-            <button type="button" tabIndex={-1} onClick={create}>
-              <span className="icon" aria-hidden="true">
-                person_add
-              </span>
-              <span>Nový pacient „{typed}“</span>
-              <kbd>{hotkeyMap.sbCreateNew}</kbd>
-            </button>
+        <SearchResults
+          state={state}
+          isAnswered={isAnswered}
+          isFieldSearch={Boolean(token)}
+          onFocusRow={goTo}
+          onChoose={(index) => choose(results[index])}
+          onSelect={select}
+          onMenu={showActions}
+          onChangeViewMode={changeViewMode}
+          onLeave={() => giveUp(false)}
+        >
+          {bulkActions.map((action) => (
+            <FooterButton key={action.label} icon={action.icon} label={action.label} binding={action.key} onClick={() => runBulk(action)} />
+          ))}
+          {items.length > 0 && (
+            <FooterButton
+              icon="phonelink_erase"
+              label="zrušiť výber"
+              binding="sbSelectClear"
+              onClick={() => dispatch(redSearchSaveUi({ selectedIds: [] }))}
+            />
           )}
-        </div>
+          {addable.map((item) => (
+            <FooterButton key={item.label} icon={item.icon} label={item.label} binding={item.key} onClick={() => create(item)} />
+          ))}
+        </SearchResults>
       )}
     </search>
   );
 }
 
-function SearchRow({ item }: { readonly item: SearchItem }) {
-  const { displayName, displayCode1, displayCode2, displaySubtitle, payloadSlim, classId } = item;
-  const birthDate = classId === PATIENT && (payloadSlim?.props?.birthDate as string | undefined);
+/** A field keeps its own copy. Of the item's operations only the one goes along that gives the entry it was found in. */
+const structuredCloneOf = (item: SearchItem): unknown => ({
+  ...JSON.parse(JSON.stringify(item)),
+  ...(item.getDekurz !== undefined && { getDekurz: item.getDekurz }),
+});
+
+interface Footer {
+  readonly icon: string;
+  readonly label: string;
+  readonly binding: BindingName | undefined;
+  readonly onClick: () => void;
+}
+
+function FooterButton({ icon, label, binding, onClick }: Footer) {
   return (
-    <>
-      <span className="name">{displayName ?? String(item.text ?? item.label ?? '')}</span>
-      <span className="soft">{birthDate ? constructAgeString(birthDate) : displaySubtitle}</span>
-      <span className="code">{[displayCode1, displayCode2].filter(Boolean).join(' ')}</span>
-    </>
+    <button type="button" tabIndex={-1} onClick={onClick}>
+      <span className="icon" aria-hidden="true">
+        {icon}
+      </span>
+      <span>{label}</span>
+      {binding && <kbd>{lastKeyStroke(binding)}</kbd>}
+    </button>
   );
 }

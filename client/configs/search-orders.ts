@@ -1,0 +1,47 @@
+import { foldText } from 'shared/search-text';
+import type { SearchItem } from '#reducers/search';
+
+interface Context {
+  /** The first word of the query, in small letters. */
+  readonly mainWord: string;
+}
+type SortKey = (item: SearchItem, context: Context) => string | number;
+
+const propsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.props ?? {}) as Readonly<Record<string, unknown>>;
+
+const coPayment: SortKey = (item) => Number(propsOf(item).dpl ?? 999_999);
+
+/** Orders that a query may name behind `hore` and `dole`, by tag. */
+const sortingOptions: Readonly<Record<string, Readonly<Record<string, SortKey>>>> = {
+  pacient: {
+    meno: (item) => {
+      const { lastName, firstName } = propsOf(item);
+      const { ztatuz } = (item.info ?? {}) as { readonly ztatuz?: { readonly isActive?: boolean } };
+      return [ztatuz?.isActive === false ? 'z' : 'a', foldText(String(lastName ?? '')), foldText(String(firstName ?? ''))].join('/');
+    },
+  },
+  liek: {
+    doplatok: coPayment,
+    abc: ({ displayName }, { mainWord }) => {
+      const name = String(displayName ?? '').toLowerCase();
+      const position = mainWord ? name.indexOf(mainWord) : -1;
+      return `${position === 0 ? 0 : position > 0 ? 1 : 2}${name}`;
+    },
+  },
+  pomocka: { doplatok: coPayment },
+};
+
+/** The items in the order that was asked for; as they are, where the tag has none of that name. */
+export function sortResults(
+  items: readonly SearchItem[],
+  tag: string,
+  { hore, dole }: { readonly hore?: string | undefined; readonly dole?: string | undefined },
+  context: Context,
+): readonly SearchItem[] {
+  const sortKey = sortingOptions[tag]?.[hore ?? dole ?? ''];
+  if (!sortKey) return items;
+  const keyed = items.map((item) => ({ item, key: sortKey(item, context) }));
+  keyed.sort((one, other) => (one.key < other.key ? -1 : one.key > other.key ? 1 : 0));
+  const sorted = keyed.map(({ item }) => item);
+  return hore ? sorted : sorted.reverse();
+}
