@@ -116,9 +116,25 @@ const shortOf =
     sections: [write(text)],
   });
 
+/** Ctrl+F1 inserts it: what an ordinary visit has, still to be written. */
+const BASIC: DemoTemplate = {
+  shortcut: '1',
+  title: 'Základný dekurz',
+  description: 'prázdny záznam návštevy',
+  tags: ['návšteva'],
+  sections: [
+    ['s', {}],
+    ['o', {}],
+    ['vd', {}],
+    ['vv', { count: 1 }],
+    ['z', {}],
+  ],
+};
+
 /** Gives the demo practice its templates. Those that are there stay as they are. */
 export async function writeTemplates(codeLists: CodeLists, store: ReplicationStore): Promise<void> {
   const templates = [
+    BASIC,
     ...[...ACUTE, ...CHRONIC, ...FREQUENT, PREVENTIVE].map((visit) => templateOf(visit, codeLists)),
     ...FINDINGS.map(shortOf('objektívny nález', 'nález', (o) => ['o', { o }])),
     ...ADVICE.map(shortOf('odporúčanie pacientovi', 'odporúčanie', (z) => ['z', { z }])),

@@ -1,9 +1,9 @@
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { dekurzToJSON } from '../data.ts';
-import { type InsertPosition, raise } from '../editor.ts';
+import type { InsertPosition } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
-import { getTemplateContent, type Template, templateStore } from './templates.ts';
+import { findTemplate, type Template, templateStore } from './templates.ts';
 
 /** What the rest of the application asks of the whole entry, by name. */
 export interface EditorAction {
@@ -89,34 +89,23 @@ interface TemplateRequest {
   readonly options?: { readonly append?: boolean };
 }
 
-/** By its title the practice's own template goes before one of a collection. */
-async function findTemplate(editor: EditorMultiCtl, { template, isTemplateId }: TemplateRequest): Promise<Template | undefined> {
+async function loadTemplate(editor: EditorMultiCtl, { template, isTemplateId }: TemplateRequest): Promise<Template | undefined> {
   if (typeof template !== 'string') return template;
   if (isTemplateId) return templateStore(editor)?.getById(template);
-  const titled = (await editor.getTemplates()).filter(({ doc }) => doc.title === template);
-  const found = titled.find(({ doc }) => !doc.source) ?? titled[0];
+  const found = findTemplate(await editor.getTemplates(), ({ title }) => title === template);
   return found && templateStore(editor)?.getById(found.id);
 }
 
 async function templateToEditor(editor: EditorMultiCtl, request: TemplateRequest): Promise<void> {
   const isSameEntry = editor.rememberEntry();
-  const template = await findTemplate(editor, request);
+  const template = await loadTemplate(editor, request);
   if (template && isSameEntry()) await editor.insertTemplate(template, request.options?.append ? 'last' : undefined);
-}
-
-/** The host puts the template, filled in for the open patient, on the clipboard. */
-async function templateToClipboard(editor: EditorMultiCtl, request: TemplateRequest): Promise<void> {
-  const isSameEntry = editor.rememberEntry();
-  const template = await findTemplate(editor, request);
-  const html = template && (await getTemplateContent(editor, template));
-  if (html && isSameEntry()) raise(editor, 'set-template-content-to-clipboard', html);
 }
 
 const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => Promise<void>>> = {
   appendSection,
   applyDekurz,
   templateToEditor,
-  templateToClipboard,
 };
 
 /** Runs an action by its name, written as "append_section" or "appendSection". Answers nothing when there is none of that name. */

@@ -62,6 +62,8 @@ function itemFor(editor: EditorMultiCtl, keys: string, section: HTMLElement): Me
   if (keys === hotkeyMap.uncollapseSection) {
     return { label: captionOf('uncollapseSection'), callback: () => uncollapseSection(editor, section) };
   }
+  // Nothing shows a single kind of section in the history yet.
+  if (keys === hotkeyMap.setSectionToMaskPanel) return [];
   const [, label] = editorBindings.find(([binding]) => hotkeyMap[binding] === keys) ?? [];
   const press = { ...keyEventOf(keys), bubbles: true, cancelable: true };
   const callback = () => editor.elEdit.dispatchEvent(new KeyboardEvent('keydown', press));

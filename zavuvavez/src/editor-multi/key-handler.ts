@@ -9,6 +9,7 @@ import { toggleContinueWithSectionMode } from './continuation.ts';
 import { editablesOf, fieldOf, isField, sectionsOf, selectedField } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
 import * as operations from './operations.ts';
+import { findTemplate, type TemplateEntry } from './templates.ts';
 import { deleteSelection } from './typing.ts';
 
 /** Does one thing to the entry and says whether it applied. The key that ran it then does nothing else. */
@@ -40,12 +41,19 @@ function paste(editor: EditorMultiCtl, { isTrusted }: KeyboardEvent, asText: boo
   return !isTrusted;
 }
 
-/** Ctrl+F1 to F12 insert the templates with the shortcuts 1 to 12. One of the practice's own goes before those of a collection. */
+/** Ctrl+F1 to F12 insert the templates with the shortcuts 1 to 12. */
 function applyTemplate(editor: EditorMultiCtl, { key }: KeyboardEvent): boolean {
-  const fitting = editor.templateList.ready?.filter(({ doc }) => doc.shortcut === key.slice(1)) ?? [];
-  const template = fitting.find(({ doc }) => !doc.source) ?? fitting[0];
-  if (template) void editor.insertTemplate(template.id);
-  return template !== undefined;
+  const insert = (templates: readonly TemplateEntry[]) => {
+    const template = findTemplate(templates, ({ shortcut }) => shortcut === key.slice(1));
+    if (template) void editor.insertTemplate(template.id);
+    return template !== undefined;
+  };
+  const { ready } = editor.templateList;
+  if (ready) return insert(ready);
+  // They have come in only since the entry was opened.
+  const isSameEntry = editor.rememberEntry();
+  void editor.getTemplates().then((templates) => isSameEntry() && insert(templates));
+  return true;
 }
 
 /** The focus goes on to what can be filled in behind the entry. */

@@ -39,6 +39,12 @@ interface TemplateStore {
 export const templateStore = (editor: EditorMultiCtl): TemplateStore | null | undefined =>
   editor.getAppData('templates')() as TemplateStore | null | undefined;
 
+/** The first template that fits. The practice's own go before those of a collection. */
+export function findTemplate(templates: readonly TemplateEntry[], fits: (doc: TemplateEntry['doc']) => boolean): TemplateEntry | undefined {
+  const fitting = templates.filter(({ doc }) => fits(doc));
+  return fitting.find(({ doc }) => !doc.source) ?? fitting[0];
+}
+
 /** Takes what was typed to ask for the template out of the text. False when more was written there meanwhile: then it stays. */
 export type TakeTyped = () => boolean;
 
@@ -144,8 +150,7 @@ export async function autocompleteTemplate(
   const isSameEntry = editor.rememberEntry();
   const templates = (await editor.getTemplates()) ?? [];
   const shortcut = text.toLowerCase();
-  const fitting = templates.filter(({ doc }) => doc.shortcut?.toLowerCase() === shortcut);
-  const found = fitting.find(({ doc }) => !doc.source) ?? fitting[0];
+  const found = findTemplate(templates, (doc) => doc.shortcut?.toLowerCase() === shortcut);
   if (!found || !isSameEntry()) return undefined;
   return (await insertTemplate(editor, found.id, position, undefined, takeTyped)) || undefined;
 }
