@@ -416,7 +416,8 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     const { left, top } = point;
     const across = { left: room.width < left + list.width ? left - list.width : left, maxWidth: room.width / 2 };
     if (room.height < list.height + top && top > 0.6 * room.height) return { ...across, bottom: room.height - top, maxHeight: top };
-    return { ...across, top: top + this.adjustExactPosition, maxHeight: room.height - top };
+    const below = top + this.adjustExactPosition;
+    return { ...across, top: below, maxHeight: room.height - below };
   }
 
   private _inRoom(anchor: Box, list: Size, room: Box): Placement {
