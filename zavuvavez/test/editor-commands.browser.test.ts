@@ -108,6 +108,28 @@ describe('texts that the program writes', () => {
   });
 });
 
+test('Ctrl+F5 inserts the template 5, the own one before one of a collection, and waits for templates that are still coming', async () => {
+  const stored = (id: string, shortcut: string, source: string, code: string) => ({
+    id,
+    doc: { title: id, shortcut, source },
+    data: entryOf([code, { [code]: id }]),
+  });
+  const templates = [stored('cudzi', '5', 'zbierka', 's'), stored('vlastny', '5', '', 'o'), stored('iny', '6', '', 'z')];
+  let isCompleted = false;
+  editor.appData.templates = () => ({
+    isRemoteSyncCompleted: () => isCompleted,
+    findAll: async () => templates,
+    getById: async (id: string) => templates.find((each) => each.id === id),
+  });
+  editor.load(entryOf(['t', {}]));
+  editor.focusField('t');
+  isCompleted = true;
+  await userEvent.keyboard('{Control>}{F5}{/Control}');
+  await expect.poll(() => editor.read()).toBe('o:|vlastny');
+  await userEvent.keyboard('{Control>}{F6}{/Control}');
+  await expect.poll(types).toEqual(['o', 'z']);
+});
+
 test('an open list without a search box has the keys, but letters are still written', async () => {
   editor.load(entryOf(['t', { t: 'a' }], ['t', { t: 'b' }]));
   editor.caretIn('t', 0, 1);

@@ -14,26 +14,17 @@ import { codeOf, sectionsOf } from './entry-dom.ts';
 
 /** The kinds of sections that an entry can get, found by their shortcuts and by words of their titles. */
 export class SectionList extends CaretList<Section> {
-  private readonly index = new TextIndex({ title: 2, keywords: 2 });
   private readonly byShortcut: ReadonlyMap<string, Section>;
-  private readonly all: readonly DropdownItem<Section>[];
+  /** Made when the list is first asked for: an entry has to open without waiting for it. */
+  private made: { readonly items: readonly DropdownItem<Section>[]; readonly index: TextIndex } | undefined;
   /** Within some groups only their own kinds are offered first. */
   private showsPreferred = false;
 
   constructor(editor: EditorMultiCtl, types: readonly Section[]) {
     super(editor, { name: 'sections', mode: 'filter', searchBox: true, sort: true });
-    const offered = types.filter(({ shortcut }) => shortcut);
-    this.byShortcut = new Map(offered.map((type) => [type.shortcut, type]));
-    this.all = offered.map((type) => {
-      const title = `${type.shortcut}: ${htmlToText(type.title().text)}`;
-      const keywords = type._searchKeywords || '';
-      // Who knows a type by its code finds it, too, where the practice has given it another shortcut.
-      this.index.put(type.code, { title, keywords: `${type.code} ${keywords}` });
-      const more = keywords && ` <span class="search-keywords">${writeText(keywords)}</span>`;
-      return { key: writeText(title) + more, value: type, options: { html: true } };
-    });
+    this.byShortcut = new Map(types.flatMap((type) => (type.shortcut ? [[type.shortcut, type]] : [])));
     const find = searchIn<Section>(
-      () => this.index,
+      () => this.offered.index,
       ({ code }) => code,
     );
     this.itemSearch = (typed, items, first) => {
@@ -45,6 +36,21 @@ export class SectionList extends CaretList<Section> {
     this.onSelect = (type) => this.choose(type);
   }
 
+  private get offered(): NonNullable<SectionList['made']> {
+    if (this.made) return this.made;
+    const index = new TextIndex({ title: 2, keywords: 2 });
+    const items = [...this.byShortcut.values()].map((type) => {
+      const title = `${type.shortcut}: ${htmlToText(type.title().text)}`;
+      const keywords = type._searchKeywords || '';
+      // Who knows a type by its code finds it, too, where the practice has given it another shortcut.
+      index.put(type.code, { title, keywords: `${type.code} ${keywords}` });
+      const more = keywords && ` <span class="search-keywords">${writeText(keywords)}</span>`;
+      return { key: writeText(title) + more, value: type, options: { html: true } };
+    });
+    this.made = { items, index };
+    return this.made;
+  }
+
   /** Offers what the entry can still get. Unless all are asked for, a group offers the kinds that belong into it. */
   offer(all = false): boolean {
     const { editor } = this;
@@ -52,7 +58,7 @@ export class SectionList extends CaretList<Section> {
     const present = new Set(sectionsOf(editor).map(codeOf));
     const preferred = all ? undefined : this.preferredCodes();
     this.setItems(
-      this.all.filter(({ value: { code, constraintNever, constraintOnce } }) => {
+      this.offered.items.filter(({ value: { code, constraintNever, constraintOnce } }) => {
         const isAllowed = !constraintNever && !(constraintOnce && present.has(code));
         return isAllowed && (!preferred || preferred.includes(code));
       }),
@@ -78,7 +84,7 @@ export class SectionList extends CaretList<Section> {
 
   /** What the list shows of a type, as markup; nothing for types that it never offers. */
   labelOf(code: string): string | undefined {
-    return this.all.find(({ value }) => value.code === code)?.key;
+    return this.offered.items.find(({ value }) => value.code === code)?.key;
   }
 
   private preferredCodes(): readonly string[] | undefined {
