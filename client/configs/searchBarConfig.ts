@@ -474,8 +474,10 @@ export const searchBarConfig = {
 
   getBulkActionsFor: (classId: string): readonly BulkAction[] => (bulkActions[classId]?.() ?? []).flatMap((action) => action || []),
 
+  /** What can be created from the typed text; nothing without a name for it. */
   parseAddableActions(query: string): readonly AddableItem[] {
-    const { tags } = parseSearchQuery(query, defaultTags, validSourceTags);
+    const { tags, text } = parseSearchQuery(query, defaultTags, validSourceTags);
+    if (!/^[\p{L}\d]/u.test(text)) return [];
     return [...new Set(tags)].flatMap((tag) => addableTags[tag] ?? []);
   },
 

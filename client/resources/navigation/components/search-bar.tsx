@@ -203,7 +203,7 @@ export function SearchBar() {
     openMenu(input.current, rows, true);
     if (fragment) actionDropdown.filterByString(fragment);
   };
-  const addable = token || !typed ? [] : searchBarConfig.parseAddableActions(text);
+  const addable = token ? [] : searchBarConfig.parseAddableActions(text);
   const create = (item: AddableItem) => {
     close();
     item.fnCreate(typed);
