@@ -1,6 +1,7 @@
 import '../../styles/search-bar.css';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { sectionsOfResults } from '../../configs/searchBarConfig.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import { SearchBar } from '../../resources/navigation/components/search-bar.tsx';
@@ -17,6 +18,9 @@ const itemOf = (name: string, classId: string) => ({
 });
 const PATIENCE = { timeout: 10_000 };
 const pause = (time: number) => new Promise((done) => setTimeout(done, time));
+
+const field = page.getByRole('combobox');
+const options = () => document.querySelectorAll('[role="option"]').length;
 
 /** The search bar with its workflows, and a server that takes its time. */
 async function showSearch(delay = 0) {
@@ -48,8 +52,34 @@ async function showSearch(delay = 0) {
   return { store, asked, opened, [Symbol.dispose]: end };
 }
 
-const field = page.getByRole('combobox');
-const options = () => document.querySelectorAll('[role="option"]').length;
+test('without the server the search says so, and typing on tries again', async () => {
+  using search = await showSearch();
+  vi.mocked(apiS.find).mockRejectedValueOnce(new Error('no answer'));
+  await userEvent.click(field);
+  await userEvent.keyboard('nov{Enter}');
+  await expect.element(page.getByText('Nastal problém so serverom')).toBeVisible();
+  await userEvent.keyboard('á{Enter}');
+  await expect.poll(search.opened, PATIENCE).toEqual(['Novák']);
+});
+
+test('two prescriptions from the history bring their diagnosis along once', () => {
+  const section = (id: number, type: string, code: string) => ({
+    id,
+    order: id,
+    props: { type },
+    value: { id: { value: code, props: { id: code } } },
+  });
+  const data = { vd: [section(1, 'vd', 'J06')], r: [section(2, 'r', 'A'), section(3, 'r', 'B')] };
+  const found = data.r.map((each) => ({
+    classId: 'zz_section',
+    itemId: `zz/e/${each.id}`,
+    payloadSlim: { props: { section: each, storeKey: 'e' } },
+    getDekurz: () => data,
+  }));
+  const names = sectionsOfResults(found).map(({ value }) => value.id?.value);
+  expect(names[0]).toBe('J06');
+  expect(names.toSorted()).toEqual(['A', 'B', 'J06']);
+});
 
 test('Enter opens what the typed text means, never the answer to an earlier one', async () => {
   using search = await showSearch(400);

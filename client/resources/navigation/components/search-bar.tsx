@@ -358,7 +358,10 @@ export function SearchBar() {
           onSelect={select}
           onMenu={showActions}
           onChangeViewMode={changeViewMode}
-          onLeave={() => giveUp(false)}
+          onLeave={() => {
+            giveUp(false);
+            input.current?.blur();
+          }}
         >
           {bulkActions.map((action) => (
             <FooterButton key={action.label} icon={action.icon} label={action.label} binding={action.key} onClick={() => runBulk(action)} />
