@@ -39,11 +39,12 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
 
   // Each field takes the focus for itself. Only coming from outside and going there concerns the host.
   const isWithin = (target: EventTarget | null) => target instanceof Node && elEdit.contains(target);
+  // The search box of a list that has opened meanwhile keeps the focus.
+  const findField = () => isWithin(document.activeElement) && watchSelection(editor);
   on('focusin', ({ relatedTarget }) => {
     if (isWithin(relatedTarget)) return;
     // A click has yet to say where the caret goes. A window that comes to the front again has it where it was.
-    // A list that has opened meanwhile keeps the focus.
-    if (!pointerIsDown) later(() => isWithin(document.activeElement) && watchSelection(editor));
+    if (!pointerIsDown) later(findField);
     if (editor._parentNode) editor._fireEvent('focus');
   });
   on('focusout', (event) => {
@@ -73,7 +74,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     ({ target }) => {
       if (!pointerIsDown && !elEdit.contains(target as Node)) return;
       pointerIsDown = false;
-      later(() => watchSelection(editor));
+      later(findField);
       later(() => followCaret(editor));
     },
     { signal },
