@@ -1,10 +1,13 @@
+import { useEffect } from 'react';
 import { useSelector } from 'react-redux';
+import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import { selBusy, selLayout } from '#reducers/app';
 import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { Boundary } from '#resources/components/boundary.tsx';
 import { WithDialogs } from '#resources/components/dialogs.tsx';
 import { RoutedPage } from '#resources/components/routed-page.tsx';
+import { Hotkeys } from '#resources/hotkeys/hotkeys';
 import { RightPanel } from '#resources/navigation/right-panel.tsx';
 import { TopBar } from '#resources/navigation/top-bar.tsx';
 
@@ -15,6 +18,7 @@ export function App() {
   const { showTopBar, showRightPanel } = useSelector(selLayout);
   const isBusy = useSelector(selBusy).active > 0;
   const fontSize = useSelector(selFontSize);
+  useEffect(() => Hotkeys.init(globalHotkeyHelp), []);
   const classes = [!showRightPanel && 'no-right-panel', !showTopBar && 'no-top-bar', fontSize];
   return (
     <>

@@ -3,10 +3,9 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { isTempSessionId } from 'shared/cleverData';
 import { hrStates, patientModes, testHrState } from 'shared/cs/entries';
-import { followKeys, matchesKey } from 'shared/keys';
+import { matchesKey } from 'shared/keys';
 import { prefDefaults } from '#configs/defaults';
 import hotkeyMap from '#configs/hotkeyMap';
-import { createCbGotoPatient } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { globalState, globalStore } from '#libs/store';
 import {
@@ -45,7 +44,6 @@ import { cardActions, expandAll } from '#resources/patient/actions';
 import { CardHeader, updateHistoryOrder } from '#resources/patient/card-header.tsx';
 import { Demographics } from '#resources/patient/demographics.tsx';
 import { History, type HistoryHandle } from '#resources/patient/history.tsx';
-import { keysOf, offeredModes } from '#resources/patient/modes';
 import { dialogActive } from '#services/dialogs';
 import type { RouteParams } from '#services/router';
 
@@ -150,6 +148,8 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     blurActiveElement();
     if (writes(mode)) prepareEntry();
     if (mode === MODE_HISTORY) history.current?.focusEntry();
+    // The first field that changes nothing when it is only passed.
+    if (mode === MODE_DEMOGRAPHICS) document.getElementById('title')?.focus();
     if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
   }, [mode]);
   useCardKeys(actions);
@@ -179,10 +179,9 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
   );
 }
 
-/** The keys of the card: its modes, its actions, and those of the history. */
+/** The keys of the card: its actions, and those of the history. */
 function useCardKeys(actions: ReturnType<typeof cardActions>): void {
   useEffect(() => {
-    const modes = offeredModes.map((mode) => ({ mode, follow: followKeys(keysOf(mode) ?? '') }));
     const showsHistory = () => [MODE_HISTORY, MODE_SPLIT].includes(selCurrentPatientMode(globalState()) as never);
     const ofHistory: readonly (readonly [string, () => void])[] = [
       [hotkeyMap.expandAllSessions, () => expandAll(true)],
@@ -190,12 +189,10 @@ function useCardKeys(actions: ReturnType<typeof cardActions>): void {
       [hotkeyMap.toggleHistoryOrder, () => updateHistoryOrder()],
     ];
     const onKey = (event: KeyboardEvent) => {
-      const chosen = modes.filter(({ follow }) => follow(event))[0]?.mode;
       if (event.defaultPrevented || dialogActive() || actionDropdown.isOpen()) return;
-      const run = chosen
-        ? createCbGotoPatient(null, chosen.name)
-        : (actions.find(({ keyShortcut, isAvailable }) => keyShortcut && matchesKey(keyShortcut, event) && isAvailable())?.callback ??
-          (showsHistory() ? ofHistory.find(([combination]) => matchesKey(combination, event))?.[1] : undefined));
+      const run =
+        actions.find(({ keyShortcut, isAvailable }) => keyShortcut && matchesKey(keyShortcut, event) && isAvailable())?.callback ??
+        (showsHistory() ? ofHistory.find(([combination]) => matchesKey(combination, event))?.[1] : undefined);
       if (!run) return;
       event.preventDefault();
       event.stopPropagation();

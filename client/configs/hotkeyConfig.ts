@@ -1,0 +1,148 @@
+import { patientModes } from 'shared/cs/entries';
+import { editorBindings } from 'zavuvavez/editor-multi/bindings';
+import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
+import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
+import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
+import { globalState, globalStore } from '#libs/store';
+import { blurEditors, pushEditorsToModel } from '#libs/view-models';
+import { serOpenDocById } from '#reducers/app';
+import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
+import {
+  type PatientMode,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientSessionId,
+  serReloadPatientIfExists,
+} from '#reducers/patient';
+import { endCharacter, sagaSearchEmit } from '#reducers/search';
+import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
+import { HotKeyHelpDialog } from '#resources/hotkeys/hotkey-help.tsx';
+import type { HotkeyAction, HotkeyEntry, HotkeyTable } from '#resources/hotkeys/hotkeys';
+import { openDialog } from '#services/dialogs';
+import { auth, path } from '#services/endpoints';
+
+const { MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+
+/** An action on the keys of a binding, whatever they are at the time. */
+const keys = (binding: BindingName, action: Omit<HotkeyAction, 'comb'>): HotkeyAction => ({
+  ...action,
+  get comb() {
+    return hotkeyMap[binding] as string;
+  },
+});
+
+function flushEditors(): void {
+  blurEditors();
+  pushEditorsToModel();
+}
+
+// --- Patients, search and documents
+
+const onCurrentEntry = (mode: PatientMode) => () => createCbGotoPatient(null, mode, selCurrentPatientSessionId(globalState()))();
+
+/** Searches by a tag, after the key has been handled. */
+const searches = (tag: string) => () => {
+  flushEditors();
+  setTimeout(createCbDispatchSearch(`@${tag}${endCharacter}`));
+};
+
+/** Only where the patients' documents are folders of this computer. */
+const hasDocuments = () => Boolean(globalThis.host?.sendSync('documents-is-active') && selCurrentPatient(globalState())?.code);
+const documentsOfPatient = () => ({ code: selCurrentPatient(globalState())?.code, patientId: selCurrentPatientId(globalState()) });
+
+// --- Administrator
+
+const isAdmin = () => onlyForAdmin();
+
+function reloadPatient(): void {
+  const patientId = selCurrentPatientId(globalState());
+  if (patientId) dispatch(serReloadPatientIfExists({ patientId, onlyDemog: true }));
+}
+
+async function openById(): Promise<void> {
+  flushEditors();
+  const fields = { value: { label: 'Zadaj id:' } };
+  const { wasCancelled, output } = await openPrompt({ header: 'Otvoriť pomocou id', form: { view: SimpleTextForm, fields } });
+  const docId = String(output?.data.value ?? '').trim();
+  if (!wasCancelled && docId) dispatch(serOpenDocById({ docId }));
+}
+
+async function removeTemplates(): Promise<void> {
+  const question = 'Are you sure you want to remove all local templates ? All vzory will be deleted also from MD.';
+  if (!(await simpleConfirmDialog(question))) return;
+  const { templatesRepo, syncTemplatesWithRemoteDb } = await import('#sagas/apis/templates');
+  await templatesRepo.removeAll();
+  await syncTemplatesWithRemoteDb();
+}
+
+// --- The tables
+
+/** What the keyboard starts anywhere on the page. The order decides between actions with the same keys. */
+export const globalHotkeyHelp: HotkeyTable = {
+  showHotkeyHelp: keys('helpHotkeys', { exec: () => openDialog(HotKeyHelpDialog, forHotkeyHelp()) }),
+  showMainSearch: keys('search', {
+    caption: 'Hlavné vyhľadávanie',
+    exec: () => dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true })),
+  }),
+  showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
+  showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
+  showPatientDemographics: keys('pagePacientDemographics', {
+    caption: 'Údaje',
+    category: 'Karta pacienta',
+    exec: createCbGotoPatient(null, MODE_DEMOGRAPHICS),
+  }),
+  showPatientSession: keys('pagePacientSession', { caption: 'Vyšetrenie', category: 'Karta pacienta', exec: onCurrentEntry(MODE_SESSION) }),
+  showPatientHistory: keys('pagePacientHistory', { caption: 'História', category: 'Karta pacienta', exec: onCurrentEntry(MODE_HISTORY) }),
+  showPatientSplit: keys('pagePacientSplit', {
+    caption: 'História & vyšetrenie',
+    category: 'Karta pacienta',
+    exec: onCurrentEntry(MODE_SPLIT),
+  }),
+  expandAllSections: keys('expandAllSessions', { caption: 'Rozbaliť históriu' }),
+  collapseAllSections: keys('collapseAllSessions', { caption: 'Zbaliť históriu' }),
+  reloadPatientDemogr: keys('reloadPatientDemogr', {
+    caption: 'devReloadPatient',
+    category: 'Dev',
+    isEnabled: isAdmin,
+    exec: reloadPatient,
+  }),
+  openAnythingById: keys('openAnythingById', { caption: 'openAnythingById', category: 'Dev', isEnabled: isAdmin, exec: openById }),
+  clearLocalVzory: keys('clearLocalVzory', { caption: 'clearLocalVzory', category: 'Dev', isEnabled: isAdmin, exec: removeTemplates }),
+  testConfigReload: keys('testConfigReload', {
+    caption: 'testConfigReload',
+    category: 'Dev',
+    isEnabled: isAdmin,
+    exec: () => auth.find(path`${selCurrentUser(globalState()).id}/settings/reload`),
+  }),
+  userLogout: keys('userLogout', { caption: 'Odhlásiť', exec: () => dispatch(serCuLogout()) }),
+  devicesGetData: keys('devicesGetData', { caption: 'Zoznam zariadení', category: 'Verozi editor', exec: searches('zdroj') }),
+  documentOpenFolder: keys('documentOpenFolder', {
+    caption: 'Zobraziť dokumenty pacienta',
+    category: 'Verozi editor',
+    isEnabled: hasDocuments,
+    exec: () => globalThis.host?.send('documents-open-folder', documentsOfPatient()),
+  }),
+  documentCopyUniquePath: keys('documentCopyPath', {
+    caption: 'Dátum a cesta k súborom pacienta do schránky',
+    category: 'Verozi editor',
+    isEnabled: hasDocuments,
+    exec: () => globalThis.host?.sendSync('documents-copy-path', { ...documentsOfPatient(), unique: true }),
+  }),
+};
+
+/** Nobody answers these yet: the history has no filter of sections. */
+const unanswered: readonly BindingName[] = ['setSectionToMaskPanel'];
+
+/** Of two bindings of the editor with the same keys the later one has them. */
+const editorHelp = () =>
+  new Map(
+    editorBindings
+      .filter(([binding]) => !unanswered.includes(binding))
+      .map(([binding, caption]): [string, HotkeyEntry] => {
+        const comb = hotkeyMap[binding] as string;
+        return [comb, { comb, caption, category: 'Verozi editor' }];
+      }),
+  );
+
+export const forHotkeyHelp = (): readonly HotkeyEntry[] => [...Object.values(globalHotkeyHelp), ...editorHelp().values()];

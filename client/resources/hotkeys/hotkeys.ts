@@ -1,0 +1,77 @@
+import { followKeys, matchesKey } from 'shared/keys';
+import { globalState } from '#libs/store';
+import { selBusy, selHotkeysEnabled } from '#reducers/app';
+import { actionDropdownActive } from '#resources/components/action-dropdown';
+import { contextMenu } from '#resources/components/context-menu';
+import { dialogActive } from '#services/dialogs';
+
+/** What the help shows of a key. */
+export interface HotkeyEntry {
+  /** Its keys, as `shared/keys` reads them. */
+  readonly comb: string;
+  /** Without one the help doesn't list it. */
+  readonly caption?: string | undefined;
+  readonly category?: string;
+  /** Whether it can be used at the moment. */
+  readonly isEnabled?: () => boolean;
+}
+
+export interface HotkeyAction extends HotkeyEntry {
+  /** Absent where the page that is shown handles the key itself. */
+  readonly exec?: () => unknown;
+}
+
+export type HotkeyTable = Readonly<Record<string, HotkeyAction>>;
+
+/** A letter that is being written is never a command, whatever was pressed before it. */
+function isTyped({ key, ctrlKey, altKey, metaKey, target, isComposing }: KeyboardEvent): boolean {
+  if (isComposing) return true;
+  if (key.length !== 1 || ctrlKey || altKey || metaKey) return false;
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'));
+}
+
+const isSequence = ({ comb }: HotkeyAction) => comb.includes(',');
+
+/** The keys that work on the whole page. Dialogs, menus and work that the user waits for have the keyboard to themselves. */
+export const Hotkeys = {
+  isEnabled: (): boolean => {
+    const state = globalState();
+    const hasMenu = actionDropdownActive() || contextMenu.dropdown.isOpen();
+    return !dialogActive() && !hasMenu && selBusy(state).active === 0 && selHotkeysEnabled(state);
+  },
+
+  /** Runs an action unless it can't be used now; the key is then left to others. */
+  execute({ exec, isEnabled }: HotkeyAction, event?: Event): void {
+    if (!exec || !Hotkeys.isEnabled() || isEnabled?.() === false) return;
+    event?.preventDefault();
+    event?.stopPropagation();
+    exec();
+  },
+
+  /**
+   * Listens from now on; answers the function that ends it. Of two actions with the same keys the first in the table counts, also
+   * while it can't be used. A finished sequence goes before the single key that it ends with.
+   */
+  init(table: HotkeyTable): () => void {
+    const actions = Object.values(table);
+    const sequences = actions.filter(isSequence).map((action) => ({ action, follow: followKeys(action.comb) }));
+    const single = actions.filter((action) => !isSequence(action));
+    let finished: { readonly event: Event; readonly action: HotkeyAction | undefined } | undefined;
+    const listening = new AbortController();
+    const { signal } = listening;
+    // Each sequence has to hear every key.
+    const follow = (event: KeyboardEvent) => {
+      finished = { event, action: sequences.filter((sequence) => sequence.follow(event))[0]?.action };
+    };
+    // The window hears a key last: what the focused place has used is no hotkey any more.
+    const run = (event: KeyboardEvent) => {
+      const sequence = finished?.event === event ? finished.action : undefined;
+      if (event.defaultPrevented || isTyped(event)) return;
+      const action = sequence ?? single.find(({ comb }) => matchesKey(comb, event));
+      if (action) Hotkeys.execute(action, event);
+    };
+    document.addEventListener('keydown', follow, { signal });
+    window.addEventListener('keydown', run, { signal });
+    return () => listening.abort();
+  },
+};

@@ -1,0 +1,111 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { forHotkeyHelp, globalHotkeyHelp } from '../../configs/hotkeyConfig.ts';
+import { hotkeysEnable, serOpenDocById } from '../../reducers/app.ts';
+import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
+import { sagaSearchEmit } from '../../reducers/search.ts';
+import { actionDropdown } from '../../resources/components/action-dropdown.ts';
+import { Hotkeys, type HotkeyTable } from '../../resources/hotkeys/hotkeys.ts';
+import { show } from './page.tsx';
+
+let stop = () => {};
+afterEach(() => stop());
+
+async function listen(table: HotkeyTable = globalHotkeyHelp, userName = 'doktor') {
+  const shown = await show(<textarea aria-label="text" />, { userName });
+  stop = Hotkeys.init(table);
+  const text = page.getByLabelText('text');
+  await text.click();
+  const asked = () => shown.dispatched().filter(({ type }) => [sagaSearchEmit.type, serSwitchCurrentPatient.type].includes(type));
+  return { ...shown, text, asked };
+}
+
+const press = (keys: string) => userEvent.keyboard(keys);
+
+test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes before the key that it ends with', async () => {
+  const { store, asked } = await listen();
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions: [] }));
+  await press('{Alt>}h{/Alt}');
+  expect(asked()).toMatchObject([{ payload: { isOpen: true, focusEditor: true } }]);
+  await press('{Alt>}kh{/Alt}');
+  expect(asked().slice(1)).toMatchObject([{ payload: { patientId: 'a', changeMode: 'history' } }]);
+  await press('{Alt>}kxh{/Alt}');
+  expect(asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
+});
+
+test('of actions with the same keys the first counts, also while it can not be used; what is not used is left to others', async () => {
+  const [first, second, third] = [vi.fn(), vi.fn(), vi.fn()];
+  let isEnabled = true;
+  await listen({
+    first: { comb: 'ctrl+y', isEnabled: () => isEnabled, exec: first },
+    second: { comb: 'ctrl+y', exec: second },
+    ofThePage: { comb: 'ctrl+u' },
+    third: { comb: 'ctrl+u', exec: third },
+  });
+  const left: string[] = [];
+  const onKey = ({ key, defaultPrevented }: KeyboardEvent) => key.length === 1 && !defaultPrevented && left.push(key);
+  window.addEventListener('keydown', onKey);
+  await press('{Control>}y{/Control}');
+  isEnabled = false;
+  await press('{Control>}yu{/Control}');
+  window.removeEventListener('keydown', onKey);
+  expect([first, second, third].map(({ mock }) => mock.calls.length)).toEqual([1, 0, 0]);
+  expect(left).toEqual(['y', 'u']);
+});
+
+test('dialogs, menus and navigation have the keyboard to themselves, and give it back', async () => {
+  const { store, asked, text } = await listen();
+  await press('{Alt>}{Shift>}n{/Shift}{/Alt}');
+  const help = page.getByRole('dialog', { name: 'Klávesové skratky' });
+  await expect.element(help).toBeVisible();
+  await press('{Alt>}h{/Alt}{Escape}');
+  await expect.element(help).not.toBeInTheDocument();
+  await expect.element(text).toHaveFocus();
+  actionDropdown.open(document.querySelector('textarea'), [{ label: 'Otvor', callback: () => {} }]);
+  await press('{Alt>}h{/Alt}{Escape}');
+  store.dispatch(hotkeysEnable(false));
+  await press('{Alt>}h{/Alt}');
+  store.dispatch(hotkeysEnable(true));
+  await press('h');
+  expect(asked()).toEqual([]);
+  await expect.element(text).toHaveValue('h');
+  await press('{Alt>}h{/Alt}');
+  expect(asked()).toHaveLength(1);
+});
+
+test('a letter written behind the first keys of a sequence is a letter', async () => {
+  const { text, dispatched } = await listen(globalHotkeyHelp, 'admin');
+  await press('{Control>}{Shift>}d{/Shift}{/Control}o');
+  await expect.element(text).toHaveValue('o');
+  expect(document.querySelector('.dialog')).toBeNull();
+  (document.activeElement as HTMLElement).blur();
+  await press('{Control>}{Shift>}d{/Shift}{/Control}o');
+  await page.getByLabelText('Zadaj id:').fill('abc');
+  await press('{Enter}');
+  await vi.waitFor(() => expect(dispatched()).toContainEqual(serOpenDocById({ docId: 'abc' })));
+});
+
+test.each([
+  [1280, 600],
+  [1920, 1080],
+])('the help lists every key that can be used, at %i × %i', async (width, height) => {
+  await page.viewport(width, height);
+  await listen();
+  await press('{Alt>}{Shift>}n{/Shift}{/Alt}');
+  const help = page.getByRole('dialog');
+  await expect.element(help).toBeVisible();
+  const captions = [...document.querySelectorAll('.hotkey-help dd')].map(({ textContent }) => textContent);
+  expect(captions).toEqual(
+    expect.arrayContaining(['Hlavné vyhľadávanie', 'História & vyšetrenie', 'Vymaž celú sekciu', 'Rozbaliť históriu']),
+  );
+  expect(captions).not.toContain('openAnythingById'); // the administrator's
+  expect(captions).toHaveLength(forHotkeyHelp().filter(({ caption, isEnabled }) => caption && isEnabled?.() !== false).length);
+  await expect.element(page.getByText('Zvýšiť prioritu sekcie')).toBeInTheDocument();
+  const line = [...document.querySelectorAll('.hotkey-help dl > div')].find(({ textContent }) =>
+    textContent?.endsWith('Zvýšiť prioritu sekcie'),
+  );
+  expect([...(line?.querySelectorAll('kbd') ?? [])].map(({ textContent }) => textContent)).toEqual(['ctrl', '+']);
+  const { scrollWidth, clientWidth } = document.querySelector('.dialog-hotkeys [data-focus]') as HTMLElement;
+  expect(scrollWidth).toBe(clientWidth);
+});
