@@ -414,7 +414,8 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
 
   private _atPoint(point: Point, list: Size, room: Box): Placement {
     const { left, top } = point;
-    const across = { left: room.width < left + list.width ? left - list.width : left, maxWidth: room.width / 2 };
+    const fits = room.width >= left + list.width;
+    const across = { left: fits ? left : Math.max(left - list.width, 0), maxWidth: room.width / 2 };
     if (room.height < list.height + top && top > 0.6 * room.height) return { ...across, bottom: room.height - top, maxHeight: top };
     const below = top + this.adjustExactPosition;
     return { ...across, top: below, maxHeight: room.height - below };

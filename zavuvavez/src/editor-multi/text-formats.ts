@@ -97,8 +97,9 @@ export class TextFormatList extends Dropdown<Operation> {
       ...COLOURS.map(([value, title]) => itemOf('format_color_text', title, () => colour(value), `color:${value}`)),
       ...CLIPBOARD.map(([icon, binding, run]) => itemOf(icon, captionOf(binding), run)),
     ]);
-    const { left, top } = field.getBoundingClientRect();
+    const { left, top, bottom } = field.getBoundingClientRect();
     const view = editor.scrollContainer.parentElement?.getBoundingClientRect();
-    this.open(field, { left: left + scrollX, top: Math.max(top, view?.top ?? 0) - 50 + scrollY });
+    const above = Math.max(top, view?.top ?? 0) - 50;
+    this.open(field, { left: left + scrollX, top: (above < 0 ? bottom + 5 : above) + scrollY });
   }
 }
