@@ -245,9 +245,9 @@ async function replicateFirst(database: PouchDB, read: Promise<void>, mode: stri
     callbacks.onReady?.();
   };
   await read;
-  if (mode === 'manual' || isSkipped) {
+  // A repair has emptied the database, so then the templates are fetched in any case.
+  if (!fixDb && (mode === 'manual' || isSkipped)) {
     console.warn(`initTemplates: templates are not synchronised because of ${isSkipped ? 'skipSyncVzory' : 'the mode "manual"'}`);
-    if (fixDb) succeeded('fixTemplatesDb', 'Oprava databázy vzorov bola úspešná');
     return ready();
   }
   if (!remote) return;
@@ -267,7 +267,7 @@ async function replicateFirst(database: PouchDB, read: Promise<void>, mode: stri
   if (fixDb) succeeded('fixTemplatesDb', 'Oprava databázy vzorov bola úspešná');
   else succeeded('syncTemplatesDb', 'Synchronizácia vzorov bola úspešná');
   await ready();
-  if (mode !== 'auto' || database !== db) return;
+  if (mode !== 'auto' || isSkipped || database !== db) return;
   live = exchangeLive(database, remote, exchangeOptions(), (error) => console.error('initTemplates sync', error));
 }
 

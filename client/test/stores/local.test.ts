@@ -49,47 +49,54 @@ test('masks are found by their present words', async () => {
 test('templates: conditions, hints, duplicates and databases that nobody uses', async () => {
   const server = await startServer(newFolder());
   const window = await (await browser.addWorkstation()).openWindow(server, 'doktor', { customerInst: '12' });
-  const result = await window.run(async ({ PouchDB, templatesRepo, dedupTemplates, openTemplates, findTitles, store, actions }) => {
-    // One was last used long ago, one holds something that the server lacks, one belongs to another installation.
-    const names = ['templates_12_old', 'templates_12_unsent', 'templates_123_old'];
-    for (const name of names) {
-      const db = new PouchDB(name);
-      if (name.endsWith('unsent')) await db.put({ _id: 'x' });
-      else await db.allDocs({ include_docs: true });
-      await db.close();
-    }
-    localStorage.setItem('vzoryLastSync', JSON.stringify(Object.fromEntries(names.map((name) => [`_pouch_${name}`, 1]))));
-    await openTemplates({ appStart: true });
-    const databases = (await indexedDB.databases()).flatMap(({ name }) => (names.includes(name?.slice(7) ?? '') ? [name] : []));
+  const result = await window.run(
+    async ({ PouchDB, templatesRepo, dedupTemplates, fixTemplatesDb, openTemplates, findTitles, store, actions }) => {
+      // One was last used long ago, one holds something that the server lacks, one belongs to another installation.
+      const names = ['templates_12_old', 'templates_12_unsent', 'templates_123_old'];
+      for (const name of names) {
+        const db = new PouchDB(name);
+        if (name.endsWith('unsent')) await db.put({ _id: 'x' });
+        else await db.allDocs({ include_docs: true });
+        await db.close();
+      }
+      localStorage.setItem('vzoryLastSync', JSON.stringify(Object.fromEntries(names.map((name) => [`_pouch_${name}`, 1]))));
+      await openTemplates({ appStart: true });
+      const databases = (await indexedDB.databases()).flatMap(({ name }) => (names.includes(name?.slice(7) ?? '') ? [name] : []));
 
-    const data = { t: [] };
-    await templatesRepo.importVzory([
-      { _id: 'a', title: 'Dvojník', data },
-      { _id: 'b', title: 'Dvojník', data, shortcut: 'd1' },
-      { _id: 'c', title: 'Dvojník', data, shortcut: 'd2' },
-      { _id: 'd', title: 'Dvojník', data, shortcut: 'd1' },
-      { _id: 'e', title: 'Dvojník', data, source: 'sada' },
-      { _id: 'f', title: 'Pre ženy', if: 'pohlavie == "female"', tags: ['nález'] },
-      { _id: 'g', title: 'Pokazená podmienka', if: '((' },
-      { _id: 'h', title: 'Skrytý', hide: true },
-    ]);
-    await dedupTemplates();
-    const left = (await templatesRepo.findAll(false, true)).map(({ id }) => id).join('');
-    store.dispatch(actions.redUpsertPatient({ id: 'p', data: { id: 'p', code: '1', gender: 'male' } as never }));
-    store.dispatch(actions.redSwitchCurrentPatient({ patientId: 'p' }));
-    const fitting = (await templatesRepo.findAll(true)).map(({ id }) => id).join('');
-    return {
-      databases,
-      left,
-      fitting,
-      ownFirst: (await templatesRepo.getByTitle('Dvojník')).map(({ id }) => id).join(''),
-      own: (await templatesRepo.getByTitle('Dvojník', true)).length,
-      byShortcut: (await templatesRepo.getByShortcut('d2')).map(({ id }) => id),
-      tagged: await findTitles('', { stitky: { val: ' , nález' } }),
-      untagged: (await findTitles('', { stitky: { val: ' , ' } })).length,
-      hidden: await findTitles('skryty', { vsetky: { val: '' } }),
-    };
-  });
+      const data = { t: [] };
+      await templatesRepo.importVzory([
+        { _id: 'a', title: 'Dvojník', data },
+        { _id: 'b', title: 'Dvojník', data, shortcut: 'd1' },
+        { _id: 'c', title: 'Dvojník', data, shortcut: 'd2' },
+        { _id: 'd', title: 'Dvojník', data, shortcut: 'd1' },
+        { _id: 'e', title: 'Dvojník', data, source: 'sada' },
+        { _id: 'f', title: 'Pre ženy', if: 'pohlavie == "female"', tags: ['nález'] },
+        { _id: 'g', title: 'Pokazená podmienka', if: '((' },
+        { _id: 'h', title: 'Skrytý', hide: true },
+      ]);
+      await dedupTemplates();
+      const left = (await templatesRepo.findAll(false, true)).map(({ id }) => id).join('');
+      store.dispatch(actions.redUpsertPatient({ id: 'p', data: { id: 'p', code: '1', gender: 'male' } as never }));
+      store.dispatch(actions.redSwitchCurrentPatient({ patientId: 'p' }));
+      const fitting = (await templatesRepo.findAll(true)).map(({ id }) => id).join('');
+      const found = {
+        databases,
+        left,
+        fitting,
+        ownFirst: (await templatesRepo.getByTitle('Dvojník')).map(({ id }) => id).join(''),
+        own: (await templatesRepo.getByTitle('Dvojník', true)).length,
+        byShortcut: (await templatesRepo.getByShortcut('d2')).map(({ id }) => id),
+        tagged: await findTitles('', { stitky: { val: ' , nález' } }),
+        untagged: (await findTitles('', { stitky: { val: ' , ' } })).length,
+        hidden: await findTitles('skryty', { vsetky: { val: '' } }),
+      };
+      // A repair makes the database anew, also for those who don't exchange templates all the time.
+      localStorage.setItem('skipSyncVzory', '1');
+      await fixTemplatesDb();
+      while (!templatesRepo.isRemoteSyncCompleted()) await new Promise((done) => setTimeout(done, 100));
+      return { ...found, repaired: (await templatesRepo.findAll(false, true)).map(({ id }) => id).join('') };
+    },
+  );
   expect(result).toEqual({
     databases: ['_pouch_templates_123_old', '_pouch_templates_12_unsent'],
     left: 'bcefgh',
@@ -100,6 +107,7 @@ test('templates: conditions, hints, duplicates and databases that nobody uses', 
     tagged: ['Pre ženy'],
     untagged: 5,
     hidden: ['Skrytý'],
+    repaired: 'bcfgh', // the set of "e" is none of the user's
   });
 });
 
