@@ -130,6 +130,13 @@ test('Ctrl+F5 inserts the template 5, the own one before one of a collection, an
   await expect.poll(types).toEqual(['o', 'z']);
 });
 
+test.each(['{Control>}{Delete}{/Control}', '{F12}'])('%s removes the section, in a field that takes no typing too', async (keys) => {
+  editor.load(entryOf(['vd', { id: '[J00] Nádcha' }], ['t', { t: 'a' }]));
+  editor.focusField('id');
+  await userEvent.keyboard(keys);
+  expect(types()).toEqual(['t']);
+});
+
 test('an open list without a search box has the keys, but letters are still written', async () => {
   editor.load(entryOf(['t', { t: 'a' }], ['t', { t: 'b' }]));
   editor.caretIn('t', 0, 1);

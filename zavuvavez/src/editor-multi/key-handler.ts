@@ -232,7 +232,8 @@ export class EditorKeyHandler {
 
   constructor(editor: EditorMultiCtl) {
     this.editor = editor;
-    for (const [keys, command, name] of textKeys) this.keys.set(keys, [name, command]);
+    const deletesSections = hotkeyMap.delete.toLowerCase().split('/');
+    for (const [keys, command, name] of textKeys) if (!deletesSections.includes(keys)) this.keys.set(keys, [name, command]);
     for (const [binding, , name] of editorBindings as readonly Binding[]) {
       const command = name && name !== 'duplicateLine' ? commands[name] : undefined;
       this.keys.set(hotkeyMap[binding] as string, [name, command]);
