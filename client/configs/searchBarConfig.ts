@@ -1,19 +1,16 @@
 import { parseSearchQuery } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
-import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
-import { HrHelper } from 'shared/hr-helper';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { defaultTags, validSourceTags } from '#configs/search-tags';
 import { sessionInfo } from '#configs/session-info';
 import { createCbGotoPatient, createCbNavigateToSectionInHistory } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
-import { findLvsForBlv } from '#libs/session-editor-helpers';
 import { globalState, globalStore } from '#libs/store';
 import { selRouteName } from '#reducers/app';
 import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { type PatientMode, selSeesSessionEditor, serCreatePatient, serSwitchCurrentPatient } from '#reducers/patient';
+import { type PatientMode, selCurrentPatientId, selSeesSessionEditor, serCreatePatient, serSwitchCurrentPatient } from '#reducers/patient';
 import {
   endCharacter,
   redSearchSaveUi,
@@ -162,37 +159,6 @@ const SELECTED_TEMPLATES = 'Ste si istý, že chcete zmazať vybrané vzory?';
 
 // --- Sections of earlier entries ------------------------------------------------------------------------------------
 
-const PRESCRIPTIONS = ['r', 'r-ml', 'r-p', 'pp'];
-const diagnosisOf = ({ value }: DekurzSectionRecord) => value.id?.props.id;
-
-/** The sections of the chosen results. A prescription brings its diagnosis along, once for all prescriptions of the same. */
-export function sectionsOfResults(items: readonly SearchItem[]): readonly DekurzSectionRecord[] {
-  const chosen = items.flatMap((item) => {
-    const { section, storeKey } = propsOf(item) as { readonly section?: DekurzSectionRecord; readonly storeKey?: string };
-    const data = (item.getDekurz as (() => DekurzJSON | undefined) | undefined)?.();
-    return section ? [{ section, data, storeKey: storeKey ?? '' }] : [];
-  });
-  const isSingleBlock = chosen.filter(({ section }) => section.props.type === 'b-lv').length === 1;
-  const list: DekurzSectionRecord[] = [];
-  for (const { section, data, storeKey } of chosen) {
-    const type = String(section.props.type);
-    if (type === 'b-lv' && data) {
-      list.push(...findLvsForBlv(section, data, storeKey, isSingleBlock, true));
-      continue;
-    }
-    const found = PRESCRIPTIONS.includes(type) && data ? new HrHelper({ data }).findBefore('vd', section) : false;
-    const diagnosis = found ? found.toJson() : undefined;
-    if (!diagnosis) {
-      list.push(section);
-      continue;
-    }
-    const known = list.findIndex((each) => each.props.type === 'vd' && diagnosisOf(each) === diagnosisOf(diagnosis));
-    if (known < 0) list.push(diagnosis, section);
-    else list.splice(known + 1, 0, section);
-  }
-  return list;
-}
-
 const isInContext = (context: string) => selSearchContext(globalState()) === context;
 const canAddSections = () =>
   !isInContext('field-search') &&
@@ -200,9 +166,13 @@ const canAddSections = () =>
   selRouteName(globalState()) === 'patient' &&
   selSeesSessionEditor(globalState());
 
-const giveSections = (action: string) => (items: readonly SearchItem[]) => {
-  const section = sectionsOfResults(items);
+const giveSections = (action: string) => async (items: readonly SearchItem[]) => {
+  const patient = selCurrentPatientId(globalState());
   close();
+  const { sectionsOfResults } = await import('#libs/found-sections');
+  const section = sectionsOfResults(items);
+  // Another patient may have been opened meanwhile: these are not his.
+  if (selCurrentPatientId(globalState()) !== patient) return;
   eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, data: { action, section } });
 };
 

@@ -1,7 +1,7 @@
 import '../../styles/search-bar.css';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { sectionsOfResults } from '../../configs/searchBarConfig.ts';
+import { sectionsOfResults } from '../../libs/found-sections.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import { SearchBar } from '../../resources/navigation/components/search-bar.tsx';
