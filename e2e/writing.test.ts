@@ -26,18 +26,6 @@ async function openPatient(page: Page, letters: string): Promise<string> {
 
 const entryOf = async (page: Page) => (await page.locator('.session-view .dekurz').innerText()).trim();
 
-/** The lines of free text in the entries that the server has of a patient. */
-async function storedOf(name: string): Promise<string[]> {
-  const call = async (path: string, init: RequestInit = {}) => (await fetch(`${user.serverUrl}api/${path}`, init)).json();
-  const body = JSON.stringify({ username: 'doktor', password: 'demo' });
-  const { id: authorization } = await call('accounts/login', { method: 'POST', body, headers: { 'content-type': 'application/json' } });
-  const query = encodeURIComponent(`@pacient ${name}`);
-  const { items } = await call(`search/multi?queries[]=${query}`, { headers: { authorization } });
-  const entries = await call(`patients/${items[0].itemId}/hrs`, { headers: { authorization } });
-  const texts: { value: { t: { value: string } } }[] = entries.flatMap(({ data }: { data: { t?: object[] } }) => data.t ?? []);
-  return texts.map(({ value }) => value.t.value.replace(/<br>$/, ''));
-}
-
 test('a sentence is where it was written: after another patient, and after the window was closed behind the last letter', async () => {
   user = await TestUser.create();
   program = await user.start();
@@ -61,8 +49,8 @@ test('a sentence is where it was written: after another patient, and after the w
   const server = spawn(process.execPath, ['dist/server/server.js'], { env: user.env, stdio: 'ignore' });
   try {
     await until('the data server', () => fetch(`${user.serverUrl}_status`).catch(() => undefined));
-    expect(await storedOf(first)).toEqual(['Pacient sa cíti lepšie', 'Teplota klesla']);
-    expect(await storedOf(second)).toEqual(['Kašle']);
+    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie', 't Teplota klesla']]);
+    expect((await user.stored(second)).entries).toEqual([['t Kašle']]);
   } finally {
     server.kill();
     await once(server, 'exit');
