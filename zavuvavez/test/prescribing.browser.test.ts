@@ -71,6 +71,27 @@ test('a dosage that can not be read stays as typed, with an error', async () => 
   expect(editor.field('schedule').dataset.error).toContain('Chyba zápisu dávkovania');
 });
 
+test('the dosage is worded for the drug that is prescribed in the end', async () => {
+  const form = (f: string): SearchItem => ({ ...drug({}), payloadSlim: { ids: { id: '1', f, sp: 'ora' } } });
+  editor.load(entryOf(['t', { t: '' }]));
+  editor.focusField('t');
+  await userEvent.keyboard('r.');
+  search?.searchSelect(form('TBL'));
+  await userEvent.keyboard('1-0-1{Tab}');
+  expect(text('schedule')).toBe('1-0-1-0, tableta(y) denne perorálne');
+  const choose = async (f: string) => {
+    editor.focusField('id');
+    await userEvent.keyboard('{F2}');
+    search?.searchSelect(form(f));
+  };
+  await choose('GTT');
+  expect(text('schedule')).toMatch(/^1-0-1-0, kvap\S* denne perorálne$/);
+  await typeInto('schedule', '1-0-1 tbl');
+  const typed = text('schedule');
+  await choose('TBL');
+  expect(text('schedule')).toBe(typed);
+});
+
 test.each<[string, Readonly<Record<string, unknown>>, string | null, string | null]>([
   ['without a share', {}, '0', null],
   ['with an unknown share', { dpl: 'x' }, '', 'Chýbajúci údaj "doplatok za liek". Nie je možné určiť celkový doplatok.'],

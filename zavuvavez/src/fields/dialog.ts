@@ -63,6 +63,23 @@ const coded = (pair: CodeWithLabel | undefined): ScheduleCode | null => (pair?.c
 /** How a drug is taken, typed in the doctors' short notation or put together in a dialog. */
 export class FieldMedicationSchedule extends FieldModalDialog {
   override _usedWizardId = 'MedicationSchedule';
+  /** What was typed into each element, and the wording that it got for the drug of that time. */
+  private readonly typed = new WeakMap<Element, { readonly text: string; readonly wording: string }>();
+
+  override setValue(value?: FieldInput, silent = false): this {
+    const { node } = this;
+    super.setValue(value, silent);
+    if (node && typeof value === 'string') this.typed.set(node, { text: value, wording: writeInner(node) });
+    return this;
+  }
+
+  /** Another drug was chosen: unit and route that the text didn't name are those of this one. A wording that came otherwise stays. */
+  followDrug(): void {
+    const { node } = this;
+    const { text, wording } = (node && this.typed.get(node)) ?? {};
+    if (!node || !text || wording !== writeInner(node) || node.hasAttribute('data-error')) return;
+    if (this._formatValue(text).value !== htmlToText(wording)) this.setValue(text);
+  }
 
   override _formatValue(value: FieldInput): ValueRecord {
     if (typeof value !== 'string') {

@@ -1,6 +1,7 @@
 import type { FieldValue } from 'shared/entry-json';
 import { htmlToText } from '../clean-html.ts';
 import type { CalcFn, Field, FieldInput, ValueRecord } from '../field.ts';
+import { FieldMedicationSchedule } from '../fields.ts';
 import { lastWithdrawalLimit } from '../prescriptions.ts';
 
 /** What the fields of a prescription work out from each other. */
@@ -32,9 +33,13 @@ export function takeFromDosage({ props = {} }: ValueRecord, field: Field): void 
   }
 }
 
-/** The packages that the dialog worked out count once. What is typed afterwards stands. */
-export const forgetPackages: CalcFn = (_values, { node }) => {
-  node?.removeAttribute('data-prop-pocet-baleni');
+/**
+ * The packages that the dialog worked out count once: what is typed afterwards stands. A typed dosage is worded for the drug that is
+ * prescribed now.
+ */
+export const keepDosageCurrent: CalcFn = (_values, field) => {
+  field.node?.removeAttribute('data-prop-pocet-baleni');
+  if (field instanceof FieldMedicationSchedule) field.followDrug();
   return undefined;
 };
 

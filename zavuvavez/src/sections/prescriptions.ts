@@ -28,8 +28,8 @@ import {
 import { SECTION_PRIORITIES, Section, type SectionAction } from '../sections.ts';
 import { choices, dayIn, isAbove, isFilled } from './definitions.ts';
 import {
-  forgetPackages,
   fullPrice,
+  keepDosageCurrent,
   lastWithdrawal,
   markRepeated,
   patientsShare,
@@ -153,7 +153,7 @@ export class SectionRecept extends Section {
         .ss(false),
       new FieldMedicationSchedule('schedule', 'dáv.', 'odporúčané dávkovanie pre užívanie liečiva', 'davkovanie')
         .onSetValue(takeFromDosage)
-        .setCalc(['qty', 'repeatCount', 'repeatAfter', 'repeatLast'], forgetPackages)
+        .setCalc(['id', 'qty', 'repeatCount', 'repeatAfter', 'repeatLast'], keepDosageCurrent)
         .info(dosageHelp('Príklady zápisu dávkovania:'))
         .ss(false),
       new FieldR('qty', '# bal.', 'počet balení lieku/potraviny')
