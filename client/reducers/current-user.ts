@@ -121,6 +121,8 @@ export const selUserPrefs = (state: StoreState, name: string): Config => (selPre
 export const selPreferredPatientMode = (state: StoreState) => (selPref(state, 'patientMode') ?? prefDefaults.patientMode) as PatientMode;
 export const selPreferredSessionMode = (state: StoreState) => (selPref(state, 'sessionMode') ?? prefDefaults.sessionMode) as PatientMode;
 export const selOpenPatientOverview = (state: StoreState): unknown => selPref(state, 'openPatientOverview');
+export const selShowsStatusText = (state: StoreState): boolean => Boolean(selPref(state, 'statusText') ?? true);
+export const selShowsStatusKeys = (state: StoreState): boolean => Boolean(selPref(state, 'statusKeys') ?? true);
 export const selDisableModal = (state: StoreState): boolean => Boolean(selPref(state, 'disableModalNotifications'));
 export const selAmbKnihaDays = (state: StoreState): number => Number(selPref(state, 'ambKnihaDays') ?? prefDefaults.ambKnihaDays);
 

@@ -1,0 +1,78 @@
+import type { StoreState } from '#reducers/index';
+
+/** What the status bar says of the focused element, as HTML, and the place that decides about the keys shown. */
+export type Hint = readonly [text: string, focus: string | null];
+
+/** A key with its caption. One that is clickable can also be pressed with the mouse. */
+export type ShownKey = readonly [label: string, caption: string, isClickable?: boolean];
+
+const PATIENTS: Hint = [
+  'Hľadajte pacienta podľa mena alebo rodného čísla. Stlačte <kbd>Ctrl</kbd>+<kbd>medzera</kbd> pre výber inej oblasti vyhľadávania.',
+  'search@patient',
+];
+const MEDICINES: Hint = ['Hľadajte lieky.', 'search@liek'];
+const NONE: Hint = ['', null];
+
+const bySources: Readonly<Record<string, Hint>> = { pacient: PATIENTS, liek: MEDICINES, 'atc,liek,potravina': MEDICINES };
+
+/** Words without a tag are searched among the patients. */
+export function detectSearchBarHint(query: string): Hint {
+  const tags = [...query.matchAll(/(?<!\w)@([\w?]+)/g)].map(([, tag]) => tag);
+  return bySources[tags.sort().join() || 'pacient'] ?? NONE;
+}
+
+/** The first that the focused element is, or lies in, tells the hint. */
+const places: readonly (readonly [selector: string, hint: Hint | ((element: Element) => Hint)])[] = [
+  ['input#telephone', ['Telefonné číslo píšte v tvare +421905123123', null]],
+  ['input#rc', ['Rodné číslo píšte bez lomítka.', null]],
+  ['.texts-dropdown input', ['Pre uloženie textu označte ho a stlačte <kbd>Ctrl</kbd> + <kbd>Alt</kbd> + <kbd>C</kbd>', null]],
+  ['.search-bar input', (input) => detectSearchBarHint((input as HTMLInputElement).value)],
+  ['.current-entry :is(.editor-multi, .editor-multi *)', ['', 'editor']],
+  ['.history .entry-header', ['záznam histórie', 'history']],
+  ['input', NONE],
+  ['div', NONE],
+];
+
+/** Nothing for buttons and the like, which have no hint of their own. */
+export function detectHint(element: Element): Hint | undefined {
+  const hint = places.find(([selector]) => element.matches(selector))?.[1];
+  return typeof hint === 'function' ? hint(element) : hint;
+}
+
+const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
+  editor: [
+    ['F1', 'Nový\nriadok', true],
+    ['F2', 'Nová sekcia\nVyber z čisel.', true],
+    ['F3', 'Vyber z\nhistorie', true],
+    ['F4', 'Vlož\nvzor', true],
+    ['F9', 'Lab ako text\nHist. dekurz', true],
+    ['F12', 'Zmazať\nsekciu', true],
+  ],
+  history: [
+    ['Ctrl++', 'Otvor\nvšetky', true],
+    ['Ctrl+-', 'Zavri\nvšetky', true],
+    ['Ctrl+Enter', 'Edituj\notvorený', true],
+    ['Alt+Enter', 'Edituj\nuzavretý', true],
+  ],
+  'search@patient': [
+    ['Alt+V', 'Verozi'],
+    ['Alt+H', 'História'],
+    ['Alt+R', 'Verozi a Hist.'],
+  ],
+  'search@liek': [
+    ['Enter', 'Vyber'],
+    ['Alt+A', 'Možnosti'],
+    ['Alt+4', 'Generika'],
+  ],
+};
+const byMode: Readonly<Record<string, readonly ShownKey[]>> = {
+  demographics: [
+    ['F2', 'Možnosti', true],
+    ['Alt+K, Alt+R', 'História / Verozi'],
+  ],
+};
+const noKeys: readonly ShownKey[] = [];
+
+/** The keys of the focused place, else those of the patient card's mode. */
+export const getKeysToShow = ({ app, patient }: StoreState): readonly ShownKey[] =>
+  byFocus[app.currentFocus ?? ''] ?? (app.currentRoute.name === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ?? noKeys;

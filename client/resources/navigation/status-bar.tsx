@@ -1,0 +1,83 @@
+import { useEffect } from 'react';
+import { useSelector } from 'react-redux';
+import { keyEventOf } from 'shared/keys';
+import { detectHint, getKeysToShow } from '#configs/hintConfig';
+import { exclusiveTimeout } from '#libs/page-helpers';
+import { globalState, globalStore } from '#libs/store';
+import { selStatusBarMessages, setCurrentFocus, statusBarMessage } from '#reducers/app';
+import { Html } from '#resources/components/html.tsx';
+
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+const TIMER = 'statusBar.focus';
+/** Who passes through a place needs no hint about it. */
+const SETTLES = 300;
+
+function onFocus({ target }: FocusEvent): void {
+  const hint = target instanceof Element && detectHint(target);
+  if (!hint) return;
+  const [text, focus] = hint;
+  // At once: places without a hint here may set their own as soon as they have the focus.
+  if (!text && selStatusBarMessages(globalState()).length > 0) dispatch(statusBarMessage());
+  exclusiveTimeout(
+    TIMER,
+    () => {
+      if (text) dispatch(statusBarMessage({ message: { text } }));
+      dispatch(setCurrentFocus(focus));
+    },
+    SETTLES,
+  );
+}
+
+function onBlur(): void {
+  exclusiveTimeout(
+    TIMER,
+    () => {
+      dispatch(statusBarMessage());
+      dispatch(setCurrentFocus());
+    },
+    SETTLES,
+  );
+}
+
+/** As if the user had pressed the key where he is. */
+function press(label: string): void {
+  const keys = { ...keyEventOf(label), bubbles: true, cancelable: true };
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', keys));
+}
+
+/** Below the page: the keys of the place that has the focus, and one line about it. */
+export function StatusBar({ hasText, hasKeys }: { readonly hasText: boolean; readonly hasKeys: boolean }) {
+  const messages = useSelector(selStatusBarMessages) as readonly { readonly text?: string }[];
+  const keys = useSelector(getKeysToShow);
+  useEffect(() => {
+    window.addEventListener('focus', onFocus, { capture: true });
+    window.addEventListener('blur', onBlur, { capture: true });
+    return () => {
+      window.removeEventListener('focus', onFocus, { capture: true });
+      window.removeEventListener('blur', onBlur, { capture: true });
+      exclusiveTimeout(TIMER);
+    };
+  }, []);
+  return (
+    <footer className="status-bar">
+      {hasKeys && (
+        <div className="keys">
+          {keys.map(([label, caption, isClickable]) => (
+            <button
+              key={label}
+              type="button"
+              tabIndex={-1}
+              disabled={!isClickable}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => press(label)}
+            >
+              <kbd>{label}</kbd>
+              <span>{caption}</span>
+            </button>
+          ))}
+        </div>
+      )}
+      {hasText && <div className="text">{messages.map(({ text }) => text && <Html key={text} text={text} />)}</div>}
+    </footer>
+  );
+}
