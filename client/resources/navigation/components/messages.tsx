@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type MouseEvent, memo, useLayoutEffect, useMemo, useRef } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useSelector } from 'react-redux';
 import { formatDate } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
+import { FocusGroup } from '#libs/focus-group';
 import { isUseful } from '#libs/message-buttons';
 import { executeMessageAction, openMessage, withOpenModes } from '#libs/open-message';
 import { copyToClipboard } from '#libs/page-helpers';
@@ -67,13 +68,11 @@ export function Messages() {
     deleted.current = messages.indexOf(message);
     removeMessage(message);
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const all = [...(lines.current?.children ?? [])] as HTMLElement[];
-    const index = all.indexOf(document.activeElement as HTMLElement);
-    if (index < 0 || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
-    event.preventDefault();
-    all.at((index + (event.key === 'ArrowDown' ? 1 : -1)) % all.length)?.focus();
-  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other messages are other lines
+  useEffect(() => {
+    const members = [...(lines.current?.children ?? [])] as HTMLElement[];
+    return new FocusGroup(members, { wrap: true, stringSearch: true }).activate();
+  }, [messages]);
 
   return (
     <section className="messages" aria-label="Dôležité správy">
@@ -81,7 +80,7 @@ export function Messages() {
       {rows.map((row) => (
         <MessagesButtons key={row[0]?.id} buttons={row} />
       ))}
-      <ul ref={lines} onKeyDown={onKeyDown}>
+      <ul ref={lines}>
         {messages.map((message) => (
           <Line key={String(message.id)} message={message} onDelete={deleteMessage} />
         ))}
