@@ -109,6 +109,8 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   _lastFocusedSection: HTMLElement | undefined;
   /** The last key pressed, until it is known where it moved the caret. */
   movedBy: string | undefined;
+  /** From an accent key until its letter is there. Moving the focus would tear the two apart. */
+  isComposing = false;
   /** The next copy, or the next paste, is text alone. */
   copiesText = false;
   pastesText = false;

@@ -684,8 +684,9 @@ export class Field {
       editor.elEdit.addEventListener(
         'keydown',
         (event) => {
-          const copiesOrFinds = event.ctrlKey && /^[cf]$/i.test(event.key);
-          if (!NAVIGATION.test(event.key) && !copiesOrFinds) event.preventDefault();
+          // Other keys with Ctrl or Alt write nothing: what is prevented here would be no hotkey of the page any more.
+          const isCommand = (event.ctrlKey || event.altKey) && !/^(?:[vx]|Backspace|Delete|Tab)$/i.test(event.key);
+          if (!NAVIGATION.test(event.key) && !isCommand) event.preventDefault();
         },
         { signal },
       );

@@ -159,7 +159,7 @@ const hasFocus = (element: Element): boolean => element.contains(document.active
 export function selectPlaces(editor: EditorMultiCtl, anchor: Position, focus: Position = anchor): void {
   const { elEdit } = editor;
   const field = fieldOf(anchor[0]);
-  const isText = field !== undefined && field === fieldOf(focus[0]);
+  const isText = !editor.isComposing && field !== undefined && field === fieldOf(focus[0]);
   elEdit.classList.toggle('selecting', !isText);
   const holder = isText ? field : elEdit;
   if (document.activeElement !== holder) holder.focus({ preventScroll: true });
@@ -170,7 +170,7 @@ export function selectPlaces(editor: EditorMultiCtl, anchor: Position, focus: Po
 /** A click on an icon, or the end of a selection over sections, leaves the focus outside the field that holds the caret. */
 function holdCaret(editor: EditorMultiCtl): void {
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
-  if (!anchorNode || !focusNode || !selectedField() || document.activeElement !== editor.elEdit) return;
+  if (editor.isComposing || !anchorNode || !focusNode || !selectedField() || document.activeElement !== editor.elEdit) return;
   selectPlaces(editor, [anchorNode, anchorOffset], [focusNode, focusOffset]);
 }
 

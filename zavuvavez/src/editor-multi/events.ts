@@ -26,6 +26,9 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   on('keydown', (event) => settleCaret(editor, event), true);
   on('beforeinput', (event) => guardInput(editor, event as InputEvent));
   on('compositionstart', () => keepComposed(editor));
+  on('compositionend', () => {
+    editor.isComposing = false;
+  });
   on('input', () => {
     markEmpty(editor);
     editor.undoManager.noticeInput();

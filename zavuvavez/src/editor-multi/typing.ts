@@ -18,13 +18,14 @@ const isModifier = (key: string): boolean => /^(?:Shift|Control|Alt|AltGraph|Met
  */
 export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void {
   if (isModifier(event.key) || event.isComposing) return;
+  editor.isComposing = event.keyCode === 229;
   if (/^(?:Arrow|Home|End|Page)/.test(event.key)) editor.undoManager.endStep();
   const { movedBy } = editor;
   editor.movedBy = event.key;
   const context = getContext(editor);
   if (context && context !== editor._currentContext && (movedBy || isField(context))) followCaret(editor, { key: movedBy, quietly: true });
   // The letter that an accent or an input method composes can't be refused later, wherever it lands.
-  if (event.key === 'Dead' || event.keyCode === 229) leadComposition(editor);
+  if (event.key === 'Dead' || editor.isComposing) leadComposition(editor);
 }
 
 function leadComposition(editor: EditorMultiCtl): void {
