@@ -104,6 +104,10 @@ test('results are chosen with the arrows; nothing opens after the search was giv
   await userEvent.keyboard('{Control>}a{/Control}mal{Enter}{Escape}');
   await pause(700);
   expect(search.asked.at(-1)).toBe('@pacient mal');
+  await userEvent.click(field);
+  await userEvent.keyboard('á{Escape}');
+  await pause(700);
+  await expect.element(field).toHaveAttribute('aria-expanded', 'false');
   expect(search.opened()).toEqual(['Nováková']);
 });
 
@@ -124,6 +128,7 @@ test('what was to run on the only result runs for its own text alone', async () 
 
 test('no letter is lost while answers come in, and the focus alone opens nothing', async () => {
   using search = await showSearch(30);
+  await userEvent.click(page.getByText('inde'));
   search.store.dispatch(sagaSearchEmit({ focusEditor: true }));
   await expect.element(field).toHaveFocus();
   expect(search.store.getState().search.isOpen).toBe(false);
@@ -154,5 +159,7 @@ test('a field gets the chosen item, nothing after Escape, and Tab moves on', asy
   await ask(3);
   await userEvent.keyboard('{Tab}');
   expect(told.slice(1)).toEqual([[2, undefined], 'focus_next']);
+  await pause(500);
+  await expect.element(field).toHaveValue('');
   for (const stop of stops) stop();
 });

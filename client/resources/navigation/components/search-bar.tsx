@@ -87,7 +87,9 @@ export function SearchBar() {
   const search = (value: string) => {
     wantsFirst.current = false;
     setText(value);
-    dispatch(sagaSearchEmit({ query: value, isOpen: true }));
+    // Opened now, not with the search: that waits for further letters, and may come when the results are closed again.
+    if (!current().isOpen) dispatch(redSearchSaveUi({ isOpen: true }));
+    dispatch(sagaSearchEmit({ query: value }));
   };
   const activate = () => {
     if (current().isOpen) return;
@@ -118,9 +120,14 @@ export function SearchBar() {
     wantsFirst.current = false;
     dispatch(redSearchSaveUi({ isOpen: false, follow: false, ...members }));
   };
+  /** The field's search has ended, also one that still waits for further letters. */
+  const endFieldSearch = () => {
+    close({ token: null });
+    dispatch(sagaSearchEmit({ query: '' }));
+  };
   /** Whoever asked gets what was chosen, or null. */
   const answerField = (item: SearchItem | null) => {
-    close({ token: null, query: endCharacter });
+    endFieldSearch();
     eventAggregator.publish('search_result_selected', { token, item: item && (structuredCloneOf(item) as never) });
   };
   const giveUp = (returnsFocus: boolean) => {
@@ -232,7 +239,7 @@ export function SearchBar() {
     if (isAnswered) return choose(results[focusedIndex]);
     wantsFirst.current = true;
     // Nobody types on behind Enter: no need to wait for further letters.
-    if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, isOpen: true, rerun: true }));
+    if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
   const changeViewMode = () => dispatch(redChangeViewMode(state.viewMode === 'normal' ? 'compact' : 'normal'));
 
@@ -257,7 +264,7 @@ export function SearchBar() {
     [
       'next',
       () => {
-        close({ token: null, query: endCharacter });
+        endFieldSearch();
         eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'focus_next' } });
       },
       Boolean(token),
