@@ -44,8 +44,8 @@ async function logIn(): Promise<void> {
   await page.waitForFunction(() => 'safeQuit' in window);
 }
 
-/** Finds a patient by the first letters of a name and the year of birth. The caret is in the patient's entry then. */
-async function openPatient(typed: string, name: string): Promise<void> {
+/** Finds a patient by the first letters of a name and the year of birth. */
+async function choosePatient(typed: string, name: string): Promise<void> {
   await pressWithAlt('h');
   await focusIn(SEARCH);
   await type(typed);
@@ -54,6 +54,11 @@ async function openPatient(typed: string, name: string): Promise<void> {
     return found.length === 1 && found[0]?.includes(name);
   });
   await press('Return');
+}
+
+/** The caret is in the patient's entry then. */
+async function openPatient(typed: string, name: string): Promise<void> {
+  await choosePatient(typed, name);
   const [lastName = ''] = name.split(' ');
   await page.locator('.card-header h2', { hasText: lastName }).waitFor();
   await focusIn('.session-view .dekurz *');
@@ -96,9 +101,9 @@ test('a morning in the practice: all that was written is there after a restart, 
   await until('the text of the template', async () => (await entry()).includes('pri zhoršení ťažkostí skôr'));
   const written = await entry();
 
-  await openPatient('hor 1994', 'Horváth Lukáš');
-  expect(await entry()).toBe('');
-  await type('Kasle tri dni');
+  await choosePatient('hor 1994', 'Horváth Lukáš');
+  await type('Kasle tri dni'); // without waiting for the card
+  await until('the sentence in the new entry', async () => (await entry()) === 'Kasle tri dni');
   await openPatient('nov 1950', 'Nováková Zuzana');
   expect(await entry()).toBe(written);
 
@@ -112,6 +117,7 @@ test('a morning in the practice: all that was written is there after a restart, 
   }
   await press('ctrl+a');
   await type('0905 123 456');
+  await until('the new number', async () => (await page.locator('#telephone').inputValue()) === '0905 123 456');
   await press('alt+F4');
   (await user.dialog()).answer('Áno');
   expect(await program.launch.exited).toBe(0);

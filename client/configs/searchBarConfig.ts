@@ -7,6 +7,7 @@ import { createCbGotoPatient, createCbNavigateToSectionInHistory } from '#libs/c
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { globalState, globalStore } from '#libs/store';
+import { keepTypingFor } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
@@ -67,6 +68,7 @@ const searchAgain = () =>
 function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, options?: Parameters<typeof createCbGotoPatient>[3]) {
   const clears = selCurrentUser(globalState()).prefs?.clearAfterPatientLoad;
   dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
+  keepTypingFor(item.itemId);
   setTimeout(createCbGotoPatient(item.itemId, mode, undefined, options));
 }
 
