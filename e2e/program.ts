@@ -197,6 +197,8 @@ export class Program {
     this.launch = launch;
     this.browser = browser;
     this.page = page;
+    // Without a listener Playwright agrees to the closing of a window before the program has asked the user and saved.
+    page.on('dialog', () => {});
   }
 
   /** Logs in on the login page and waits for the UI page. Answers when the form was confirmed. */
