@@ -15,6 +15,8 @@ export async function showApplication(render: (page: ReactNode) => void, current
       <App />
     </Provider>,
   );
+  // No patient is open after a reload, and a card without one would begin a new patient.
+  if (location.hash.startsWith('#/patient')) history.replaceState(null, '', '#/');
   await startRouter(routerConfig);
   performance.mark('first page'); // the benchmark reads it
   // The entry library comes with them.

@@ -40,6 +40,14 @@ test('a sentence is where it was written: after another patient, and after the w
   await page.keyboard.type('Kašle');
   expect(await openPatient(page, 'nov')).toBe(first);
   expect(await entryOf(page)).toBe('Pacient sa cíti lepšie');
+
+  // After a reload no patient is open, and none is begun.
+  await page.reload();
+  await page.getByRole('heading', { name: 'Nástenka' }).waitFor();
+  await page.waitForFunction(() => 'safeQuit' in window);
+  expect(await openPatient(page, 'nov')).toBe(first);
+  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie');
+
   await page.keyboard.press('Control+End');
   await page.keyboard.type('Teplota klesla');
   await page.evaluate(() => window.close());

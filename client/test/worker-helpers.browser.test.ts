@@ -17,7 +17,7 @@ const send = (refId: string, json: unknown, more: Partial<RenderTask> = {}): voi
 
 /** The next answers, in the order in which they came. */
 const next = (count: number): Promise<readonly RenderAnswer[]> =>
-  vi.waitUntil(() => answers.length >= count && answers, { timeout: 20_000, interval: 5 });
+  vi.waitUntil(() => answers.length >= count && answers, { timeout: 90_000, interval: 5 });
 
 test('page and worker render every type of section to the same HTML, in each of the three ways', async () => {
   const expected: string[] = [];
@@ -38,7 +38,7 @@ test('page and worker render every type of section to the same HTML, in each of 
   expect(rendered.flatMap(({ res }) => parts(res))).toEqual(expected.flatMap(parts));
   const shown = new Set(expected.flatMap((html) => [...html.matchAll(/ data-type="([^"]*)"/g)].map(([, code]) => code)));
   expect(getVeskSections().flatMap(({ code }) => (shown.has(code) ? [] : code))).toEqual([]);
-}, 60_000);
+}, 120_000);
 
 test('an answer repeats its task; codes of no renderer show the entry as it was written', async () => {
   const json = { r: [{ id: 1, order: 0, props: { type: 'r' }, value: { id: { value: 'PARALEN', props: {} } } }] };

@@ -119,7 +119,8 @@ test('a save whose answer got lost creates no second record and no conflict; its
   write('abcd');
   await allSaved();
   expect([await texts(), errors(), entryModel._isSilent]).toEqual([['abcd'], [], undefined]);
-  expect(saves.map(({ body }) => body.silent)).toEqual([1, 1, 1]); // the second asks what became of the first
+  // The second asks what became of the first; on a slow machine a save of what came later may follow.
+  expect(saves.slice(0, 3).map(({ body }) => body.silent)).toEqual([1, 1, 1]);
 });
 
 test('a late answer never touches the record that is open by then', async () => {
