@@ -105,17 +105,27 @@ test('what is typed while a save is under way is saved after it, into the same r
 test('a save whose answer got lost creates no second record and no conflict; its marks are not forgotten', async () => {
   const { line, entryModel, write, texts, errors, allSaved } = await doctor();
   const saves: Call[] = [];
-  line.fate = (call) => (isSave(call) && saves.push(call) === 1 ? 'unanswered' : 'answered');
-  write('a');
-  await vi.waitFor(() => expect(errors()).toHaveLength(1), 10_000);
+  // The next save waits until the failure was seen: its success takes the message away.
+  let seen = Promise.resolve();
+  line.fate = async (call) => {
+    if (!isSave(call)) return 'answered';
+    if (saves.push(call) === 1) return 'unanswered';
+    await seen;
+    return 'answered';
+  };
+  const failsOnce = (text: string) => {
+    saves.length = 0;
+    seen = vi.waitFor(() => expect(errors()).toHaveLength(1), 10_000);
+    write(text);
+    return seen;
+  };
+  await failsOnce('a');
   write('ab');
   await allSaved();
   expect(await texts()).toEqual(['ab']);
 
-  saves.length = 0;
   entryModel._isSilent = true;
-  write('abc');
-  await vi.waitFor(() => expect(errors()).toHaveLength(1), 10_000);
+  await failsOnce('abc');
   write('abcd');
   await allSaved();
   expect([await texts(), errors(), entryModel._isSilent]).toEqual([['abcd'], [], undefined]);
