@@ -1,6 +1,5 @@
 import { globalState } from '#libs/store';
 import { selCurrentPatientId } from '#reducers/patient';
-import { patientDataModel, sessionDataModel } from '#resources/models/live';
 import { dialogActive } from '#services/dialogs';
 
 /** A patient who isn't there by then is not coming. */
@@ -48,13 +47,20 @@ export function keepTypingFor(patientId: string): void {
   window.addEventListener('keydown', onKey, { capture: true, signal });
   window.addEventListener('pointerdown', stop, { capture: true, signal });
 
+  // The models come with the entry library, which the first page doesn't wait for.
+  let models: typeof import('#resources/models/live') | undefined;
+  import('#resources/models/live').then((loaded) => {
+    models = loaded;
+  }, stop);
+
   const end = Date.now() + PATIENCE;
   let hasBegun = false;
   const look = () => {
     if (signal.aborted) return;
     if (dialogActive() || Date.now() > end) return stop();
     const { activeElement } = document;
-    const isOpen = selCurrentPatientId(globalState()) === patientId && !patientDataModel.isFrozen() && !sessionDataModel.isFrozen();
+    const areFree = models && !models.patientDataModel.isFrozen() && !models.sessionDataModel.isFrozen();
+    const isOpen = areFree && selCurrentPatientId(globalState()) === patientId;
     if (isOpen && activeElement !== document.body && (hasBegun || !activeElement?.closest('.search-bar'))) {
       hasBegun ||= Boolean(activeElement?.closest('.session-view .dekurz'));
       const next = hasBegun && keys.shift();
