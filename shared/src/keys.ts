@@ -167,21 +167,6 @@ export function followKeys(combination: string): (press: KeyPress) => boolean {
   };
 }
 
-interface KeyTarget {
-  addEventListener(type: string, listener: (event: unknown) => void): void;
-  removeEventListener(type: string, listener: (event: unknown) => void): void;
-}
-
-/** Runs the function whenever the combination is completed on the element. Answers a function that ends this. */
-export function onKeys<E extends KeyPress>(target: KeyTarget, combination: string, run: (event: E) => void): () => void {
-  const follow = followKeys(combination);
-  const listener = (event: unknown) => {
-    if (follow(event as E)) run(event as E);
-  };
-  target.addEventListener('keydown', listener);
-  return () => target.removeEventListener('keydown', listener);
-}
-
 /** The first chord of the combination as members of a key event, for buttons that press a key in the user's place. */
 export function keyEventOf(combination: string): Chord | undefined {
   return readCombination(combination)[0]?.[0];
