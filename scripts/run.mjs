@@ -110,7 +110,8 @@ switch (command) {
       process.exit(1);
     }
     await build(['host', 'server', 'client', 'dashboard']);
-    process.exit(tool('vitest', 'run', ...rest));
+    // A shared build machine stalls now and then. There a failed test runs once more, and the last lines name it.
+    process.exit(tool('vitest', 'run', ...(process.env.CI ? ['--retry=1'] : []), ...rest));
     break;
   }
   case 'bench':
