@@ -178,10 +178,23 @@ export const aCollection = {
   },
 };
 
-/** One button of a speed dial, in the form of whoever shows it. */
-export type SpeedDialItem = Readonly<Record<string, unknown>>;
+/** One action that a speed dial offers. */
+export interface SpeedDialItem {
+  readonly label: string;
+  /** A Material icon. */
+  readonly icon?: string | undefined;
+  readonly keyShortcut?: string | undefined;
+  /** Listed only while the menu is narrowed down to one of them; "special" stands behind "viac akcií ...". */
+  readonly tags?: string | readonly string[];
+  /** "minor" is grey. */
+  readonly style?: string;
+  readonly isAvailable?: () => boolean;
+  /** False keeps the menu open. */
+  readonly action: (event?: Event) => unknown;
+  readonly id?: string;
+}
 
-/** Buttons that can be narrowed down by a tag. */
+/** Actions that can be narrowed down by a tag. */
 export interface SpeedDial {
   readonly items: readonly SpeedDialItem[];
   /** Empty for all. */
