@@ -1,12 +1,12 @@
-import { formatDate, isValidDate, moveDateBy, readTypedDate } from 'shared/dates';
+import { formatDate, isValidDate, readTypedDate } from 'shared/dates';
 import type { DekurzJSON, SectionValues } from 'shared/entry-json';
 import { attempt } from '../attempt.ts';
 import { htmlToText } from '../clean-html.ts';
 import { JSONToDekurz } from '../data.ts';
-import evaluateDateExpression from '../date-eval.ts';
+import type { DateExpressionOptions } from '../date-eval.ts';
 import { type Picker, pickDate, pickTime } from '../date-picker.ts';
 import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
-import { durationFromString } from '../stringtoduration.ts';
+import { dateFromExpression, dateFromText } from '../typed-date.ts';
 import { parseValue } from '../values.ts';
 import { UNREADABLE } from './number.ts';
 import { FieldSearch, type SearchItem } from './search.ts';
@@ -70,15 +70,12 @@ export class FieldDateTime extends Field {
   }
 
   private _parseDate(text: string): Date | null {
-    let date: Date | null;
-    if (/^[+-]/.test(text)) {
-      const distance = durationFromString(text);
-      const from = this._referenceDate();
-      date = distance && from ? moveDateBy(from, distance) : null;
-    } else {
-      date = /[a-z]/i.test(text) ? this._evalDate(text) : readTypedDate(text, this.preferTime ? 'time' : 'date');
-    }
-    return isValidDate(date) ? this._atNoon(date) : null;
+    const date = dateFromText(text, {
+      ...this._expressions(),
+      from: () => this._referenceDate(),
+      expected: this.preferTime ? 'time' : 'date',
+    });
+    return date && this._atNoon(date);
   }
 
   /** A date without a time is kept at noon, so that it is the same day in every time zone. */
@@ -93,23 +90,19 @@ export class FieldDateTime extends Field {
     return isValidDate(date) ? date : null;
   }
 
-  private _evalDate(text: string): Date | null {
-    try {
-      return evaluateDateExpression(text, {
-        callback: (values) => {
-          const entryTime = this.getAppData('refTime')() as Date | string | null | undefined;
-          if ('dekurz' in values && entryTime) values.dekurz = new Date(entryTime);
-        },
-      });
-    } catch (error) {
-      console.info('Invalid date expression:', text, error);
-      return null;
-    }
+  /** In expressions the entry's own time has a name. */
+  private _expressions(): DateExpressionOptions {
+    return {
+      callback: (values) => {
+        const entryTime = this.getAppData('refTime')() as Date | string | null | undefined;
+        if ('dekurz' in values && entryTime) values.dekurz = new Date(entryTime);
+      },
+    };
   }
 
   override _evalExpr(text: string): ValueRecord | false {
     const [, expression] = htmlToText(text).match(/^=(.+)$/) ?? [];
-    const date = expression ? this._evalDate(expression) : null;
+    const date = expression ? dateFromExpression(expression, this._expressions()) : null;
     return date ? this._record(this._atNoon(date)) : false;
   }
 

@@ -1,0 +1,33 @@
+import { isValidDate, moveDateBy, readTypedDate } from 'shared/dates';
+import evaluateDateExpression, { type DateExpressionOptions } from './date-eval.ts';
+import { durationFromString } from './stringtoduration.ts';
+
+interface TypedDateOptions extends DateExpressionOptions {
+  /** The moment from which distances such as "+7" count: now, if it isn't given. */
+  readonly from?: () => Date | null;
+  /** What a few digits mean. */
+  readonly expected?: 'date' | 'time';
+}
+
+/** The moment that an expression such as "zajtra" or "km-3d" stands for; null when it can't be read. */
+export function dateFromExpression(text: string, options?: DateExpressionOptions): Date | null {
+  try {
+    return evaluateDateExpression(text, options);
+  } catch (error) {
+    console.info('Invalid date expression:', text, error);
+    return null;
+  }
+}
+
+/**
+ * The date that somebody typed: in digits ("5.3.26"), as a distance ("+2 t") or as an expression ("zajtra"). What can't be read
+ * gives null, never today.
+ */
+export function dateFromText(text: string, { from = () => new Date(), expected, ...options }: TypedDateOptions = {}): Date | null {
+  const typed = text.trim();
+  if (!/^[+-]/.test(typed)) return /[a-z]/i.test(typed) ? dateFromExpression(typed, options) : readTypedDate(typed, expected);
+  const distance = durationFromString(typed);
+  const start = distance && from();
+  const date = distance && start && moveDateBy(start, distance);
+  return isValidDate(date) ? date : null;
+}
