@@ -1,5 +1,7 @@
 // What the data server tells its clients. Members that only the server or only one view reads are left open.
 
+import type { ClassOptions } from './search-result.ts';
+
 /** The answer to a login. `id` is the token that every later request carries, bare, as `Authorization`. */
 export interface LoginAnswer {
   readonly id: string;
@@ -99,7 +101,8 @@ export interface HelloAnswer {
   /** A news record is new or changed; 1 and 2 speak of the client's stored copy, false withdraws it. */
   readonly news: Readonly<Record<string, false | 1 | 2 | Readonly<Record<string, unknown>>>>;
   readonly upgrade: { readonly requireUpgrade: boolean; readonly updates: Readonly<Record<string, unknown>> };
-  readonly classOptions: Readonly<Record<string, unknown>>;
+  /** By class of search results. */
+  readonly classOptions: Readonly<Record<string, ClassOptions>>;
   /** Only in the answer to a valid token. */
   readonly user?: HelloUser;
 }

@@ -40,3 +40,43 @@ export interface SearchResult {
   readonly errorDetail?: string;
   readonly queryInfo?: readonly string[];
 }
+
+// --- How the server wants its classes of results shown ----------------------------------------------------------------
+
+/** One value for all, or by what is shown; "*" stands for all others. */
+export type ByValue = string | Readonly<Record<string, string>>;
+
+export interface FieldOptions {
+  /** Fields with a look of their own: "ztatuz" and "comment". */
+  readonly data?: { readonly plugin?: string };
+  readonly label?: string | false;
+  /** A Material icon after ":"; the label is its tooltip. */
+  readonly labelIcon?: string;
+  /** A heading above the field in the detail; false sets it apart. */
+  readonly labelAbove?: string | false;
+  /** Shown for a value that is there, but empty. */
+  readonly default?: unknown;
+  readonly cssClass?: ByValue;
+  readonly mapValue?: ByValue;
+  readonly mapValueHover?: ByValue;
+  readonly format?: 'date' | 'YesNo' | 'date-time';
+  readonly labelYes?: string;
+  readonly labelNo?: string;
+}
+
+export interface ShownFields {
+  readonly title?: string;
+  /** Adds every member of the item itself. */
+  readonly all?: boolean;
+  /** Paths into the item in their order, or true: by label. */
+  readonly positions: readonly string[] | true;
+  readonly fields: Readonly<Record<string, FieldOptions>>;
+}
+
+export interface ClassOptions {
+  /** The fields of a row in the list, and those of the detail; true shows everything. */
+  readonly props?: ShownFields | true;
+  readonly detail?: ShownFields | true;
+  /** Tooltips of a row: `st` its subtitle, `desc1`, `desc2`, `dn` the name, `c1` and `c2` its codes. */
+  readonly legend?: Readonly<Record<string, string>>;
+}

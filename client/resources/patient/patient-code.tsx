@@ -11,7 +11,7 @@ import { selListLekari } from '#reducers/current-user';
 import { redSessionPartialUpdate } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { Dialog } from '#resources/components/dialog.tsx';
-import { fieldOfHotLetter, HotLetter } from '#resources/components/hot-letter.tsx';
+import { fieldOfHotkey, highliteHotkey } from '#resources/converters/highlite-hotkey.tsx';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
 import { type FieldRules, firstProblem, isAlphanumericOrMinus, isFilled, onlyLetters } from '#resources/validation/sharedValidationRules';
 import { firstIdOf } from '#sagas/apis/md-post';
@@ -101,7 +101,7 @@ export function PatientCode({ model, dialog }: DialogProps<PatientCodeModel, Pat
   };
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const name = fieldOfHotLetter(event, hotLetters);
+      const name = fieldOfHotkey(event, hotLetters);
       if (!name) return;
       event.preventDefault();
       event.stopPropagation();
@@ -130,7 +130,7 @@ export function PatientCode({ model, dialog }: DialogProps<PatientCodeModel, Pat
         <NativeSelect
           className="w3"
           name="typDokladu"
-          label={<HotLetter text="Typ poistenca" letter="t" />}
+          label={highliteHotkey('Typ poistenca', 't')}
           data={choices(
             CHOOSE,
             kinds.map((kind) => ({ value: kind.id, label: `${kind.code ?? ''} - ${kind.v}` })),
@@ -142,7 +142,7 @@ export function PatientCode({ model, dialog }: DialogProps<PatientCodeModel, Pat
           className="w3"
           name="code"
           data-focus
-          label={<HotLetter text="Číslo dokladu" letter="č" />}
+          label={highliteHotkey('Číslo dokladu', 'č')}
           autoComplete="off"
           value={code}
           error={shownProblem('code')}
@@ -151,7 +151,7 @@ export function PatientCode({ model, dialog }: DialogProps<PatientCodeModel, Pat
         <TextInput
           className="w2"
           name="stat"
-          label={<HotLetter text="Štát" letter="š" />}
+          label={highliteHotkey('Štát', 'š')}
           placeholder="Ctrl+Space"
           autoComplete="off"
           value={stat}
@@ -172,7 +172,7 @@ export function PatientCode({ model, dialog }: DialogProps<PatientCodeModel, Pat
         <NativeSelect
           className="w4"
           name="billTo"
-          label={<HotLetter text="Zdravotná poisťovňa/Platiteľ" letter="p" />}
+          label={highliteHotkey('Zdravotná poisťovňa/Platiteľ', 'p')}
           data={choices(
             CHOOSE,
             payers.map((payer) => ({ value: payer.code, label: `${payer.code} - ${payer.v}` })),

@@ -1,0 +1,9 @@
+import { classStyling } from '#configs/search-classes';
+import type { SearchItem } from '#reducers/search';
+
+/** The Material icon of a search result's class. */
+export function classToIcon(item: SearchItem | null | undefined): string | null {
+  if (!item) return null;
+  const icon = classStyling[item.classId]?.icon;
+  return (typeof icon === 'function' ? icon(item) : icon) || null;
+}
