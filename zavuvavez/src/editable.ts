@@ -1,6 +1,3 @@
-import { cleanHtml } from './clean-html.ts';
-import { parseMarkup } from './markup.ts';
-
 /** Places within an element, counted in characters and line breaks from its start. */
 export interface SavedSelection {
   readonly start: number;
@@ -109,24 +106,6 @@ export class EditableCtl {
     const range = wordAt(root, endContainer, endOffset);
     if (!restore) selectRange(range);
     return range.toString();
-  }
-
-  /** Puts formatted text in place of the selection. The caret goes behind it, before it, or to the end inside of it. */
-  pasteHtmlAtCaret(html: string, caretBefore = false, caretAtEndInside = false): void {
-    const selection = getSelection();
-    if (!selection?.rangeCount) return;
-    const range = selection.getRangeAt(0);
-    range.deleteContents();
-    const content = document.createDocumentFragment();
-    content.append(...[...parseMarkup(cleanHtml(html)).childNodes].map((node) => document.importNode(node, true)));
-    const { firstChild, lastChild } = content;
-    if (!firstChild || !lastChild) return;
-    range.insertNode(content);
-    if (caretBefore) range.setStartBefore(firstChild);
-    else if (caretAtEndInside) range.selectNodeContents(lastChild);
-    else range.setStartAfter(lastChild);
-    range.collapse(caretBefore || !caretAtEndInside);
-    selectRange(range);
   }
 
   /** The place of the caret on the page, at its top or below it. */

@@ -7,6 +7,7 @@ import { EditableCtl } from './editable.ts';
 import { type AppDataProvider, type EntryEditor, type InsertPosition, raise } from './editor.ts';
 import { ActionList } from './editor-multi/action-list.ts';
 import { getSectionEventDetail, type SectionEventDetail } from './editor-multi/announce.ts';
+import { multiEditHotkeyHelp } from './editor-multi/bindings.ts';
 import * as context from './editor-multi/context.ts';
 import { codeOf, isBlankText, isCarried, sectionOf, sectionsOf, selectedField } from './editor-multi/entry-dom.ts';
 import { goOnAtEnd } from './editor-multi/entry-end.ts';
@@ -16,6 +17,7 @@ import { EntryHistory } from './editor-multi/history.ts';
 import { type InsertOptions, insertHtml, insertSectionsFromHistory } from './editor-multi/insert-html.ts';
 import { EditorKeyHandler } from './editor-multi/key-handler.ts';
 import * as operations from './editor-multi/operations.ts';
+import { pasteHtml } from './editor-multi/paste-html.ts';
 import { SavedTextList, saveTextToRepo } from './editor-multi/saved-texts.ts';
 import { autocompleteSection, SectionList } from './editor-multi/section-list.ts';
 import type { EditorOptions, EditorServices } from './editor-multi/services.ts';
@@ -298,8 +300,8 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   getKbd(): Readonly<Record<string, string>> {
     return hotkeyMap as unknown as Readonly<Record<string, string>>;
   }
-  getHotkeys(): NonNullable<EditorServices['hotkeys']> {
-    return this.injected.hotkeys ?? {};
+  getHotkeys(): typeof multiEditHotkeyHelp {
+    return multiEditHotkeyHelp;
   }
   busyOn(takeFocus?: boolean): void {
     this.injected.busy?.on(takeFocus);
@@ -401,11 +403,11 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     return context.isLastLine(this, field);
   }
   /** Counts as typed: it can be undone, and a coded value that it changes is no longer that of the code. */
-  override pasteHtmlAtCaret(html: string, caretBefore?: boolean, caretAtEndInside?: boolean): void {
+  pasteHtmlAtCaret(html: string, caretBefore?: boolean, caretAtEndInside?: boolean): void {
     const field = selectedField();
     if (!field) return;
     this.undoManager.expectInput('blank');
-    super.pasteHtmlAtCaret(html, caretBefore, caretAtEndInside);
+    pasteHtml(html, caretBefore, caretAtEndInside);
     tellInput(field, 'insertText');
   }
   /** Whether markup goes over the bounds of a field: such a selection isn't text. */
