@@ -1,5 +1,5 @@
 import { patientModes } from 'shared/cs/entries';
-import { editorBindings } from 'zavuvavez/editor-multi/bindings';
+import { multiEditHotkeyHelp } from 'zavuvavez/editor-multi/bindings';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
@@ -24,12 +24,9 @@ import { auth, path } from '#services/endpoints';
 const { MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
-/** An action on the keys of a binding, whatever they are at the time. */
 const keys = (binding: BindingName, action: Omit<HotkeyAction, 'comb'>): HotkeyAction => ({
   ...action,
-  get comb() {
-    return hotkeyMap[binding] as string;
-  },
+  comb: hotkeyMap[binding] as string,
 });
 
 function flushEditors(): void {
@@ -131,18 +128,28 @@ export const globalHotkeyHelp: HotkeyTable = {
   }),
 };
 
-/** Nobody answers these yet: the history has no filter of sections. */
-const unanswered: readonly BindingName[] = ['setSectionToMaskPanel'];
+export const forHotkeyHelp = (): readonly HotkeyEntry[] =>
+  [...Object.values(globalHotkeyHelp), ...Object.values(multiEditHotkeyHelp)].filter((entry): entry is HotkeyEntry => Boolean(entry.comb));
 
-/** Of two bindings of the editor with the same keys the later one has them. */
-const editorHelp = () =>
-  new Map(
-    editorBindings
-      .filter(([binding]) => !unanswered.includes(binding))
-      .map(([binding, caption]): [string, HotkeyEntry] => {
-        const comb = hotkeyMap[binding] as string;
-        return [comb, { comb, caption, category: 'Verozi editor' }];
-      }),
-  );
-
-export const forHotkeyHelp = (): readonly HotkeyEntry[] => [...Object.values(globalHotkeyHelp), ...editorHelp().values()];
+/**
+ * Moves bindings to other keys. What the editor does on the old keys of one moves with it, else what the whole page does on them.
+ * An editor that is already shown keeps its keys.
+ */
+export function updateHotkeys(remapping: Partial<Record<BindingName, string>>): void {
+  const moves = Object.entries(remapping) as [BindingName, string][];
+  if (moves.length === 0) return;
+  const former = { ...multiEditHotkeyHelp };
+  for (const comb of Object.keys(former)) delete multiEditHotkeyHelp[comb];
+  const movedInEditor = new Set<string>();
+  const movedOnPage = new Map<string, string>();
+  for (const [binding, comb] of moves) {
+    const old = hotkeyMap[binding] as string;
+    if (former[old]) {
+      movedInEditor.add(old);
+      multiEditHotkeyHelp[comb] = { ...former[old], comb };
+    } else movedOnPage.set(old, comb);
+    Object.assign(hotkeyMap, { [binding]: comb });
+  }
+  for (const [comb, entry] of Object.entries(former)) if (!movedInEditor.has(comb)) multiEditHotkeyHelp[comb] ??= entry;
+  for (const action of Object.values(globalHotkeyHelp)) action.comb = movedOnPage.get(action.comb) ?? action.comb;
+}

@@ -5,7 +5,7 @@ import { actionChannel, call, delay, fork, put, race, select, spawn, take } from
 import { authConfig } from '#configs/authConfig';
 import { type PrinterProfile, printerProfilesDocument } from '#configs/config-fragments';
 import { environment } from '#configs/environment';
-import hotkeyMap from '#configs/hotkeyMap';
+import { updateHotkeys } from '#configs/hotkeyConfig';
 import { createError, normalizeError } from '#libs/errors';
 import { askHost } from '#libs/host-messages';
 import { setVeskHostname } from '#libs/hostname';
@@ -85,7 +85,7 @@ function* readUser(): Generator<unknown, CurrentUser> {
 function* workSagaCurrentUserLoad({ payload: { user } }: ReturnType<typeof sagaCuLoad>): Generator<unknown, void> {
   setIdentityHeader(user.ci);
   const { alternativeKeysMarker } = environment;
-  if (alternativeKeysMarker && user.ci.includes(alternativeKeysMarker)) Object.assign(hotkeyMap, alternativeKeys);
+  if (alternativeKeysMarker && user.ci.includes(alternativeKeysMarker)) updateHotkeys(alternativeKeys);
   yield* put(redCuUpdate({ currentUser: user }));
   yield* put(cuLoaded(user));
   yield* put(serUiStarted(user));

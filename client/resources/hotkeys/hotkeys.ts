@@ -17,6 +17,8 @@ export interface HotkeyEntry {
 }
 
 export interface HotkeyAction extends HotkeyEntry {
+  /** Changes when the user's bindings get other keys. */
+  comb: string;
   /** Absent where the page that is shown handles the key itself. */
   readonly exec?: () => unknown;
 }

@@ -1,10 +1,18 @@
-import type { BindingName } from 'shared/hotkeyMap';
+import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 
-/**
- * The editor's bindings, what menus call them, and their commands. Where two have the same keys, the later one gets them. Without
- * a command only the field under the caret acts.
- */
-export const editorBindings = [
+/** What a key does in the editor. */
+export interface EditorHotkeyEntry {
+  /** What the help and menus call it; the help leaves out what has none. */
+  readonly caption?: string;
+  /** The editor's command. Without one only the field under the caret acts. */
+  readonly action?: string;
+  /** Its keys, for those with a caption. */
+  readonly comb?: string;
+  readonly category?: string;
+}
+
+/** The editor's bindings with their captions and commands. */
+const bindings = [
   ['sectionDropdown', 'Vložiť typ sekcie/Ukáž možnosti'],
   ['openCurrentValue', 'Ukáž detail aktuálnej možnosti'],
   ['addNewSection', 'Vlož nový riadok do dekurzu', 'addSectionAfter'],
@@ -44,8 +52,8 @@ export const editorBindings = [
   ['toggleSectionInfo', 'Ukáž dodatočné informácie o sekcii'],
   ['searchSectionHistory', 'Vložiť sekciu z histórie', 'searchSectionHistory'],
   ['toggleContinueWithSectionMode', 'Pokračuj s danou sekciou', 'toggleContinueWithSectionMode'],
-  ['editFieldExpr', 'Edituj vzorec poľa'],
-  ['templateDropdown', 'Vložiť vzor'],
+  ['editFieldExpr', 'Edituj vzorec poľa', 'editFieldExpr'],
+  ['templateDropdown', 'Vložiť vzor', 'templateDropdown'],
   ['increaseSectionPriority', 'Zvýšiť prioritu sekcie', 'increaseSectionPriority'],
   ['decreaseSectionPriority', 'Znížiť prioritu sekcie', 'decreaseSectionPriority'],
   ['editSectionComment', 'Upraviť komentár sekcie', 'editSectionComment'],
@@ -55,6 +63,29 @@ export const editorBindings = [
   ['toggleCollapseSectionsMode', '', 'toggleCollapseSectionsMode'],
   ['recalcField', '', 'recalcField'],
   ['openActionDropdown', 'Zobraziť akcie, možnosti', 'openActionDropdown'],
-  ['textBold'],
-  ['textUnderline'],
-] as const satisfies readonly (readonly [binding: BindingName, caption?: string, command?: string])[];
+] as const satisfies readonly (readonly [binding: BindingName, caption: string, command?: string])[];
+
+/** These have no target yet, so they have neither key nor caption: whoever builds it takes them out here. */
+const missing: readonly BindingName[] = ['setSectionToMaskPanel'];
+
+export const captionOf = (binding: BindingName): string => bindings.find(([name]) => name === binding)?.[1] ?? '';
+
+/**
+ * Key combination → what it does: the one table of the editor's keys, for the editor, its menus and the help. Where two bindings
+ * have the same keys, the later one gets them.
+ */
+export const multiEditHotkeyHelp: Record<string, EditorHotkeyEntry> = {};
+for (const [binding, caption, action] of bindings as readonly (readonly [BindingName, string, string?])[]) {
+  if (missing.includes(binding)) continue;
+  const comb = hotkeyMap[binding] as string;
+  multiEditHotkeyHelp[comb] = { ...(caption && { caption, comb, category: 'Verozi editor' }), ...(action && { action }) };
+}
+
+/** Slips of the hand: deleting with Shift still held would cut or delete more than was meant. */
+export const multiEditHotkeyIgnore: readonly string[] = [
+  'shift+backspace',
+  'ctrl+shift+backspace',
+  'shift+del',
+  'ctrl+shift+del',
+  'meta+backspace',
+];

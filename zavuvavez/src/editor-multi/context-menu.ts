@@ -3,7 +3,7 @@ import { keyEventOf } from 'shared/keys';
 import { startOf } from '../editable.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
-import { editorBindings } from './bindings.ts';
+import { captionOf, multiEditHotkeyHelp } from './bindings.ts';
 import { findField, followCaret, selectPlaces } from './context.ts';
 import { editablesOf, fieldElements, isField, sectionOf } from './entry-dom.ts';
 import { collapseSection, getSelectedSections, uncollapseSection } from './operations.ts';
@@ -56,15 +56,12 @@ function takeCaretTo(editor: EditorMultiCtl, target: HTMLElement, section: HTMLE
 
 /** Choosing a command does what its keys do. */
 function itemFor(editor: EditorMultiCtl, keys: string, section: HTMLElement): MenuItem | readonly MenuItem[] {
-  const captionOf = (name: string) => editorBindings.find(([binding]) => binding === name)?.[1] ?? '';
   // The keys of these two change the priority.
   if (keys === hotkeyMap.collapseSection) return { label: captionOf('collapseSection'), callback: () => collapseSection(editor, section) };
   if (keys === hotkeyMap.uncollapseSection) {
     return { label: captionOf('uncollapseSection'), callback: () => uncollapseSection(editor, section) };
   }
-  // Nothing shows a single kind of section in the history yet.
-  if (keys === hotkeyMap.setSectionToMaskPanel) return [];
-  const [, label] = editorBindings.find(([binding]) => hotkeyMap[binding] === keys) ?? [];
+  const label = multiEditHotkeyHelp[keys]?.caption;
   const press = { ...keyEventOf(keys), bubbles: true, cancelable: true };
   const callback = () => editor.elEdit.dispatchEvent(new KeyboardEvent('keydown', press));
   return label ? { label, keyShortcut: keys, callback } : [];

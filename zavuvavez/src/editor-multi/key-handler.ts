@@ -1,7 +1,7 @@
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
-import { editorBindings } from './bindings.ts';
+import { multiEditHotkeyHelp, multiEditHotkeyIgnore } from './bindings.ts';
 import { requestPaste } from './clipboard.ts';
 import * as context from './context.ts';
 import { showContextMenu } from './context-menu.ts';
@@ -214,10 +214,8 @@ const textKeys: readonly (readonly [keys: string, command?: Command, name?: stri
   ['pgup', pageUp],
 ];
 
-type Binding = readonly [binding: (typeof editorBindings)[number][0], caption?: string, command?: keyof typeof commands | 'duplicateLine'];
-
-/** Slips of the hand: deleting with Shift still held would cut or delete more than was meant. */
-const IGNORED = ['shift+backspace', 'ctrl+shift+backspace', 'shift+del', 'ctrl+shift+del', 'meta+backspace'];
+const commandOf = (name: string | undefined): Command | undefined =>
+  name && Object.hasOwn(commands, name) ? commands[name as keyof typeof commands] : undefined;
 
 /** Lists that have the keyboard, but for the keys that change the text they are searched by. */
 const LISTS: readonly (string | undefined)[] = ['sections', 'templates', 'snippets', 'actions'];
@@ -234,11 +232,10 @@ export class EditorKeyHandler {
     this.editor = editor;
     const deletesSections = hotkeyMap.delete.toLowerCase().split('/');
     for (const [keys, command, name] of textKeys) if (!deletesSections.includes(keys)) this.keys.set(keys, [name, command]);
-    for (const [binding, , name] of editorBindings as readonly Binding[]) {
-      const command = name && name !== 'duplicateLine' ? commands[name] : undefined;
-      this.keys.set(hotkeyMap[binding] as string, [name, command]);
-    }
-    for (const keys of editor.injected.hotkeysIgnore ?? IGNORED) this.keys.set(keys, [undefined, () => true]);
+    for (const [keys, { action }] of Object.entries(multiEditHotkeyHelp)) this.keys.set(keys, [action, commandOf(action)]);
+    // The browser formats the text itself, in the fields that allow it.
+    for (const keys of [hotkeyMap.textBold, hotkeyMap.textUnderline]) this.keys.set(keys, [undefined, undefined]);
+    for (const keys of multiEditHotkeyIgnore) this.keys.set(keys, [undefined, () => true]);
     const { signal } = this.listening;
     editor.elEdit.addEventListener('keydown', (event) => this.handleKeyDown(event), { signal });
     // An open list takes Enter while it goes down, and there is no press then.

@@ -2,13 +2,6 @@ import type { DekurzJSON } from 'shared/entry-json';
 import type { AppDataProvider } from '../editor.ts';
 import type { Section } from '../sections.ts';
 
-/** What a key combination of the editor is called in menus. */
-export interface HotkeyEntry {
-  readonly caption?: string;
-  readonly action?: string;
-  readonly comb?: string;
-}
-
 export interface MenuItem {
   readonly label: string;
   readonly keyShortcut?: string;
@@ -37,9 +30,6 @@ export interface PromptResult {
 
 /** What the host of an editor gives it. Each may be missing: the editor then goes without. */
 export interface EditorServices {
-  readonly hotkeys?: Readonly<Record<string, HotkeyEntry | undefined>>;
-  /** Combinations that do nothing in the editor. */
-  readonly hotkeysIgnore?: readonly string[];
   /** The user's editor preferences. */
   readonly prefs?: Readonly<Record<string, unknown>>;
   readonly contextMenu?: ContextMenu;
