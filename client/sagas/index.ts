@@ -3,6 +3,7 @@ import { createError, type FailureDetails } from '#libs/errors';
 import { sagaHandleError } from '#reducers/app';
 import watchApplicationSagas, { serialMap as applicationSerialMap } from '#sagas/application-sagas';
 import watchCurrentUserSagas, { serialMap as userSerialMap } from '#sagas/current-user-sagas';
+import detailSagas from '#sagas/detail-sagas';
 import watchMessagesSagas from '#sagas/messages-sagas';
 import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
 import watchRealtimeSagas from '#sagas/realtime-sagas';
@@ -29,6 +30,7 @@ const watchers = {
   watchCurrentUserSagas,
   watchRealtimeSagas,
   searchSagas,
+  detailSagas,
 };
 const RESTART = 1000;
 

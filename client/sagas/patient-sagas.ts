@@ -11,6 +11,7 @@ import {
   redSetPatientInfo,
   remotePatientHrAltered,
   remotePatientInfoChanged,
+  sagaCalculatePatientBilance,
   sagaCalculatePatientSummary,
   sagaCreatePatientDone,
   sagaEditorEmpty,
@@ -40,6 +41,7 @@ import { serDisposePatientNow } from '#reducers/store-changes';
 import { completeLiveData } from '#resources/models/push';
 import { hrsIndex } from '#sagas/apis/hrs';
 import { mdMultiplyHrs } from '#sagas/apis/md-patient';
+import { workSagaCalculatePatientBilance } from '#sagas/patient/bilance';
 import { workSagaModelConflictDecision } from '#sagas/patient/conflicts';
 import {
   isTypingCode,
@@ -133,6 +135,9 @@ export default function* patientSagas(): Generator<unknown, void> {
         undefined,
         debounce.workSessionHasChanged,
       ),
+    ),
+    call(() =>
+      debounceWorkerLeading(sagaCalculatePatientBilance, workSagaCalculatePatientBilance, undefined, debounce.sagaCalculatePatientBilance),
     ),
     call(() => debounceWorkerLeading(sagaHrIndex, workHrIndex, undefined, debounce.sagaHrIndex)),
     call(() =>

@@ -1,27 +1,37 @@
+import { parseSearchQuery } from 'shared/cleverData';
 import type { SearchResult } from 'shared/search-result';
 import { call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { sortResults } from '#configs/search-orders';
+import { defaultTags, validSourceTags } from '#configs/search-tags';
 import { handleErrorFromApi } from '#libs/report-error';
 import { redSetAppointmentPatientSearch } from '#reducers/appointments';
 import { selCurrentIdentityCode, selCurrentUser } from '#reducers/current-user';
+import { sagaDetailGetEmit, selCurrentDetailState } from '#reducers/detail';
+import { selCurrentPatientBilance, selCurrentPatientId, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
 import {
   endCharacter,
   getEnrichableItemIds,
   redSearchEmit,
+  redSearchEnrichResults,
   redSearchResponse,
   redSearchSaveUi,
   type SearchItem,
   STATUS_EMITTED,
+  sagaEnrichSearchResults,
   sagaSearchEmit,
+  sagaSearchPopupDetail,
   sameQuery,
+  selSearchResults,
   selSearchState,
 } from '#reducers/search';
 import type { Action } from '#reducers/slice';
 import { inspectPatients } from '#sagas/apis/md-patient';
 import { searchOnMdMulti } from '#sagas/apis/md-search';
-import { debounceWorkerLeading } from '#sagas/saga-helpers';
+import { workSagaDetailGetEmit } from '#sagas/detail-sagas';
+import { debounceWorkerLeading, runSafely, takeEach, takeLeading } from '#sagas/saga-helpers';
 import { analyzeQuery, type EngineQuery } from '#sagas/search-engines';
+import { dialogActive, openDialog } from '#services/dialogs';
 
 type Emit = ReturnType<typeof sagaSearchEmit>;
 type Answer = Omit<SearchResult, 'items'> & { readonly items: readonly SearchItem[] };
@@ -72,19 +82,58 @@ async function askSources(queries: readonly EngineQuery[], rawQuery: unknown, se
   };
 }
 
-/** Adds to patients what the server knows of them beside their record. Without it they are found all the same. */
-async function enrichPatients(items: readonly SearchItem[], identity: string | undefined): Promise<readonly SearchItem[]> {
-  const pairs = getEnrichableItemIds(items, PATIENTS);
-  if (pairs.length === 0 || !identity) return items;
+type Known = Readonly<Record<string, unknown>>;
+
+/** What the server knows of patients beside their record, by their code; nothing when it can't be asked. */
+function* inspect(pairs: ReturnType<typeof getEnrichableItemIds>): Generator<unknown, Known | undefined> {
+  const identity = yield* select(selCurrentIdentityCode);
+  if (pairs.length === 0 || !identity) return undefined;
   try {
-    const known = await inspectPatients(pairs, [identity], INSPECTED);
-    return items.map((item) => {
-      const code = item.payloadSlim?.ids?.code;
-      return item.classId === PATIENTS ? { ...item, info: known[String(code)]?.[identity] ?? {} } : item;
-    });
+    const known = yield* call(inspectPatients, pairs, [identity], INSPECTED);
+    return Object.fromEntries(Object.entries(known).map(([code, byIdentity]) => [code, byIdentity[identity]]));
   } catch (error) {
-    await handleErrorFromApi('enrichSearch', error);
-    return items;
+    yield* call(handleErrorFromApi, 'enrichSearch', error);
+    return undefined;
+  }
+}
+
+/** Patients with what is known of them. Without it they are found all the same, and the user can ask again. */
+function* enrichPatients(items: readonly SearchItem[]): Generator<unknown, readonly SearchItem[]> {
+  const known = yield* inspect(getEnrichableItemIds(items, PATIENTS));
+  if (!known) return items;
+  return items.map((item) => (item.classId === PATIENTS ? { ...item, info: known[String(item.payloadSlim?.ids?.code)] ?? {} } : item));
+}
+
+function* workEnrichSearchResults(): Generator<unknown, void> {
+  const data = yield* inspect(getEnrichableItemIds(yield* select(selSearchResults), PATIENTS));
+  if (data) yield* put(redSearchEnrichResults({ classId: PATIENTS, data }));
+}
+
+const PRESCRIBED = ['liek', 'potravina', 'pomocka'];
+
+/** What the open patient has to do with the results: when he last had each of them, and his allergies for who looks for drugs. */
+function* decorate(items: readonly SearchItem[], tags: readonly string[]) {
+  const warnings = tags.includes('liek') ? yield* warnOfAllergies() : undefined;
+  const latest = yield* select(selCurrentPatientBilance);
+  return {
+    items: items.map((item) => {
+      const last = PRESCRIBED.includes(item.classId) && latest[`${item.classId}/${item.displayCode1}`];
+      return last ? { ...item, displayProps: { ...(item.displayProps as object | undefined), last } } : item;
+    }),
+    contextInfo: warnings?.mini || null,
+    contextInfoFull: warnings?.full ?? null,
+  };
+}
+
+function* warnOfAllergies() {
+  if (!(yield* select(selCurrentPatientId))) return undefined;
+  try {
+    const { drugWarnings } = yield* call(() => import('#libs/drug-warnings'));
+    const entries = yield* select(selCurrentPatientSessionsItemsNotDeleted);
+    return drugWarnings([...entries.values()].sort((one, other) => (one.time < other.time ? -1 : 1)));
+  } catch (error) {
+    console.error('allergies can not be shown', error);
+    return undefined;
   }
 }
 
@@ -107,7 +156,8 @@ export function* workSagaSearchEmit({ payload = {} }: Emit): Generator<unknown, 
     const valid = queries.filter((each) => each.valid !== false);
     const [first] = valid;
     if (!first) {
-      yield* put(redSearchResponse({ items: ui.results ?? [], sources: [], queryInfo: TOO_SHORT }));
+      const tags = [query].flat().flatMap((each) => parseSearchQuery(each, defaultTags, validSourceTags).tags);
+      yield* put(redSearchResponse({ sources: [], queryInfo: TOO_SHORT, ...(yield* decorate(ui.results ?? [], tags)) }));
       return;
     }
     yield* put(redSearchSaveUi({ clear: true }));
@@ -115,17 +165,34 @@ export function* workSagaSearchEmit({ payload = {} }: Emit): Generator<unknown, 
     yield* put(redSetAppointmentPatientSearch(tag === PATIENTS ? textOf(query) : false));
     const { prefs } = yield* select(selCurrentUser);
     const answer = yield* call(askSources, valid, query, prefs?.searchGlobalLimit);
-    const items = yield* call(enrichPatients, answer.items, yield* select(selCurrentIdentityCode));
+    const items = yield* enrichPatients(answer.items);
     const { hore, dole } = first.special;
     const sorted = sortResults(items, tag, { hore: hore?.val, dole: dole?.val }, { mainWord: first.words[0]?.toLowerCase() ?? '' });
-    yield* put(redSearchResponse({ ...answer, items: sorted }));
+    const tags = valid.flatMap((each) => each.tags);
+    yield* put(redSearchResponse({ ...answer, ...(yield* decorate(sorted, tags)) }));
   } catch (error) {
     yield* put(redSearchResponse({ error }));
   }
 }
 
+/** Shows all that is known of a result. Whoever closes it goes on in the search bar. */
+function* workSagaSearchPopupDetail({ payload }: ReturnType<typeof sagaSearchPopupDetail>): Generator<unknown, void> {
+  const { item, focusedIndex } = payload;
+  if (focusedIndex !== undefined) yield* put(redSearchSaveUi({ focusedIndex }));
+  if (dialogActive()) return;
+  yield* workSagaDetailGetEmit(sagaDetailGetEmit({ sourceId: String(item.sourceId ?? item.classId), itemId: item.itemId }));
+  const { data, error } = yield* select(selCurrentDetailState);
+  if (!error) {
+    const { SearchItemDetail } = yield* call(() => import('#resources/navigation/components/dialogs/search-item-detail.tsx'));
+    yield* call(() => openDialog(SearchItemDetail, data as SearchItem));
+  }
+  yield* put(redSearchSaveUi({ focusEditor: true }));
+}
+
 /** A later search takes the place of one that waits or is under way, so no answer comes to an earlier text. */
 export default function* searchSagas(): Generator<unknown, void> {
+  yield* takeEach(sagaEnrichSearchResults, workEnrichSearchResults);
+  yield* takeLeading(sagaSearchPopupDetail, (action) => runSafely(action.type, () => workSagaSearchPopupDetail(action)));
   yield* call(() =>
     debounceWorkerLeading(
       sagaSearchEmit,

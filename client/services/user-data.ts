@@ -1,4 +1,5 @@
 import type { HelloAnswer, Identity } from 'shared/md';
+import { initClassOptions } from '#configs/search-classes';
 import { serverInfo } from '#configs/serverInfo';
 import { createError } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
@@ -44,12 +45,13 @@ export async function fetchUserData(identity = localStorage.getItem(identityKey(
   const {
     updates: _updates,
     upgrade: _upgrade,
-    classOptions: _classOptions,
+    classOptions,
     news: _news,
     ...hello
   } = await apiS.find<HelloAnswer & { updates?: unknown }>(path`hello`, query);
   if (!hello.user) throw createError('Authorization Required', { statusCode: 401 });
   setIdentityHeader(hello.user.ci);
+  initClassOptions(classOptions);
   const local = globalThis.host?.sendSync<Readonly<Record<string, unknown>>>('ui-user-info', { ...hello, serverInfo });
   const user = { ...hello.user, serverName: hello.serverName, serverVersion: hello.serverVersion, ui: { version, hostname } };
   return { ...user, templateFilter: templateFilterOf(user), ...(local && { _local: local }) };

@@ -24,8 +24,17 @@ export function VeskIcon({ icon, width = 30, height = 30, className = '' }: Vesk
     return null;
   }
   return (
-    <span className={`iconify ${className}`.trim()} aria-hidden="true">
-      <svg width={width} height={height} viewBox="0 0 24 24" fill="none" stroke="currentColor" strokeWidth={2} strokeLinejoin="round">
+    <span className={`iconify ${className}`.trim()}>
+      <svg
+        aria-hidden="true"
+        width={width}
+        height={height}
+        viewBox="0 0 24 24"
+        fill="none"
+        stroke="currentColor"
+        strokeWidth={2}
+        strokeLinejoin="round"
+      >
         <path d={lines} />
       </svg>
     </span>
