@@ -38,6 +38,10 @@ export async function measure(): Promise<Times> {
     return place.getBoundingClientRect();
   };
 
+  // The list comes with the first search.
+  store.dispatch(search.redSearchResponse({ items: [patient(0, -1)], sources: [] }));
+  while (!place.querySelector('[role="option"]')) await new Promise(requestAnimationFrame);
+
   let round = 0;
   const shown = undisturbed(() =>
     painted(() => void store.dispatch(search.redSearchResponse({ items: answers[round++ % ROUNDS] ?? [], sources: [] }))),

@@ -46,7 +46,7 @@ test('a Slovak keyboard writes every letter once where the caret is, and its hot
   const poll = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 20_000 });
   const bar = page.getByRole('combobox', { name: 'Vyhľadávanie' });
   const searched = () =>
-    poll(() => bar.evaluate((input: HTMLInputElement) => document.activeElement === input && input.value.replace(/\s/g, ' ').trim()));
+    poll(() => bar.evaluate((line) => document.activeElement === line && line.textContent?.replace(/\s/g, ' ').trim()));
   /** The field under the caret, with its text. */
   const written = () =>
     poll(() =>

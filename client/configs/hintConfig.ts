@@ -26,7 +26,7 @@ const places: readonly (readonly [selector: string, hint: Hint | ((element: Elem
   ['input#telephone', ['Telefonné číslo píšte v tvare +421905123123', null]],
   ['input#rc', ['Rodné číslo píšte bez lomítka.', null]],
   ['.texts-dropdown input', ['Pre uloženie textu označte ho a stlačte <kbd>Ctrl</kbd> + <kbd>Alt</kbd> + <kbd>C</kbd>', null]],
-  ['.search-bar input', (input) => detectSearchBarHint((input as HTMLInputElement).value)],
+  ['.editor-single [contenteditable]', (line) => detectSearchBarHint(line.textContent ?? '')],
   ['.current-entry :is(.editor-multi, .editor-multi *)', ['', 'editor']],
   ['.history .entry-header', ['záznam histórie', 'history']],
   ['input', NONE],

@@ -41,6 +41,8 @@ export interface ResultAction {
   readonly icon?: string;
   /** The action's key is the last step of this binding. */
   readonly key?: BindingName;
+  /** The button of its own that the action has in the rows of prints: "action1" prints, "action2" asks for settings. */
+  readonly advAct?: 'action1' | 'action2';
   /** Never in the menu; still run by its id. */
   readonly invisible?: boolean;
   readonly available?: (item: SearchItem, token: unknown) => boolean;

@@ -28,6 +28,7 @@ import {
   serDevDeleteHrs,
   serFilterSessions,
   serHrAlterOnMd,
+  serMergePatient,
   serPatientDataChanged,
   serPrepareNewHr,
   serReloadPatientIfExists,
@@ -53,6 +54,7 @@ import {
 import { workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import { workSerDevDeleteHrs, workSerPrepareNewHr, workSerSwitchCurrentSession, workSerUnsetCurrentSession } from '#sagas/patient/entries';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
+import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
 import { workSerDisposePatientNow, workSerSwitchCurrentPatient, workSerSwitchCurrentPatientDone } from '#sagas/patient/switch-patient';
 import { debounceWorkerLeading, handleErrorFromSaga, runSafely, type SerialMap, takeEach, takeLeading } from '#sagas/saga-helpers';
@@ -79,6 +81,7 @@ export const serialMap: SerialMap = {
   [serPrepareNewHr.type]: workSerPrepareNewHr,
   [serDevDeleteHrs.type]: workSerDevDeleteHrs,
   [serPatientDataChanged.type]: workSerPatientDataChanged,
+  [serMergePatient.type]: workSerMergePatient,
   [serStoreHrToMd.type]: workSerStoreHrToMd,
   [serFilterSessions.type]: workSerFilterSessions,
 };

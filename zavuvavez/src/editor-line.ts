@@ -108,6 +108,7 @@ export class EditorLineCtl extends EditableCtl {
     this.setCaretAtEnd(mark);
     this.repair();
     this.dropdown.close();
+    this.tellInput('insertReplacementText');
   }
   uiAppendSnippet(value: string): void {
     this.populateItem(value);
@@ -118,6 +119,7 @@ export class EditorLineCtl extends EditableCtl {
     this.elEdit.textContent = `${this.elEdit.textContent?.trim()}\u00a0@`.trim();
     this.fixVisual();
     this.setCaretAtEnd();
+    this.tellInput('insertText');
   }
 
   private async paste(event: ClipboardEvent): Promise<void> {
@@ -134,7 +136,11 @@ export class EditorLineCtl extends EditableCtl {
     range.insertNode(document.createTextNode(line));
     this.fixVisual();
     this.setCaretAtEnd();
-    // Whoever follows the value hears of it as of typing.
-    this.elEdit.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }));
+    this.tellInput('insertFromPaste');
+  }
+
+  /** Whoever follows the value hears of it as of typing. */
+  private tellInput(inputType: string): void {
+    this.elEdit.dispatchEvent(new InputEvent('input', { bubbles: true, inputType }));
   }
 }

@@ -136,7 +136,7 @@ test('no letter is lost while answers come in, and the focus alone opens nothing
     await userEvent.keyboard(letter);
     await pause(letter === 'v' ? 380 : 40);
   }
-  await expect.element(field).toHaveValue('nováková');
+  await expect.element(field).toHaveTextContent(/^nováková$/);
 });
 
 test('a field gets the chosen item, nothing after Escape, and Tab moves on', async () => {
@@ -160,6 +160,6 @@ test('a field gets the chosen item, nothing after Escape, and Tab moves on', asy
   await userEvent.keyboard('{Tab}');
   expect(told.slice(1)).toEqual([[2, undefined], 'focus_next']);
   await pause(500);
-  await expect.element(field).toHaveValue('');
+  await expect.element(field).toHaveTextContent(/^$/);
   for (const stop of stops) stop();
 });

@@ -1,102 +1,69 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
-import { parseSearchQuery } from 'shared/cleverData';
 import { matchesKey } from 'shared/keys';
-import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
-import { defaultTags, offeredTags, searchHints, tagsRegister, validSourceTags } from '#configs/search-tags';
-import { type AddableItem, lastKeyStroke, type ResultAction, searchBarConfig } from '#configs/searchBarConfig';
-import { eventAggregator } from '#libs/page-events';
+import type { EditorLineCtl } from 'zavuvavez/editor-line';
+import hotkeyMap from '#configs/hotkeyMap';
+import { offeredTags } from '#configs/search-tags';
 import { globalStore } from '#libs/store';
-import { setVmRef, unsetVmRef } from '#libs/view-models';
+import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
 import { selRouteName } from '#reducers/app';
-import { redAddUiMessage } from '#reducers/messages';
-import {
-  endCharacter,
-  redChangeViewMode,
-  redSearchProcessed,
-  redSearchSaveUi,
-  type SearchItem,
-  STATUS_PROCESSED,
-  STATUS_RESPONDED,
-  sagaSearchEmit,
-  sameQuery,
-  selSearchState,
-} from '#reducers/search';
-import { actionDropdown, actionDropdownActive, type DropdownItem } from '#resources/components/action-dropdown';
-import { rowId, SearchResults } from '#resources/navigation/components/search-results.tsx';
+import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
+import { actionDropdownActive } from '#resources/components/action-dropdown';
+import { EditorLine } from '#resources/editor/editor-line.tsx';
+import { currentSearch, giveUp } from '#resources/navigation/components/search-end';
+import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
-const PAGE = 10;
-const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky.', autoremove: 3000 };
-
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
-const current = () => selSearchState(globalStore().getState());
 const isHomePage = () => selRouteName(globalStore().getState()) === 'home';
 
-// --- Hints ----------------------------------------------------------------------------------------------------------
+/** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
+const panelModule = () => import('#resources/navigation/components/search-panel.tsx');
+const menus = () => import('#resources/navigation/components/search-menus');
+type Panel = Awaited<ReturnType<typeof panelModule>>;
 
-/** What is being typed at the end of the query, for which a hint may stand. */
-const fragmentOf = (query: string): string =>
-  /\s$/.test(query) ? '' : (/@[a-z\d-]+$|(?:[a-z\d-]*=?"[a-z\d\s=-]*")$|[a-z\d=-]+$/i.exec(query)?.[0] ?? '');
-
-/** The query with the chosen hint in place of what was being typed. */
-function applySnippet(query: string, snippet: string): string {
-  const fragment = fragmentOf(query);
-  if (fragment) return query.slice(0, -fragment.length) + snippet;
-  return query + (query.endsWith('@') ? snippet.slice(1) : snippet);
-}
-
-/** The tags for an empty field, else the hints of the typed tags. */
-function hintsFor(query: string): readonly (readonly [snippet: string, label: string])[] {
-  if (!query.trim() || query.endsWith('@')) {
-    return offeredTags.map((tag) => [`@${tag}${endCharacter}`, `@${tag} <span class="help">${tagsRegister[tag]?.label}</span>`]);
-  }
-  const { tags } = parseSearchQuery(query, defaultTags, validSourceTags);
-  return tags
-    .flatMap((tag) => tagsRegister[tag]?.hints ?? [])
-    .flatMap((name) => [...searchHints[name]])
-    .map(([snippet, shown, parameter, help]) => [
-      snippet,
-      `${shown} <span class="param">${parameter}</span> <span class="help">${help}</span>`,
-    ]);
-}
-
-// --- The view -------------------------------------------------------------------------------------------------------
+const completions = offeredTags.map((tag) => `@${tag}`).sort();
+/** A button that is pressed twice means it once. */
+const PRESSED_TWICE = 2000;
 
 /** One line that finds patients, medicines, templates, sections of the history and all else, and what can be done with them. */
 export function SearchBar() {
-  const state = useSelector(selSearchState);
-  const { query, isOpen, focusEditor, results, focusedIndex, status, selectedIds } = state;
-  const token = state.token || null;
+  const { query, isOpen, focusEditor, follow, results, focusedIndex } = useSelector(selSearchState);
   const isHome = useSelector(selRouteName) === 'home';
   const [text, setText] = useState('');
-  const input = useRef<HTMLInputElement>(null);
+  const bar = useRef<HTMLElement>(null);
+  const editor = useRef<EditorLineCtl>(null);
+  const [panel, setPanel] = useState<Panel>();
+  const keys = useRef<(event: globalThis.KeyboardEvent) => boolean>(undefined);
   /** Enter came before the answer to what is typed. */
   const wantsFirst = useRef(false);
   /** The program gives the focus: that alone doesn't open the results. */
   const isByProgram = useRef(false);
-  const isAnswered = status === STATUS_PROCESSED && sameQuery(query, text);
-  const typed = text.replaceAll(endCharacter, ' ').trim();
+  const lastPress = useRef(0);
 
   const focus = (selects = false) => {
     isByProgram.current = true;
-    input.current?.focus();
-    if (selects) input.current?.select();
+    editor.current?.focus();
+    if (selects) editor.current?.select();
     isByProgram.current = false;
   };
   const search = (value: string) => {
     wantsFirst.current = false;
     setText(value);
     // Opened now, not with the search: that waits for further letters, and may come when the results are closed again.
-    if (!current().isOpen) dispatch(redSearchSaveUi({ isOpen: true }));
+    if (!currentSearch().isOpen) dispatch(redSearchSaveUi({ isOpen: true }));
     dispatch(sagaSearchEmit({ query: value }));
   };
   const activate = () => {
-    if (current().isOpen) return;
+    if (currentSearch().isOpen) return;
     dispatch(redSearchSaveUi({ isOpen: true, collapseState: false }));
-    if (typed && current().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
+    if (text.trim() && currentSearch().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
 
+  const needsPanel = isOpen || Boolean(follow);
+  useEffect(() => {
+    if (needsPanel && !panel) panelModule().then(setPanel, (error) => console.error('the search results were not loaded', error));
+  }, [needsPanel, panel]);
   // Before the next key: a query that others set must not undo it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new query of others changes the text
   useLayoutEffect(() => {
@@ -113,208 +80,91 @@ export function SearchBar() {
   }, [isHome]);
   // Whoever closes it: what the next search finds is for nobody who asked before.
   useEffect(() => {
-    if (!isOpen) dispatch(redSearchSaveUi({ context: null, contextParams: null, token: null, collapseState: false }));
+    if (isOpen) return;
+    wantsFirst.current = false;
+    dispatch(redSearchSaveUi({ context: null, contextParams: null, token: null, collapseState: false }));
   }, [isOpen]);
 
-  const close = (members?: Parameters<typeof redSearchSaveUi>[0]) => {
-    wantsFirst.current = false;
-    dispatch(redSearchSaveUi({ isOpen: false, follow: false, ...members }));
+  const line: SearchLine = {
+    get field() {
+      return editor.current?.elEdit;
+    },
+    get addButton() {
+      return bar.current?.querySelector('.action');
+    },
+    text,
+    search,
+    focus: () => focus(),
   };
-  /** The field's search has ended, also one that still waits for further letters. */
-  const endFieldSearch = () => {
-    close({ token: null });
-    dispatch(sagaSearchEmit({ query: '' }));
+  const showHints = async () => {
+    activate();
+    (await menus()).popupHints(line);
   };
-  /** Whoever asked gets what was chosen, or null. */
-  const answerField = (item: SearchItem | null) => {
-    endFieldSearch();
-    eventAggregator.publish('search_result_selected', { token, item: item && (structuredCloneOf(item) as never) });
+  const showCreateOptions = async () => {
+    activate();
+    (await menus()).showCreateOptions(line);
   };
-  const giveUp = (returnsFocus: boolean) => {
-    if (token) return answerField(null);
-    close();
-    if (!returnsFocus) return;
-    if (!isHomePage()) input.current?.blur();
-    eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
-  };
-
-  const run = (action: ResultAction, items: readonly SearchItem[], followParams = {}) => {
-    const [first, ...others] = items;
-    if (!first) return;
-    try {
-      const done = action.callback([first, ...others], { focusedIndex: current().focusedIndex, followParams, token });
-      if (done instanceof Promise) done.catch((error) => console.error(`"${action.label}" failed`, error));
-    } catch (error) {
-      console.error(`"${action.label}" failed`, error);
-    }
-  };
-  const choose = (item: SearchItem | undefined) => {
-    if (!item || item.disabled) return;
-    if (token) return answerField(item);
-    const action = searchBarConfig.getDefaultActionFor(item, token);
-    if (action) run(action, [item]);
+  const onAction = () => {
+    if (Date.now() - lastPress.current < PRESSED_TWICE) return;
+    lastPress.current = Date.now();
+    showCreateOptions();
   };
 
-  // What waits for the answer: Enter that came too early, or what was to run on the only result.
-  useEffect(() => {
-    if (status === STATUS_RESPONDED) {
-      const { follow, followParams } = state;
-      dispatch(redSearchProcessed());
-      if (selectedIds.length > 0) dispatch(redSearchSaveUi({ selectedIds: [] }));
-      const [only, other] = results;
-      if (!follow || token) return;
-      if (!only) dispatch(redAddUiMessage(NOTHING_FOUND));
-      const action = !other && searchBarConfig.getActionFor(only, token).find(({ id }) => id === follow);
-      if (!action || !only) return;
-      close(followParams.clearAfterDone ? { query: '' } : {});
-      run(action, [only], followParams);
-    } else if (wantsFirst.current && isAnswered) {
-      wantsFirst.current = false;
-      choose(results[0]);
-    }
-  });
-
-  // --- Menus
-
-  const openMenu = (anchor: Element | null, items: readonly DropdownItem[], search = false) =>
-    actionDropdown.open(anchor, items, { search, onClose: () => setTimeout(() => current().isOpen && !dialogActive() && focus()) });
-  const showActions = (index: number) => {
-    const item = results[index];
-    if (!item || !isAnswered) return;
-    dispatch(redSearchSaveUi({ focusedIndex: index }));
-    const rows: DropdownItem[] = searchBarConfig
-      .getActionFor(item, token)
-      .filter(({ invisible }) => !invisible)
-      .map((action) => ({
-        label: action.label,
-        icon: action.icon,
-        keyShortcut: action.key && lastKeyStroke(action.key),
-        callback: () => run(action, [item]),
-      }));
-    if (token && !item.disabled) {
-      rows.push({ label: 'vybrať', keyShortcut: hotkeyMap.sbSelectFocusedItem, callback: () => answerField(item) });
-    }
-    openMenu(document.getElementById(`${rowId(index)}-menu`), rows.length > 0 ? rows : [{ label: 'Akcie nie sú k dispozícii.' }]);
-  };
-  const showHints = () => {
-    const fragment = fragmentOf(text);
-    const rows = hintsFor(text).map(([snippet, label]) => ({
-      label,
-      html: true,
-      callback: () => {
-        search(applySnippet(text, snippet));
-        setTimeout(focus);
-      },
-    }));
-    if (rows.length === 0) return;
-    openMenu(input.current, rows, true);
-    if (fragment) actionDropdown.filterByString(fragment);
-  };
-  const addable = token ? [] : searchBarConfig.parseAddableActions(text);
-  const create = (item: AddableItem) => {
-    close();
-    item.fnCreate(typed);
-  };
-
-  // --- Keys
-
-  const items = results.filter(({ itemId }) => selectedIds.includes(itemId));
-  const [firstSelected] = items;
-  const bulk = firstSelected && items.every(({ classId }) => classId === firstSelected.classId);
-  const bulkActions = bulk ? searchBarConfig.getBulkActionsFor(firstSelected.classId) : [];
-  const runBulk = (action: (typeof bulkActions)[number]) => {
-    const [first, ...others] = items;
-    if (first) void action.run([first, ...others], { focusedIndex, token });
-  };
-
-  const goTo = (index: number) => dispatch(redSearchSaveUi({ focusedIndex: Math.max(0, Math.min(index, results.length - 1)) }));
-  const step = (by: number) => goTo(results.length > 0 ? (focusedIndex + by + results.length) % results.length : 0);
-  const select = (index: number) => {
-    const item = results[index];
-    if (!item || item.disabled) return;
-    const others = selectedIds.filter((id) => id !== item.itemId);
-    dispatch(redSearchSaveUi({ focusedIndex: index, selectedIds: others.length < selectedIds.length ? others : [...others, item.itemId] }));
-  };
-  const enter = () => {
-    if (isAnswered) return choose(results[focusedIndex]);
+  /** Enter chooses what the typed text means, and waits for that. */
+  const waitForAnswer = () => {
     wantsFirst.current = true;
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
-  const changeViewMode = () => dispatch(redChangeViewMode(state.viewMode === 'normal' ? 'compact' : 'normal'));
-
-  /** The first one that is pressed and applies takes the key. */
-  const keys: readonly (readonly [BindingName, () => unknown, applies?: boolean])[] = [
-    ['sbShowHints', showHints],
-    ['sbChangeViewMode', changeViewMode],
-    ...addable.flatMap((item) => (item.key ? [[item.key, () => create(item)] as const] : [])),
-    ['sbDeactivate', () => giveUp(true)],
-    ['sbMoveUp', () => step(-1)],
-    ['sbMoveDown', () => step(1)],
-    ['sbMovePageUp', () => goTo(focusedIndex - PAGE)],
-    ['sbMovePageDown', () => goTo(focusedIndex + PAGE)],
-    ['sbGotoFirst', () => goTo(0)],
-    ['sbGotoLast', () => goTo(results.length - 1)],
-    ['sbSelectItem', () => select(focusedIndex)],
-    [
-      'searchSectionHistory',
-      () => eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'search_history' } }),
-      Boolean(token),
-    ],
-    [
-      'next',
-      () => {
-        endFieldSearch();
-        eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'focus_next' } });
-      },
-      Boolean(token),
-    ],
-    ...bulkActions.map((action) => [action.key, () => runBulk(action)] as const),
-    ['sbSelectClear', () => dispatch(redSearchSaveUi({ selectedIds: [] })), items.length > 0],
-    ['sbShowAllActions', () => showActions(focusedIndex), items.length === 0],
-    ['sbDefaultAction', enter, items.length === 0],
-  ];
-
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { nativeEvent } = event;
-    if (actionDropdownActive()) return;
+  const onKey = (event: globalThis.KeyboardEvent): boolean => {
+    const isPressed = (name: 'sbShowHints' | 'sbMoveDown' | 'sbDefaultAction' | 'sbDeactivate') => matchesKey(hotkeyMap[name], event);
+    if (isPressed('sbShowHints')) {
+      showHints();
+      return true;
+    }
     if (!isOpen) {
-      if (!matchesKey(hotkeyMap.sbMoveDown, nativeEvent) && !matchesKey(hotkeyMap.sbShowHints, nativeEvent)) return;
+      if (!isPressed('sbMoveDown')) return false;
       activate();
     }
-    let action = keys.find(([name, , applies]) => applies !== false && matchesKey(hotkeyMap[name] as string, nativeEvent))?.[1];
-    const focused = results[focusedIndex];
-    if (!action && focused && items.length === 0 && isAnswered) {
-      const ofItem = searchBarConfig.getActionFor(focused, token).find(({ key }) => key && matchesKey(lastKeyStroke(key), nativeEvent));
-      if (ofItem) action = () => run(ofItem, [focused]);
-    }
-    if (!action) return;
+    if (keys.current) return keys.current(event);
+    if (isPressed('sbDefaultAction')) waitForAnswer();
+    else if (isPressed('sbDeactivate')) giveUp(true);
+    else return false;
+    return true;
+  };
+  const onKeyDown = ({ nativeEvent: event }: KeyboardEvent) => {
+    const completion = editor.current?.dropdown;
+    if (actionDropdownActive()) return;
+    if (completion?.isOpen()) {
+      if (!matchesKey(hotkeyMap.sbCloseEditorDropDownAndMoveCarretToEnd, event)) return;
+      editor.current?.setCaretAtEnd();
+      completion.close();
+    } else if (!onKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
-    action();
   };
 
-  const latest = useRef({ activate, typed });
-  latest.current = { activate, typed };
+  const latest = useRef(activate);
+  latest.current = activate;
   useEffect(() => {
     setVmRef('searchBar', {
       viewModel: {
         get token() {
-          return current().token;
+          return currentSearch().token;
         },
       },
     });
     // The window hears a key after everybody else: "alt+k, alt+h" is the history's.
     const onKey = (event: globalThis.KeyboardEvent) => {
-      if (event.defaultPrevented || dialogActive()) return;
+      if (event.defaultPrevented || dialogActive() || actionDropdownActive()) return;
       // On the start page there is nothing else to type into.
       const isText = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
       const isSearch = matchesKey(hotkeyMap.search, event);
       if (!isSearch && !(isText && document.activeElement === document.body && isHomePage())) return;
       if (isSearch) event.preventDefault();
-      latest.current.activate();
-      input.current?.focus();
-      input.current?.select();
+      latest.current();
+      editor.current?.focus();
+      editor.current?.select();
     };
     window.addEventListener('keydown', onKey);
     return () => {
@@ -324,7 +174,8 @@ export function SearchBar() {
   }, []);
 
   const onBlur = ({ relatedTarget }: FocusEvent) => {
-    if (!current().isOpen || actionDropdownActive()) return;
+    const isInside = bar.current?.contains(relatedTarget) || relatedTarget?.closest('.actions-dropdown');
+    if (!currentSearch().isOpen || isInside || actionDropdownActive()) return;
     const isByMouse = document.documentElement.matches(':active');
     // Workflows take the focus away when they begin: also from somebody who types while the program starts.
     if (isHome && !relatedTarget && !isByMouse) {
@@ -332,85 +183,42 @@ export function SearchBar() {
     } else giveUp(false);
   };
 
-  const isListed = isOpen && (typed !== '' || results.length > 0);
+  const isListed = isOpen && (text.trim() !== '' || results.length > 0);
   return (
-    <search className="search-bar">
-      <button type="button" className="icon" tabIndex={-1} title={`Nápoveda (${hotkeyMap.sbShowHints})`} onClick={showHints}>
-        search
-      </button>
-      <input
-        ref={input}
-        type="text"
-        role="combobox"
-        aria-label="Vyhľadávanie"
-        aria-expanded={isListed}
-        aria-controls="search-results"
-        aria-activedescendant={isListed && results.length > 0 ? rowId(focusedIndex) : undefined}
-        placeholder={`Pacient: meno a rok narodenia (${hotkeyMap.search})`}
-        autoComplete="off"
-        spellCheck={false}
+    <search ref={bar} className="search-bar" onKeyDown={onKeyDown} onBlur={onBlur}>
+      <EditorLine
+        ref={editor}
         value={text}
-        onChange={({ currentTarget }) => search(currentTarget.value)}
+        onChange={search}
+        dropdownItems={completions}
+        placeholder={`Pacient: meno a rok narodenia (${hotkeyMap.search})`}
         onFocus={() => isByProgram.current || activate()}
-        onKeyDown={onKeyDown}
-        onBlur={onBlur}
+        onCtrlEnter={showCreateOptions}
+        iconTitle={`Nápoveda (${hotkeyMap.sbShowHints})`}
+        onIconAction={showHints}
+        onAction={onAction}
+        actionTitle={`Vytvor nový záznam (${hotkeyMap.sbCreateShowOptions})`}
+        role="combobox"
+        aria={{
+          'aria-label': 'Vyhľadávanie',
+          'aria-expanded': isListed,
+          'aria-controls': 'search-results',
+          'aria-activedescendant': isListed && results.length > 0 ? `search-result-${focusedIndex}` : undefined,
+        }}
       />
-      {isListed && (
-        <SearchResults
-          state={state}
-          isAnswered={isAnswered}
-          isFieldSearch={Boolean(token)}
-          onFocusRow={goTo}
-          onChoose={(index) => choose(results[index])}
-          onSelect={select}
-          onMenu={showActions}
-          onChangeViewMode={changeViewMode}
+      {panel && (
+        <panel.SearchPanel
+          line={line}
+          isListed={isListed}
+          keys={keys}
+          wantsFirst={wantsFirst}
+          waitForAnswer={waitForAnswer}
           onLeave={() => {
             giveUp(false);
-            input.current?.blur();
+            blurActiveElement();
           }}
-        >
-          {bulkActions.map((action) => (
-            <FooterButton key={action.label} icon={action.icon} label={action.label} binding={action.key} onClick={() => runBulk(action)} />
-          ))}
-          {items.length > 0 && (
-            <FooterButton
-              icon="phonelink_erase"
-              label="zrušiť výber"
-              binding="sbSelectClear"
-              onClick={() => dispatch(redSearchSaveUi({ selectedIds: [] }))}
-            />
-          )}
-          {addable.map((item) => (
-            <FooterButton key={item.label} icon={item.icon} label={item.label} binding={item.key} onClick={() => create(item)} />
-          ))}
-        </SearchResults>
+        />
       )}
     </search>
-  );
-}
-
-/** A field keeps its own copy. Of the item's operations only the one goes along that gives the entry it was found in. */
-const structuredCloneOf = (item: SearchItem): unknown => ({
-  ...JSON.parse(JSON.stringify(item)),
-  ...(item.getDekurz !== undefined && { getDekurz: item.getDekurz }),
-});
-
-interface Footer {
-  readonly icon: string;
-  readonly label: string;
-  readonly binding: BindingName | undefined;
-  readonly onClick: () => void;
-}
-
-function FooterButton({ icon, label, binding, onClick }: Footer) {
-  return (
-    <button type="button" tabIndex={-1} onClick={onClick}>
-      <span className="icon" aria-hidden="true">
-        {icon}
-      </span>
-      <span>{label}</span>
-      {binding && <kbd>{lastKeyStroke(binding)}</kbd>}
-    </button>
   );
 }

@@ -1,0 +1,52 @@
+import { eventAggregator } from '#libs/page-events';
+import { globalStore } from '#libs/store';
+import { blurActiveElement } from '#libs/view-models';
+import { selRouteName } from '#reducers/app';
+import { redSearchSaveUi, type SearchItem, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
+
+/** How a search ends: with a choice for the field that asked, or given up. */
+
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+export const currentSearch = (): SearchState => selSearchState(globalStore().getState());
+
+/** What the search was to run runs no more. */
+export const closeSearch = (members?: Parameters<typeof redSearchSaveUi>[0]): void =>
+  void dispatch(redSearchSaveUi({ isOpen: false, follow: false, collapseState: false, ...members }));
+
+/** The field's search has ended, also one that still waits for further letters. */
+function endFieldSearch(): void {
+  closeSearch({ token: null });
+  dispatch(sagaSearchEmit({ query: '' }));
+}
+
+/** A field keeps its own copy. Of the item's operations only the one goes along that gives the entry it was found in. */
+const copyOf = (item: SearchItem): unknown => ({
+  ...JSON.parse(JSON.stringify(item)),
+  ...(item.getDekurz !== undefined && { getDekurz: item.getDekurz }),
+});
+
+/** Whoever asked gets what was chosen, or null. */
+export function answerField(item: SearchItem | null): void {
+  const { token } = currentSearch();
+  endFieldSearch();
+  eventAggregator.publish('search_result_selected', { token, item: item && (copyOf(item) as never) });
+}
+
+/** The user goes on in the field after the one that asked, which stays as it is. */
+export function leaveField(): void {
+  endFieldSearch();
+  eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'focus_next' } });
+}
+
+/** Without a choice. With `returnsFocus` the place that had the focus before gets it back. */
+export function giveUp(returnsFocus: boolean): void {
+  if (currentSearch().token) {
+    answerField(null);
+    return;
+  }
+  closeSearch();
+  if (!returnsFocus) return;
+  // On the start page there is no other place to type.
+  if (selRouteName(globalStore().getState()) !== 'home') blurActiveElement();
+  eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
+}

@@ -1,0 +1,175 @@
+import { parseSearchQuery } from 'shared/cleverData';
+import { matchesKey } from 'shared/keys';
+import hotkeyMap from '#configs/hotkeyMap';
+import { defaultTags, offeredTags, searchHints, tagsRegister, validSourceTags } from '#configs/search-tags';
+import { type AddableItem, lastKeyStroke, type ResultAction, searchBarConfig } from '#configs/searchBarConfig';
+import { globalStore } from '#libs/store';
+import { blurActiveElement } from '#libs/view-models';
+import { serNavigateTo } from '#reducers/app';
+import { redAddUiMessage } from '#reducers/messages';
+import { serMergePatient, serSwitchCurrentPatient } from '#reducers/patient';
+import { endCharacter, type SearchItem, STATUS_PROCESSED } from '#reducers/search';
+import { type ActionDropdownOptions, actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
+import { answerField, closeSearch, currentSearch, giveUp } from '#resources/navigation/components/search-end';
+import { dialogActive } from '#services/dialogs';
+
+/** The menus of the search bar, and what can be done with a result. */
+
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+const PATIENTS = 'pacient';
+
+/** The line in which the user types. */
+export interface SearchLine {
+  readonly field: Element | undefined;
+  readonly addButton: Element | null | undefined;
+  readonly text: string;
+  search(text: string): void;
+  /** The caret goes behind the text. */
+  focus(): void;
+}
+
+/** The menu has the keys to itself. However it closes, the line has them again if the search goes on. */
+function openMenu(
+  line: SearchLine,
+  anchor: Element | null | undefined,
+  rows: readonly DropdownItem[],
+  options: ActionDropdownOptions = {},
+): void {
+  const returnFocus = () => currentSearch().isOpen && !dialogActive() && !actionDropdown.isOpen() && line.focus();
+  actionDropdown.open(anchor, rows, { ...options, onClose: () => setTimeout(returnFocus) });
+  if (actionDropdown.isOpen()) blurActiveElement();
+}
+
+// --- Hints ----------------------------------------------------------------------------------------------------------
+
+/** What is being typed at the end of the query, for which a hint may stand. */
+const fragmentOf = (query: string): string =>
+  /\s$/.test(query) ? '' : (/@[a-z\d-]+$|(?:[a-z\d-]*=?"[a-z\d\s=-]*")$|[a-z\d=-]+$/i.exec(query)?.[0] ?? '');
+
+/** The query with the chosen hint in place of what was being typed. */
+function applySnippet(query: string, snippet: string): string {
+  const fragment = fragmentOf(query);
+  if (fragment) return query.slice(0, -fragment.length) + snippet;
+  return query + (query.endsWith('@') ? snippet.slice(1) : snippet);
+}
+
+/** The tags for an empty field, else the hints of the typed tags. */
+function hintsFor(query: string): readonly (readonly [snippet: string, label: string])[] {
+  if (!query.trim() || query.endsWith('@')) {
+    return offeredTags.map((tag) => [`@${tag}${endCharacter}`, `@${tag} <span class="help">${tagsRegister[tag]?.label}</span>`]);
+  }
+  const { tags } = parseSearchQuery(query, defaultTags, validSourceTags);
+  return tags
+    .flatMap((tag) => tagsRegister[tag]?.hints ?? [])
+    .flatMap((name) => [...searchHints[name]])
+    .map(([snippet, shown, parameter, help]) => [
+      snippet,
+      `${shown} <span class="param">${parameter}</span> <span class="help">${help}</span>`,
+    ]);
+}
+
+/** What can be typed, narrowed down by what was typed last. */
+export function popupHints(line: SearchLine): void {
+  const { text } = line;
+  const rows = hintsFor(text).map(([snippet, label]) => ({ label, html: true, callback: () => line.search(applySnippet(text, snippet)) }));
+  openMenu(line, line.field, rows, { search: true });
+  const fragment = fragmentOf(text);
+  if (fragment && actionDropdown.isOpen()) actionDropdown.filterByString(fragment);
+}
+
+// --- Creating what isn't found --------------------------------------------------------------------------------------
+
+const NO_TEXT = { id: 'parseAddableActions', text: 'musíte zadať nejaký text do vyhľadávania', autoremove: 6000 };
+
+/** After the current event: the search bar has been left by then. */
+const create = (item: AddableItem, { text }: SearchLine) => void setTimeout(() => item.fnCreate(text));
+
+/** Offers what can be created from the typed text. */
+export function showCreateOptions(line: SearchLine): void {
+  const rows = searchBarConfig.parseAddableActions(line.text).map((item) => ({
+    label: item.label,
+    icon: item.icon,
+    keyShortcut: item.key && String(hotkeyMap[item.key]),
+    callback: () => {
+      giveUp(true);
+      create(item, line);
+    },
+  }));
+  if (rows.length === 0) dispatch(redAddUiMessage(NO_TEXT));
+  else openMenu(line, line.addButton, rows);
+}
+
+/** Creates what the pressed key stands for; where it stands for nothing, the user may choose. */
+export function createFromKey(event: KeyboardEvent, line: SearchLine): void {
+  const item = searchBarConfig.parseAddableActions(line.text).find(({ key }) => key && matchesKey(String(hotkeyMap[key]), event));
+  if (!item) {
+    showCreateOptions(line);
+    return;
+  }
+  if (!matchesKey(hotkeyMap.sbCreateNewAlt, event)) giveUp(false);
+  create(item, line);
+}
+
+// --- Actions of a result --------------------------------------------------------------------------------------------
+
+/** What can be done with a result now, with its key. */
+export interface RowAction extends Pick<ResultAction, 'id' | 'label' | 'icon' | 'invisible' | 'advAct'> {
+  readonly keyShortcut?: string | undefined;
+  readonly run: (followParams?: Readonly<Record<string, unknown>>) => void;
+}
+
+/** An action that fails harms no other key. */
+export function runAction(action: Pick<ResultAction, 'label' | 'callback'>, items: readonly SearchItem[], followParams = {}): void {
+  const { focusedIndex, token } = currentSearch();
+  const [first, ...others] = items;
+  if (!first) return;
+  const failed = (error: unknown) => console.error(`"${action.label}" failed`, error);
+  try {
+    const done = action.callback([first, ...others], { focusedIndex, followParams, token });
+    if (done instanceof Promise) done.catch(failed);
+  } catch (error) {
+    failed(error);
+  }
+}
+
+/** Moves all that the selected patients have to this one. The open patient is left first: his record must not change meanwhile. */
+function mergeInto(target: SearchItem): void {
+  const sourceIds = currentSearch().selectedIds.filter((id) => id !== target.itemId);
+  if (sourceIds.length === 0) return;
+  closeSearch({ clear: true, selectedIds: [] });
+  dispatch(serNavigateTo({ route: 'home' }));
+  dispatch(serSwitchCurrentPatient({ patientId: null }));
+  dispatch(serMergePatient({ targetId: target.itemId, sourceIds }));
+}
+
+/** In the order of the menu. */
+export function actionsFor(item: SearchItem | undefined): readonly RowAction[] {
+  const { status, token, selectedIds } = currentSearch();
+  if (!item || status !== STATUS_PROCESSED) return [];
+  const actions: RowAction[] = searchBarConfig.getActionFor(item, token).map((action) => ({
+    ...action,
+    keyShortcut: action.key && lastKeyStroke(action.key),
+    run: (followParams) => runAction(action, [item], followParams),
+  }));
+  if (token && !item.disabled) {
+    actions.push({ label: 'vybrať', keyShortcut: hotkeyMap.sbSelectFocusedItem, run: () => answerField(item) });
+  }
+  if (selectedIds.length > 1 && item.classId === PATIENTS) {
+    actions.push({ label: 'Zlúč do tohto pacienta', run: () => mergeInto(item) });
+  }
+  return actions;
+}
+
+export function showAllActions(line: SearchLine, anchor: Element | null, item: SearchItem | undefined): void {
+  const rows: DropdownItem[] = actionsFor(item)
+    .filter(({ invisible }) => !invisible)
+    .map(({ label, icon, keyShortcut, run }) => ({ label, icon, keyShortcut, callback: () => run() }));
+  openMenu(line, anchor, rows.length > 0 ? rows : [{ label: 'Akcie nie sú k dispozícii.' }]);
+}
+
+/** What was noted about a patient, as a menu of one row. */
+export async function showComment(line: SearchLine, anchor: Element, { itemId }: SearchItem): Promise<void> {
+  const [{ fetchPatientInfo }, { cleanHtml }] = await Promise.all([import('#sagas/apis/md-patient'), import('zavuvavez/clean-html')]);
+  const comment = await fetchPatientInfo(itemId, undefined, 'comment', 'html');
+  if (comment && anchor.isConnected) openMenu(line, anchor, [{ label: cleanHtml(comment), html: true, icon: false }]);
+}

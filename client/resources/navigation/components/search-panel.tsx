@@ -1,0 +1,211 @@
+import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { useSelector } from 'react-redux';
+import { matchesKey } from 'shared/keys';
+import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
+import { lastKeyStroke, searchBarConfig } from '#configs/searchBarConfig';
+import { eventAggregator } from '#libs/page-events';
+import { globalStore } from '#libs/store';
+import { statusBarMessage } from '#reducers/app';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  redChangeViewMode,
+  redSearchProcessed,
+  redSearchSaveUi,
+  redSearchSetSpeedDial,
+  type SearchItem,
+  STATUS_PROCESSED,
+  STATUS_RESPONDED,
+  sagaEnrichSearchResults,
+  sameQuery,
+  selSearchState,
+} from '#reducers/search';
+import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
+import { answerField, closeSearch, giveUp, leaveField } from '#resources/navigation/components/search-end';
+import {
+  actionsFor,
+  createFromKey,
+  runAction,
+  type SearchLine,
+  showAllActions,
+  showComment,
+  showCreateOptions,
+} from '#resources/navigation/components/search-menus';
+import { rowId, SearchResults } from '#resources/navigation/components/search-results.tsx';
+import { SpeedDialDropdown, speedDialActive } from '#resources/navigation/speed-dial-dropdown.tsx';
+
+const PAGE = 10;
+const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky.', autoremove: 3000 };
+const SPECIAL = 'special';
+
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+
+/** What can be done with all selected results at once; nothing in common, and the speed dial stays as it was. */
+function bulkItems(items: readonly SearchItem[]): readonly SpeedDialItem[] | undefined {
+  const [first] = items;
+  if (!first) return [];
+  if (items.some(({ classId }) => classId !== first.classId)) return undefined;
+  return [
+    ...searchBarConfig.getBulkActionsFor(first.classId).map(({ label, icon, key, run }) => ({
+      label,
+      icon,
+      keyShortcut: lastKeyStroke(key),
+      action: () => runAction({ label, callback: run }, items),
+    })),
+    {
+      label: 'zrušiť výber',
+      icon: 'phonelink_erase',
+      keyShortcut: hotkeyMap.sbSelectClear,
+      action: () => dispatch(redSearchSaveUi({ selectedIds: [] })),
+    },
+  ];
+}
+
+interface SearchPanelProps {
+  readonly line: SearchLine;
+  readonly isListed: boolean;
+  /** Gets the keys that are pressed in the search bar; answers whether it was one of its own. */
+  readonly keys: RefObject<((event: KeyboardEvent) => boolean) | undefined>;
+  /** Enter came before the answer to what is typed. */
+  readonly wantsFirst: RefObject<boolean>;
+  readonly waitForAnswer: () => void;
+  readonly onLeave: () => void;
+}
+
+/** What was found, and all that can be done with it. */
+export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, onLeave }: SearchPanelProps) {
+  const state = useSelector(selSearchState);
+  const { isOpen, results, focusedIndex, status, selectedIds, speedDial, collapseState, error, viewMode } = state;
+  const token = state.token || null;
+  const isAnswered = status === STATUS_PROCESSED && sameQuery(state.query, line.text);
+
+  const choose = (item: SearchItem | undefined) => {
+    if (!item || item.disabled) return;
+    if (token) return answerField(item);
+    const action = searchBarConfig.getDefaultActionFor(item, token);
+    if (action) runAction(action, [item]);
+  };
+
+  // What waits for the answer: Enter that came too early, or what was to run on the only result.
+  useEffect(() => {
+    if (status === STATUS_RESPONDED) {
+      const { follow, followParams } = state;
+      dispatch(redSearchProcessed());
+      if (selectedIds.length > 0) dispatch(redSearchSaveUi({ selectedIds: [] }));
+      const [only, other] = results;
+      if (!follow || (token && only?.classId !== SPECIAL)) return;
+      if (!only) dispatch(redAddUiMessage(NOTHING_FOUND));
+      const action = !other && searchBarConfig.getActionFor(only, token).find(({ id }) => id === follow);
+      if (!action || !only) return;
+      // Answers of the knowledge base open beside the list.
+      if (only.classId !== SPECIAL) closeSearch(followParams.clearAfterDone ? { query: '' } : {});
+      runAction(action, [only], followParams);
+    } else if (wantsFirst.current && isOpen && isAnswered) {
+      wantsFirst.current = false;
+      choose(results[0]);
+    }
+  });
+  useEffect(() => {
+    if (!error) return;
+    dispatch(statusBarMessage({ message: { text: `${error} [vyhľadávanie]` } }));
+    return () => void dispatch(statusBarMessage());
+  }, [error]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new answer clears the selection
+  useEffect(() => {
+    const items = bulkItems(results.filter(({ itemId }) => selectedIds.includes(itemId)));
+    if (items && (items.length > 0 || speedDial.items.length > 0)) dispatch(redSearchSetSpeedDial({ items }));
+  }, [selectedIds]);
+
+  const goTo = (index: number) => dispatch(redSearchSaveUi({ focusedIndex: Math.max(0, Math.min(index, results.length - 1)) }));
+  const step = (by: number) => goTo(results.length > 0 ? (focusedIndex + by + results.length) % results.length : 0);
+  const select = (index: number) => {
+    const item = results[index];
+    if (!item || item.disabled) return;
+    const others = selectedIds.filter((id) => id !== item.itemId);
+    dispatch(redSearchSaveUi({ focusedIndex: index, selectedIds: others.length < selectedIds.length ? others : [...others, item.itemId] }));
+  };
+  const showActions = (index: number) => {
+    if (!results[index]) return;
+    goTo(index);
+    showAllActions(line, document.getElementById(`${rowId(index)}-menu`), results[index]);
+  };
+  const runOfRow = (index: number, advAct: string) => {
+    goTo(index);
+    actionsFor(results[index])
+      .find((action) => action.advAct === advAct)
+      ?.run();
+  };
+  const changeViewMode = () => dispatch(redChangeViewMode(viewMode === 'normal' ? 'compact' : 'normal'));
+  const enrich = () => dispatch(sagaEnrichSearchResults());
+
+  // --- Keys
+
+  const focused = results[focusedIndex];
+  const isSelecting = selectedIds.length > 0;
+  /** The first one that is pressed and applies takes the key. */
+  const bindings: readonly (readonly [BindingName, (event: KeyboardEvent) => unknown, applies?: boolean])[] = [
+    ['sbChangeViewMode', changeViewMode],
+    ['sbEnrichResults', enrich],
+    ['sbCreateShowOptions', () => showCreateOptions(line)],
+    ['sbCreateNew', (event) => createFromKey(event, line)],
+    ['sbCreateNewAlt', (event) => createFromKey(event, line)],
+    ['sbCreateNewAltAlt', (event) => createFromKey(event, line)],
+    ['sbSelectFocusedItem', () => answerField(focused ?? null), Boolean(token && focused && !focused.disabled && isAnswered)],
+    ['sbDeactivate', () => giveUp(true)],
+    ['sbMoveUp', () => step(-1)],
+    ['sbMoveDown', () => step(1)],
+    ['sbMovePageUp', () => goTo(focusedIndex - PAGE)],
+    ['sbMovePageDown', () => goTo(focusedIndex + PAGE)],
+    ['sbGotoFirst', () => goTo(0)],
+    ['sbGotoLast', () => goTo(results.length - 1)],
+    ['sbSelectItem', () => select(focusedIndex)],
+    [
+      'searchSectionHistory',
+      () => eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'search_history' } }),
+      Boolean(token),
+    ],
+    ['next', leaveField, Boolean(token)],
+    ['sbShowAllActions', () => isAnswered && showActions(focusedIndex), !isSelecting],
+    ['sbDefaultAction', () => (isAnswered ? choose(focused) : waitForAnswer()), !isSelecting],
+  ];
+  const onKey = (event: KeyboardEvent): boolean => {
+    if (speedDialActive('search')) return false;
+    const isPressed = (keyShortcut: string | undefined) => Boolean(keyShortcut && matchesKey(keyShortcut, event));
+    const bound = bindings.find(([name, , applies]) => applies !== false && isPressed(String(hotkeyMap[name])))?.[1];
+    if (bound) {
+      bound(event);
+      return true;
+    }
+    const item = isSelecting
+      ? speedDial.items.find(({ keyShortcut, isAvailable }) => isPressed(keyShortcut) && isAvailable?.() !== false)
+      : undefined;
+    const action = isSelecting || !isAnswered ? undefined : actionsFor(focused).find(({ keyShortcut }) => isPressed(keyShortcut));
+    item?.action(event);
+    action?.run();
+    return Boolean(item ?? action);
+  };
+  useLayoutEffect(() => {
+    keys.current = onKey;
+  });
+
+  if (!isListed) return null;
+  return (
+    <>
+      <SearchResults
+        state={state}
+        isAnswered={isAnswered}
+        isFieldSearch={Boolean(token)}
+        onFocusRow={goTo}
+        onChoose={(index) => choose(results[index])}
+        onSelect={select}
+        onMenu={showActions}
+        onAction={runOfRow}
+        onComment={(index, icon) => results[index] && showComment(line, icon, results[index])}
+        onChangeViewMode={changeViewMode}
+        onCollapse={() => dispatch(redSearchSaveUi({ collapseState: !collapseState }))}
+        onEnrich={enrich}
+        onLeave={onLeave}
+      />
+      {!collapseState && <SpeedDialDropdown storeKey="search" large />}
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import { call, put, select } from 'typed-redux-saga';
+import { serOpenDocById } from '#reducers/app';
+import { redAddUiMessage } from '#reducers/messages';
+import { selCurrentPatientId, type serMergePatient } from '#reducers/patient';
+import { mdMergePatient } from '#sagas/apis/md-patient';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
+
+const NOT_LEFT = 'Pacienti neboli zlúčení: otvoreného pacienta sa nepodarilo uložiť a opustiť.';
+
+/**
+ * Moves everything of some patients to another, who is opened then. Whoever asks for it has left the open patient before; if he is
+ * still there, something of him isn't saved, and what the server merges would not be all.
+ */
+export function* workSerMergePatient({ payload }: ReturnType<typeof serMergePatient>): Generator<unknown, void> {
+  if (yield* select(selCurrentPatientId)) {
+    yield* put(redAddUiMessage({ id: 'merge-patients', text: NOT_LEFT }));
+    return;
+  }
+  try {
+    yield* call(mdMergePatient, payload.targetId, payload.sourceIds);
+  } catch (error) {
+    yield* handleErrorFromSaga('mdMergePatient', error);
+    return;
+  }
+  yield* put(serOpenDocById({ docId: payload.targetId }));
+}
