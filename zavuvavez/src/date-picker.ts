@@ -60,6 +60,10 @@ function openPopup(className: string, anchor: Element, keys: { readonly [combina
   };
 }
 
+const twoDigits = (number: number) => String(number).padStart(2, '0');
+const HOURS = Array.from({ length: 24 }, (_, hour) => twoDigits(hour));
+const MINUTES = Array.from({ length: 12 }, (_, index) => twoDigits(index * 5));
+
 const sameDay = (one: Date | null | undefined, other: Date) => one?.toDateString() === other.toDateString();
 
 /**
@@ -151,34 +155,45 @@ export function pickDate(anchor: Element, current: Date | null, done: (picked: D
   return popup;
 }
 
-/** Lets the user pick an hour and then the minutes. `done` gets the text of the time, or nothing. */
+/** Lets the user pick an hour and then the minutes, with arrows and Enter or the mouse. `done` gets the text of the time, or nothing. */
 export function pickTime(anchor: Element, current: string, done: (time: string | undefined) => void): Picker {
-  const [, presentHour, presentMinute] = current.match(/(\d+):(\d+)$/) ?? [];
+  const [, presentHour, presentMinute = '00'] = current.match(/(\d+):(\d+)$/) ?? [];
   let hour: string | undefined;
+  let marked = presentHour ?? twoDigits(new Date().getHours());
 
   const finish = (time: string | undefined) => {
     popup.close();
     done(time);
   };
-  const popup = openPopup('time-picker', anchor, { esc: () => finish(undefined) });
-  const numbers = (count: number, step: number, present: string | undefined, pick: (number: string) => void) => {
-    const all = Array.from({ length: count }, (_, index) => String(index * step).padStart(2, '0'));
-    return make('div', 'numbers', ...all.map((each) => button(each, () => pick(each), each === present ? 'selected' : '')));
+  const take = (number: string) => {
+    if (hour !== undefined) return finish(`${hour}:${number}`);
+    hour = number;
+    marked = presentMinute;
+    render();
   };
+  const offered = () => (hour === undefined ? HOURS : MINUTES);
+  const move = (by: number) => () => {
+    const all = offered();
+    marked = all.at((Math.max(0, all.indexOf(marked)) + by) % all.length) ?? marked;
+    render();
+  };
+  const popup = openPopup('time-picker', anchor, {
+    enter: () => take(marked),
+    esc: () => finish(undefined),
+    '←': move(-1),
+    '→': move(1),
+    '↑': move(-6),
+    '↓': move(6),
+  });
   const render = () =>
     popup.show(
-      make('header', '', `${hour ?? presentHour ?? '--'}:${presentMinute ?? '--'}`),
-      hour === undefined
-        ? numbers(24, 1, presentHour, (picked) => {
-            hour = picked;
-            render();
-          })
-        : numbers(12, 5, presentMinute, (minute) => finish(`${hour}:${minute}`)),
+      make('header', '', hour === undefined ? `${marked}:--` : `${hour}:${marked}`),
+      make('div', 'numbers', ...offered().map((each) => button(each, () => take(each), each === marked ? 'selected' : ''))),
       make(
         'footer',
         '',
         button('zrušiť', () => finish(undefined)),
-        button('potvrdiť', () => finish(hour === undefined ? undefined : `${hour}:${presentMinute ?? '00'}`)),
+        button('potvrdiť', () => take(marked)),
       ),
     );
   render();

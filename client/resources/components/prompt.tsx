@@ -48,6 +48,9 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
   const [fields] = useState(form?.fields ?? {});
 
   const onOk = (event: Event) => {
+    // What can't be read must not be taken for an empty field.
+    const wrong = (event.target as Element | null)?.closest('.dialog')?.querySelector<HTMLElement>('[aria-invalid="true"]');
+    if (wrong) return wrong.focus();
     if (model.callbackOk) model.callbackOk(event, dialog);
     else dialog.ok(form && { data: Object.fromEntries(Object.entries(fields).map(([name, { value }]) => [name, value])) });
   };

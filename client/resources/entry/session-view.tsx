@@ -3,7 +3,6 @@ import { type ClipboardEvent, useLayoutEffect, useRef, useState, useSyncExternal
 import { useSelector } from 'react-redux';
 import { billToLabel } from 'shared/cleverUtils';
 import { getHrEVysetrenieState, hrStates, setHrStateFlag, testHrState, unsetHrStateFlag } from 'shared/cs/entries';
-import { formatDate, readTypedDate } from 'shared/dates';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { unpackCopied } from 'zavuvavez/copied-sections';
 import { sessionInfo, types, wanteVysetrenieStates } from '#configs/session-info';
@@ -17,6 +16,8 @@ import { Session } from '#resources/entry/session';
 import { Toolbar } from '#resources/entry/toolbar.tsx';
 import { sessionDataModel as model } from '#resources/models/live';
 import { editEntryCode } from '#resources/patient/patient-code.tsx';
+import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
+import { firstIdOf } from '#sagas/apis/md-post';
 
 const useEntry = () => useSyncExternalStore(subscribe, () => model.values);
 const subscribe = (listener: () => void) => model.subscribe(listener);
@@ -45,13 +46,21 @@ export default function SessionView() {
 
 /** What belongs to the entry as a whole. */
 function EntryBar({ session }: { readonly session: Session }) {
-  const { time, code, billTo } = useEntry();
+  const { id, time, code, billTo } = useEntry();
   const patient = useSelector(selCurrentPatient);
   const isOther = patient?.billTo !== billTo || patient?.code !== code;
   return (
     <footer>
       <TypeChips session={session} />
-      <TimeInput key={String(time)} time={time} />
+      <DatePickerField
+        key={id && firstIdOf(id)}
+        className="time"
+        title="dátum realizácie výkonov popísaných v dekurze"
+        aria-label="Dátum a čas"
+        withTime
+        value={time ? new Date(time) : null}
+        onChange={(date) => date && model.edit('time', date.toISOString())}
+      />
       <SummaryInput />
       <button
         type="button"
@@ -138,30 +147,6 @@ function TypeChips({ session }: { readonly session: Session }) {
         *
       </span>
     </div>
-  );
-}
-
-const TIME = 'DD.MM.YYYY HH:mm';
-
-function TimeInput({ time }: { readonly time: string | Date | null }) {
-  const shown = time ? formatDate(new Date(time), TIME) : '';
-  const [text, setText] = useState(shown);
-  const typed = readTypedDate(text);
-  const take = () => {
-    if (typed && formatDate(typed, TIME) !== shown) model.edit('time', typed.toISOString());
-    else setText(shown);
-  };
-  return (
-    <input
-      className="time"
-      title="dátum realizácie výkonov popísaných v dekurze"
-      aria-label="Dátum a čas"
-      aria-invalid={!typed && text !== ''}
-      value={text}
-      onChange={({ currentTarget }) => setText(currentTarget.value)}
-      onBlur={take}
-      onKeyDown={({ key }) => key === 'Enter' && take()}
-    />
   );
 }
 

@@ -3,10 +3,8 @@ import { createContext, type KeyboardEvent, type ReactNode, useContext, useEffec
 import { fixCode, isEmail, normalizePhoneNumber, toSafeDate, verifyRC } from 'shared/cleverData';
 import { billTo as payers } from 'shared/cs/care';
 import { languages, patientComs } from 'shared/cs/practice';
-import { formatDate, readTypedDate } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
-import { pickDate } from 'zavuvavez/date-picker';
 import { ExpandHistory, type PickedValue } from 'zavuvavez/expand-history';
 import hotkeyMap from '#configs/hotkeyMap';
 import { eventAggregator } from '#libs/page-events';
@@ -18,6 +16,7 @@ import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { contextMenu } from '#resources/components/context-menu';
 import { patientDataModel as model } from '#resources/models/live';
 import { editPatientCode } from '#resources/patient/patient-code.tsx';
+import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import { type FieldRules, firstProblem, isFilled, isPatientCode, limitedLength } from '#resources/validation/sharedValidationRules';
 import { firstIdOf } from '#sagas/apis/md-post';
 import { dialogActive } from '#services/dialogs';
@@ -167,48 +166,16 @@ function Choice({ name, label, className, icon, list, hasNothing }: ChoiceProps)
 
 function BirthDate({ className }: { readonly className: string }) {
   const { birthDate } = useSyncExternalStore(subscribe, readValues);
-  const [typed, setTyped] = useState<string>();
-  const shown = birthDate ? formatDate(new Date(birthDate), 'DD.MM.YYYY') : '';
-  const input = useRef<HTMLInputElement>(null);
-  const set = (date: Date | null | undefined) => model.edit('birthDate', date ? toSafeDate(date) : null);
-  const open = () => {
-    const patient = shownPatient();
-    if (!input.current) return;
-    input.current.focus();
-    pickDate(input.current, birthDate ? new Date(birthDate) : null, (date) => {
-      if (date && patient === shownPatient()) set(date);
-    });
-  };
-  const leave = () => {
-    if (typed === undefined) return;
-    const date = readTypedDate(typed);
-    // What is no date stays to be corrected.
-    if (typed.trim() && !date) return;
-    set(date);
-    setTyped(undefined);
-  };
-  const isWrong = typed !== undefined && typed.trim() !== '' && !readTypedDate(typed);
   return (
-    <TextInput
-      ref={input}
+    <DatePickerField
       className={className}
       id="birthDate"
       label="Dátum narodenia"
-      autoComplete="off"
-      value={typed ?? shown}
-      error={isWrong ? 'Nesprávny formát.' : problemOf('birthDate', birthDate)}
-      onChange={({ currentTarget }) => setTyped(currentTarget.value)}
-      onBlur={leave}
-      onKeyDown={(event) => {
-        if (!matchesKey(hotkeyMap.openSearchableField, event.nativeEvent)) return;
-        event.preventDefault();
-        open();
-      }}
-      rightSection={
-        <button type="button" className="icon" tabIndex={-1} aria-label="Kalendár" onClick={open}>
-          event
-        </button>
-      }
+      isPast
+      value={birthDate ? new Date(birthDate) : null}
+      error={problemOf('birthDate', birthDate)}
+      // What can't be read takes the known date from nobody.
+      onChange={(date) => date !== undefined && model.edit('birthDate', date && toSafeDate(date))}
     />
   );
 }
