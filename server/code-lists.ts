@@ -21,8 +21,20 @@ export interface CodeRow {
   readonly props?: Values;
 }
 
+const PRICES = ['cena', 'dpl'] as const;
+
+/** Prices as people read them: 1,20 €. */
+function shownPrices(props: Values): Values | undefined {
+  const shown = PRICES.flatMap((name) => {
+    const price = props[name];
+    return typeof price === 'number' ? [[name, `${price.toFixed(2).replace('.', ',')} €`]] : [];
+  });
+  return shown.length > 0 ? Object.fromEntries(shown) : undefined;
+}
+
 /** An item of a code list as searches answer it. */
 export function codeItem(list: string, { kod, kod2, nazov, popis, ids, props = {} }: CodeRow): SearchItem {
+  const displayProps = shownPrices(props);
   const second = KEYS[list] === 'nazov' ? nazov : KEYS[list] && kod2;
   return {
     classId: list,
@@ -32,6 +44,7 @@ export function codeItem(list: string, { kod, kod2, nazov, popis, ids, props = {
     displayCode1: kod,
     ...(kod2 && { displayCode2: kod2 }),
     ...(popis && { displaySubtitle: popis }),
+    ...(displayProps && { displayProps }),
     payloadSlim: { ids: { id: kod, ...ids }, props },
   };
 }

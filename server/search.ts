@@ -69,7 +69,7 @@ export function forgetPatient(db: Database, id: string): void {
 }
 
 const itemOfPatient = (patient: PatientRecord): SearchItem => {
-  const { id, code, rc, billTo, title, firstName, lastName, birthDate, email, telephone } = patient;
+  const { id, code, rc, billTo, title, firstName, lastName, birthDate, email, telephone, comment } = patient;
   return {
     classId: 'pacient',
     sourceId: 'pacient',
@@ -77,7 +77,7 @@ const itemOfPatient = (patient: PatientRecord): SearchItem => {
     displayName: buildFullNameFromPatientDoc(patient),
     displayCode1: rc || (code ?? ''),
     _cssClass: `zp-${billToZp(billTo) || '0'}${isEuPatient(code, billTo) ? ' eu' : ''}`,
-    payloadSlim: { ids: { id, code }, props: { title, firstName, lastName, birthDate, email, tel: telephone } },
+    payloadSlim: { ids: { id, code }, props: { title, firstName, lastName, birthDate, email, tel: telephone, comment: Boolean(comment) } },
   };
 };
 

@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import type { FastifyInstance } from 'fastify';
 import type { HelloAnswer, HelloUser } from 'shared/md';
 import type { Account } from '#accounts';
+import { classOptions } from '#class-options';
 import type { Practice } from '#practice';
 import { WAITING_ROOM } from '#replication/access';
 import { configVersion, settled } from '#settings';
@@ -42,7 +43,7 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
       serverVersion: version,
       news: {},
       upgrade: { requireUpgrade: false, updates: {} },
-      classOptions: {},
+      classOptions,
       ...(session && { user: describe(session.account, query.ci) }),
     }),
   );

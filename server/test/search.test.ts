@@ -59,6 +59,30 @@ test('the search understands tags, beginnings, hints and missing accents', async
   ]);
 });
 
+test('every class that is found says how it is shown, by fields that its items have', async () => {
+  const server = await startDemo(newFolder());
+  const { call } = await page(server);
+  const { classOptions } = (await call('GET', 'hello')).body;
+  const valueAt = (item: object, path: string) =>
+    path.split('.').reduce<unknown>((value, name) => (value as Record<string, unknown> | undefined)?.[name], item);
+  for (const [list, word] of Object.entries({
+    liek: 'paracetamol',
+    pomocka: 'barla',
+    vykon: 'ockovanie',
+    lekar: 'mudr',
+    labvys: '*',
+    stat: '*',
+  })) {
+    const [found] = (await search(call, [`@${list} ${word}`])).items;
+    const { body: item } = await call('GET', `terminology/codesystem/${list}/entity/${encodeURIComponent(found.itemId)}`);
+    const { title, positions } = classOptions[item.classId].detail;
+    expect(title).toBeTruthy();
+    // Not every drug is limited to some specialists.
+    const missing = positions.filter((path: string) => valueAt(item, path) === undefined && path !== 'payloadSlim.props.po');
+    expect([list, missing]).toEqual([list, []]);
+  }
+});
+
 test('codes are looked up in any writing, and lists taken over from a table', async () => {
   const data = newFolder();
   const server = await startDemo(data);

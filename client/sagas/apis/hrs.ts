@@ -183,7 +183,7 @@ function prescriptionOf({ value, props }: DekurzSectionRecord): {
   const repeatLast = value.repeatLast?.props.propValue;
   if (repeatCount > 1 && repeatLast) {
     const date = formatDate(new Date(String(repeatLast)), 'DD.MM.YYYY');
-    displayProps.repetition = `<b>R</b>: ${date}`;
+    displayProps.repetition = `R: ${date}`;
     displayProps['repetition-hover'] = `Opakovaní: ${repeatCount}, dní medzi výberom: ${textOf('repeatAfter')}, posledný výber: ${date}`;
   }
   displayProps.qty = `Balení: ${textOf('qty') || 1}`;
