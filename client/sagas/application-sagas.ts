@@ -8,12 +8,15 @@ import { askHost } from '#libs/host-messages';
 import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
+import { searchByBarcode } from '#libs/search-by-barcode';
 import { globalState } from '#libs/store';
 import { blurEditors, focusEditorIfPossible, getVmPushable, pushEditorsToModel } from '#libs/view-models';
 import {
   hotkeysEnable,
   redSetCsMeta,
   redSetSpeedDialItems,
+  SHOW_BARCODE_SCANNER,
+  sagaHotkeyAction,
   sagaMetaAction,
   sagaSaveFiles,
   sagaSetSpeedDialItems,
@@ -331,6 +334,9 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
   });
   yield* takeEach(sagaMetaAction, function* ({ payload: { type, payload } }) {
     yield* put({ type, payload });
+  });
+  yield* takeEach(sagaHotkeyAction, function* ({ payload: { action } }) {
+    if (action === SHOW_BARCODE_SCANNER) yield* call(searchByBarcode);
   });
   yield* takeEach(sagaSaveFiles, workSaveFiles);
   yield* takeEach(sagaSetSpeedDialItems, function* ({ payload }) {
