@@ -31,6 +31,7 @@ import { addCodeLists } from '#demo/code-lists/index';
 import { planHistories, writeHistories } from '#demo/histories';
 import { addPatients } from '#demo/patients';
 import { createHttp, serveApi } from '#http';
+import { serveIndications } from '#indications';
 import { forgetOldJournal } from '#journal';
 import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
@@ -169,6 +170,7 @@ async function run(options: Options): Promise<void> {
   });
   serveReplication(app, { accounts, db, log, store });
   serveUi(app);
+  serveIndications(app, codeLists);
 
   try {
     await app.listen({ host: '127.0.0.1', port: options.port });

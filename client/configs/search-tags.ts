@@ -1,3 +1,5 @@
+import { environment } from '#configs/environment';
+
 /** What can be searched from the search bar, and what is offered for typing. */
 
 /** What choosing it writes into the query; then what is shown: the same, its parameter and a help text (HTML). */
@@ -107,7 +109,7 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
 };
 
 /** Tags that find nothing yet: whoever builds what they find takes them out here. */
-const missing: readonly string[] = ['tlac', 'akcia', 'kalendar', '?'];
+const missing: readonly string[] = ['tlac', 'akcia', 'kalendar', ...(environment.kbHost ? [] : ['?'])];
 
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);

@@ -1,24 +1,39 @@
-import { parseSearchQuery } from 'shared/cleverData';
+import { isTempSessionId, parseSearchQuery } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
+import type { PatientRecord } from 'shared/records';
+import { environment } from '#configs/environment';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
+import { canHaveDetail } from '#configs/search-classes';
 import { defaultTags, validSourceTags } from '#configs/search-tags';
-import { sessionInfo } from '#configs/session-info';
+import { serverInfo } from '#configs/serverInfo';
 import { createCbGotoPatient, createCbNavigateToSectionInHistory } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
+import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { globalState, globalStore } from '#libs/store';
 import { keepTypingFor } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { type PatientMode, selCurrentPatientId, selSeesSessionEditor, serCreatePatient, serSwitchCurrentPatient } from '#reducers/patient';
+import {
+  type PatientMode,
+  type SwitchPatient,
+  sagaCreatePatientMd,
+  selCurrentPatientId,
+  selCurrentPatientSessionId,
+  selSeesSessionEditor,
+  serCreatePatient,
+  serSwitchCurrentPatient,
+} from '#reducers/patient';
 import {
   endCharacter,
   redSearchSaveUi,
   type SearchItem,
   type SearchState,
   sagaSearchEmit,
+  sagaSearchPopupDetail,
   selSearchContext,
+  selSearchContextParams,
   selSearchState,
 } from '#reducers/search';
 import type { Action } from '#reducers/slice';
@@ -64,18 +79,60 @@ const searchFor = (query: string) =>
 const searchAgain = () =>
   dispatch(sagaSearchEmit({ results: [], query: selSearchState(globalState()).query, isOpen: true, focusEditor: true, rerun: true }));
 
+const isInContext = (context: string) => selSearchContext(globalState()) === context;
+
 // --- Patients -------------------------------------------------------------------------------------------------------
 
 /** Closes the search bar and then opens the patient. */
-function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, options?: Parameters<typeof createCbGotoPatient>[3]) {
+function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
   const clears = selCurrentUser(globalState()).prefs?.clearAfterPatientLoad;
   dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
   keepTypingFor(item.itemId);
-  setTimeout(createCbGotoPatient(item.itemId, mode, undefined, options));
+  setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, options));
 }
 
 const sessionMode = () =>
   selPreferredPatientMode(globalState()) === patientModes.MODE_SPLIT ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION;
+
+/** What a table or an overview, from which a patient is looked for, wants done once he is open. */
+interface Errand {
+  readonly type?: 'applyDekurz' | 'editorAction' | 'reduxAction';
+  readonly sessionId?: string;
+  readonly useCurrentSession?: boolean;
+  readonly focusSessionId?: string;
+  readonly forcePrepareNewSession?: boolean;
+  readonly data?: { readonly patientData?: PatientRecord };
+}
+const ERRANDS = ['applyDekurz', 'editorAction', 'reduxAction'];
+const GRID = 'grid-view-patient';
+const errandOf = (...contexts: readonly string[]): Errand | undefined => {
+  const state = globalState();
+  return contexts.includes(selSearchContext(state) ?? '') ? ((selSearchContextParams(state) as Errand | null) ?? undefined) : undefined;
+};
+const inHand = (errand: Errand, usual?: Errand['type']): SwitchPatient => {
+  const type = errand.type && ERRANDS.includes(errand.type) ? errand.type : usual;
+  return type ? { [type]: errand } : {};
+};
+
+/** Opens the entry that the errand is for, or a new one. */
+function sessionForErrand(): SwitchPatient {
+  const errand = errandOf(GRID, 'patient-overview');
+  if (!errand) return {};
+  const state = globalState();
+  const isGrid = isInContext(GRID);
+  const current = errand.useCurrentSession && selSeesSessionEditor(state) ? selCurrentPatientSessionId(state) : undefined;
+  const sessionId = errand.sessionId || current;
+  return {
+    ...inHand(errand, isGrid ? 'applyDekurz' : 'editorAction'),
+    forcePrepareNewSession: isGrid ? errand.forcePrepareNewSession !== false : Boolean(errand.forcePrepareNewSession),
+    ...(sessionId && !isTempSessionId(sessionId) && { sessionId }),
+  };
+}
+
+function historyForErrand(): SwitchPatient {
+  const errand = errandOf(GRID);
+  return errand?.focusSessionId ? { focusSessionId: errand.focusSessionId, ...inHand(errand) } : {};
+}
 
 const REASON = 30_000;
 
@@ -105,21 +162,24 @@ const patients: readonly ResultAction[] = [
     label: 'Vyšetrenie',
     icon: 'assignment',
     key: 'pagePacientSession',
-    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, sessionMode()),
+    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, sessionMode(), sessionForErrand()),
   },
   {
     id: 'open-history',
     label: 'História',
     icon: 'history',
     key: 'pagePacientHistory',
-    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, patientModes.MODE_HISTORY),
+    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, patientModes.MODE_HISTORY, historyForErrand()),
   },
   {
     id: 'open-split',
     label: 'História & vyšetrenie',
     icon: 'chrome_reader_mode',
     key: 'pagePacientSplit',
-    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, patientModes.MODE_SPLIT),
+    callback: ([item], { focusedIndex, followParams }) => {
+      const title = followParams?.title;
+      openPatient(item, focusedIndex, patientModes.MODE_SPLIT, typeof title === 'string' ? { defaultSessionTitle: title } : {});
+    },
   },
 ];
 
@@ -142,6 +202,75 @@ const related = (
 const atcOf = (item: SearchItem) => idsOf(item).atc;
 const idOf = (item: SearchItem) => idsOf(item).id;
 
+/** All that the server knows of the item. */
+const detail: ResultAction = {
+  label: 'Informácie',
+  key: 'sbActionEnter',
+  available: ({ classId }) => canHaveDetail(classId),
+  callback: ([item], { focusedIndex }) => dispatch(sagaSearchPopupDetail({ item, focusedIndex })),
+};
+
+/** Who may prescribe the drug, and for what. */
+const limits: ResultAction = {
+  label: 'Indikačné obmedzenia',
+  key: 'sbAction5',
+  available: (item) => Boolean(atcOf(item)) && propsOf(item).io === true,
+  callback: async ([item]) => {
+    const { uiHtmlPopup } = await import('#libs/popups.tsx');
+    await uiHtmlPopup(`${serverInfo.endpointUrl}public/indikacne-obmedzenia/${encodeURIComponent(String(atcOf(item)))}.html`);
+  },
+};
+
+const { drugDatabase, drugDatabaseName, kbHost } = environment;
+
+/** The item on the site of the drug database, and in the knowledge base. Each is offered if the program knows its address. */
+const outside = (kind: 1 | 2 | 4, withToken = true): readonly ResultAction[] => [
+  {
+    label: `V ${drugDatabaseName ?? 'databáze liekov'}`,
+    available: (item) => Boolean(drugDatabase && idOf(item)),
+    callback: ([item]) => openUrl(`${drugDatabase}/hladaj?${new URLSearchParams({ q: String(idOf(item)), w: '1', p: String(kind) })}`),
+  },
+  {
+    label: 'Externé informácie',
+    available: (item) => Boolean(kbHost && idOf(item)),
+    callback: ([item], { token }) =>
+      dispatch(
+        sagaSearchEmit({
+          query: `@? produkt ${idOf(item)}${endCharacter}`,
+          isOpen: true,
+          focusedIndex: 0,
+          results: [],
+          follow: 'showHelp',
+          ...(withToken && { token: token ?? null, focusEditor: true }),
+        }),
+      ),
+  },
+];
+
+/** Where the knowledge base says more. */
+const addressOf = ({ detail }: SearchItem) => (detail as { readonly url?: string } | undefined)?.url;
+
+/** Code lists whose items are only looked at. */
+const PLAIN_LISTS = [
+  'skupina',
+  'ockovanie',
+  'octyp',
+  'oczrusenie',
+  'alergen',
+  'reakcia',
+  'prejav',
+  'merjednotka',
+  'cinnost',
+  'odbornost',
+  'choroba',
+  'zameranie',
+  'labvys',
+  'vykon',
+  'drg',
+  'psc',
+  'atc',
+];
+
 // --- Templates and masks --------------------------------------------------------------------------------------------
 
 /** Asks, and then deletes. Whoever changes his mind is back where he was. */
@@ -163,7 +292,6 @@ const SELECTED_TEMPLATES = 'Ste si istý, že chcete zmazať vybrané vzory?';
 
 // --- Sections of earlier entries ------------------------------------------------------------------------------------
 
-const isInContext = (context: string) => selSearchContext(globalState()) === context;
 const canAddSections = () =>
   !isInContext('field-search') &&
   !isInContext('recept-storno') &&
@@ -193,6 +321,16 @@ const showInHistory: ResultAction = {
 
 /** The actions of each class in the order of the menu. Whoever builds the target of a further one adds it here. */
 export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
+  ...Object.fromEntries(PLAIN_LISTS.map((classId) => [classId, [detail]])),
+  special: [
+    {
+      id: 'showHelp',
+      label: 'Ukáž viac',
+      icon: 'question_answer',
+      available: (item) => Boolean(addressOf(item)),
+      callback: ([item]) => openUrl(String(addressOf(item))),
+    },
+  ],
   zdroj: [
     {
       id: 'get-data',
@@ -217,7 +355,11 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
     related('Všetky lieky v rovnakej ATC skupine', 'sbAction2', atcOf, (atc) => `@liek atc=${atc}`),
     related('Všetky lieky s rovnakou farmakologickou skupinou', 'sbAction3', atcOf, (atc) => `@liek atc=${atc.slice(0, 5)}*`),
     related('Všetky generické lieky v rovnakej atc skupine', 'sbAction4', atcOf, (atc) => `@liek atc=${atc} gn=1`),
+    limits,
+    ...outside(1),
+    detail,
   ],
+  potravina: [...outside(2, false), detail],
   pomocka: [
     related(
       'Všetky pomôcky od tohto výrobcu',
@@ -225,8 +367,10 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
       (item) => idsOf(item).v,
       (maker) => `@pomocka v="${maker}"`,
     ),
+    ...outside(4),
+    detail,
   ],
-  pzs: [related('Lekári u tohto PZS', 'sbAction1', idOf, (id) => `@lekar pzs=${id}`)],
+  pzs: [related('Lekári u tohto PZS', 'sbAction1', idOf, (id) => `@lekar pzs=${id}`), detail],
   lekar: [
     related(
       'Podobný v rovnakom meste',
@@ -240,6 +384,7 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
       (item) => idsOf(item).pzs,
       (pzs) => `@lekar pzs=${pzs}`,
     ),
+    detail,
   ],
   diagnoza: [
     related('Diagnózy s rovnakóu podskupinou', 'sbAction1', idOf, (id) => `@diagnoza kod=${id.slice(0, 3)}*`),
@@ -250,6 +395,7 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
       callback: ([item], { token }) =>
         eventAggregator.publish('search_result_action', { action: 'delete_history', token, item: item as never }),
     },
+    detail,
   ],
   vzor: [
     {
@@ -337,7 +483,8 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
 /** What Enter and a double click do, by the id of the action. */
 const defaultActions: Readonly<Record<string, () => string | undefined>> = {
   zdroj: () => 'get-data',
-  pacient: () => 'initCurrentPatient',
+  special: () => 'showHelp',
+  pacient: () => (errandOf(GRID) ? 'open-session' : 'initCurrentPatient'),
   zz_section: () =>
     ({ 'section-history-search': 'zz-substitute-section', 'recept-storno': 'recept-storno' })[selSearchContext(globalState()) ?? ''],
 };
@@ -363,6 +510,15 @@ const bulkActions: Readonly<Record<string, () => readonly (BulkAction | false)[]
     },
   ],
   zz_section: () => [
+    isInContext('labvys-as-text') && {
+      label: 'vložiť ako text',
+      icon: 'check',
+      key: 'sbSelectFocusedItem',
+      run: (items) => {
+        close();
+        eventAggregator.publish('editor_field_action', { executeOnOpenerField: true, data: { action: 'insert_as_text', items } });
+      },
+    },
     isInContext('recept-storno') && {
       label: 'stornovať',
       icon: 'check',
@@ -390,8 +546,13 @@ export interface AddableItem {
   readonly label: string;
   readonly icon: string;
   readonly key?: BindingName;
+  /** The search bar stays open for what comes of it. */
+  readonly dontCloseDropdownOnSelect?: boolean;
   readonly fnCreate: (query: string) => void;
 }
+
+/** What was typed beside tags and hints. */
+const textOf = (query: string) => parseSearchQuery(query, defaultTags, validSourceTags).text;
 
 const addableTags: Readonly<Record<string, readonly AddableItem[]>> = {
   pacient: [
@@ -400,41 +561,25 @@ const addableTags: Readonly<Record<string, readonly AddableItem[]>> = {
       icon: 'perm_identity',
       key: 'sbCreateNew',
       fnCreate: (query) => {
+        const errand = errandOf(GRID);
         dispatch(serSwitchCurrentPatient({ patientId: null }));
-        dispatch(serCreatePatient({ query: parseSearchQuery(query, defaultTags, validSourceTags).text }));
+        dispatch(
+          serCreatePatient({
+            query: textOf(query),
+            ...(errand && { ...inHand(errand, 'applyDekurz'), changeMode: sessionMode() }),
+            ...(errand?.data?.patientData && { patientData: errand.data.patientData }),
+          }),
+        );
       },
     },
+    {
+      label: 'Vytvor nového pacienta (bez otvorenia)',
+      icon: 'perm_identity',
+      key: 'sbCreateNewAlt',
+      dontCloseDropdownOnSelect: true,
+      fnCreate: (query) => dispatch(sagaCreatePatientMd({ query: textOf(query) })),
+    },
   ],
-};
-
-// --- Looks ----------------------------------------------------------------------------------------------------------
-
-const icons: Readonly<Record<string, string | ((item: SearchItem) => string)>> = {
-  pacient: 'perm_identity',
-  pzs: 'present_to_all',
-  lekar: 'contact_phone',
-  atc: 'settings_input_component',
-  diagnoza: 'announcement',
-  mesto: 'my_location',
-  vykon: 'class',
-  drg: 'airline_seat_recline_extra',
-  vysetrenie: 'airplay',
-  stat: 'language',
-  print: 'print',
-  action: 'play_circle_outline',
-  zdroj: 'devices',
-  vzor: (item) => {
-    const { hide, source } = propsOf(item);
-    return hide ? 'visibility_off' : source ? 'copyright' : 'picture_in_picture';
-  },
-  maska: 'filter_list',
-  potravina: 'shopping_basket',
-  zz_session: (item) => String(sessionInfo({ type: String(propsOf(item).type) } as never, 'type-icon') || ''),
-  zz_section: 'list',
-  napoveda: 'help_outline',
-  video: 'video_library',
-  informacie: 'description',
-  link: 'open_in_browser',
 };
 
 export const searchBarConfig = {
@@ -453,10 +598,5 @@ export const searchBarConfig = {
     const { tags, text } = parseSearchQuery(query, defaultTags, validSourceTags);
     if (!/^[\p{L}\d]/u.test(text)) return [];
     return [...new Set(tags)].flatMap((tag) => addableTags[tag] ?? []);
-  },
-
-  iconOf(item: SearchItem): string {
-    const icon = icons[item.classId] ?? '';
-    return typeof icon === 'function' ? icon(item) : icon;
   },
 };

@@ -14,6 +14,7 @@ import {
   sagaCalculatePatientBilance,
   sagaCalculatePatientSummary,
   sagaCreatePatientDone,
+  sagaCreatePatientMd,
   sagaEditorEmpty,
   sagaHrIndex,
   sagaModelConflictDecision,
@@ -49,6 +50,7 @@ import {
   workPatientChangeZpOrCode,
   workSagaCreatePatient,
   workSagaCreatePatientDone,
+  workSagaCreatePatientMd,
   workSerPatientDataChanged,
 } from '#sagas/patient/create-patient';
 import { workSagaEditorEmpty } from '#sagas/patient/empty-entry';
@@ -123,6 +125,7 @@ const CODE_IS_TYPED = 3000;
 export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaNavigateToHr, workSagaNavigateToHR);
   yield* takeEach(sagaCreatePatientDone, workSagaCreatePatientDone);
+  yield* takeEach(sagaCreatePatientMd, workSagaCreatePatientMd);
   yield* takeEach(cuIdentityChanged, workIdentityChanged);
   yield* takeEach(remotePatientInfoChanged, workPatientInfoChanged);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);

@@ -14,6 +14,7 @@ import { globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import devices from '#sagas/apis/devices';
 import { hrsIndex } from '#sagas/apis/hrs';
+import { searchOnSpecial } from '#sagas/apis/md-search';
 
 type Hints = SearchQuery['hints'];
 
@@ -174,6 +175,11 @@ export const searchEngines: Readonly<Record<string, Engine>> = {
   pacient: patients,
   skupina: (query) => ({ ...query, fn: engineQueryText }),
   zdroj: local(devices.search),
+  special: (query) => {
+    if (query.words.length === 0) return undefined;
+    const { customerInst = '' } = selCurrentUser(globalState());
+    return { ...query, fn: ({ words }) => searchOnSpecial(words.join(' '), { customerInst }) };
+  },
   // Their databases come with the first search.
   vzor: local(async (query) => (await import('#sagas/apis/templates')).templatesRepo.search(query)),
   maska: local(async (query) => (await import('#sagas/apis/masks')).default.search(query)),

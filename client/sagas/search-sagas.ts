@@ -40,6 +40,8 @@ const PATIENTS = 'pacient';
 const TOO_SHORT = 'Pre spustenie vyhľadavania napíšte viac znakov.';
 const NOTHING_FOUND = 'Pre hľadaný výraz neboli nájdené žiadne dokumenty.';
 const AFTER_SPACE = 150;
+/** The knowledge base is far away, and is asked in whole sentences. */
+const KNOWLEDGE = 1500;
 const INSPECTED = [
   'ztatuz',
   'kapitovany',
@@ -58,6 +60,7 @@ const textOf = (query: string | readonly string[] | undefined): string => [query
 /** How long to wait for further letters. A finished text is searched at once. */
 export function searchDelay({ payload = {} }: Emit, gaps: readonly number[]): number {
   const query = textOf(payload.query);
+  if (query.trim().startsWith('@?')) return KNOWLEDGE;
   if (!query.trim() || payload.rerun || query.endsWith(endCharacter)) return 0;
   if (query.endsWith(' ')) return AFTER_SPACE;
   const mean = gaps.length > 2 ? gaps.reduce((sum, gap) => sum + gap, 0) / gaps.length : 0;

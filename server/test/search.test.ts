@@ -81,6 +81,8 @@ test('every class that is found says how it is shown, by fields that its items h
     const missing = positions.filter((path: string) => valueAt(item, path) === undefined && path !== 'payloadSlim.props.po');
     expect([list, missing]).toEqual([list, []]);
   }
+  const limits = await fetch(`${server.url}/public/indikacne-obmedzenia/M05BA04.html`).then((answer) => answer.text());
+  expect(limits).toContain('odbornosťou END, GYN, INT, ORT, REU.');
 });
 
 test('codes are looked up in any writing, and lists taken over from a table', async () => {

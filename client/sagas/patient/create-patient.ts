@@ -15,6 +15,7 @@ import { serNavigateTo, serSafeFlushModels } from '#reducers/app';
 import {
   redUpsertPatient,
   sagaCreatePatientDone,
+  type sagaCreatePatientMd,
   sagaPatientChangeZpOrCode,
   selCurrentPatient,
   selCurrentPatientId,
@@ -24,9 +25,10 @@ import {
   type serPatientDataChanged,
   serSwitchCurrentPatient,
 } from '#reducers/patient';
+import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { redStoreChangeSave } from '#reducers/store-changes';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
-import { changeZpOrCode } from '#sagas/apis/md-patient';
+import { changeZpOrCode, mdPostPatient } from '#sagas/apis/md-patient';
 import { findRecord } from '#sagas/apis/md-post';
 import { workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
@@ -75,6 +77,17 @@ export function* workSagaCreatePatient({ payload }: ReturnType<typeof serCreateP
     yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient(opening));
   } finally {
     yield* put(sagaCreatePatientDone({ patientId }));
+  }
+}
+
+/** Makes a patient of what was typed, and finds him: the user goes on in the search bar. */
+export function* workSagaCreatePatientMd({ payload }: ReturnType<typeof sagaCreatePatientMd>): Generator<unknown, void> {
+  Busy.on();
+  try {
+    const patient = yield* call(mdPostPatient, prepareNewPatient(payload.query));
+    if (patient) yield* put(sagaSearchEmit({ query: `kod=${patient.code}${endCharacter}`, focusEditor: true, focusedIndex: 0 }));
+  } finally {
+    Busy.off();
   }
 }
 
