@@ -84,10 +84,11 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   const awaited = new Map<string, (target: Target) => void>();
   let count = 0;
 
-  const permit = async (origin: string) => {
+  /** Of pages that aren't ours the browser asks the user. */
+  const permit = async (origin: string, setting: 'granted' | 'prompt' = 'granted') => {
     for (const name of PERMISSIONS)
       await browser.connection
-        .send('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
+        .send('Browser.setPermission', { permission: { name }, setting, origin })
         .catch((error) => log('debug', `${origin}: ${error.message}`));
   };
 
@@ -124,7 +125,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       connection.send('Target.setDiscoverTargets', { discover: true }),
       connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }),
       downloads.watch(connection),
-      ...[...origins].map(permit),
+      ...[...origins].map((origin) => permit(origin)),
     ]);
     connection.closed.then(ended);
   };
@@ -307,7 +308,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       for (const window of windows.values()) window.installScript();
     },
     disallowOrigin(origin) {
-      if (origin !== PAGES_ORIGIN) origins.delete(origin);
+      if (origin !== PAGES_ORIGIN && origins.delete(origin)) void permit(origin, 'prompt');
       for (const window of windows.values()) window.installScript();
     },
     open,

@@ -143,8 +143,12 @@ test.skipIf(!own?.address.startsWith('127.'))(
       shell.allowOrigin(origin);
       const window = await shell.open({ name: 'main', hostAccess: true }, origin);
       expect(await window.evaluate('[isSecureContext, typeof host]')).toEqual([secure, 'object']);
-      if (secure)
-        expect(await window.evaluate('navigator.permissions.query({ name: "camera" }).then(({ state }) => state)')).toBe('granted');
+      if (secure) {
+        const camera = () => window.evaluate('navigator.permissions.query({ name: "camera" }).then(({ state }) => state)');
+        expect(await camera()).toBe('granted');
+        shell.disallowOrigin(origin);
+        await expect.poll(camera, { timeout: 20_000 }).toBe('prompt');
+      }
       await stop();
     }
     server.close();
