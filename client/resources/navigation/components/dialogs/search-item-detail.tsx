@@ -1,4 +1,4 @@
-import '#styles/search-item-detail.css';
+import './search-item-detail.css';
 import { Button } from '@mantine/core';
 import { jsonDotized } from 'shared/cleverUtils';
 import { fieldsOfClass } from '#configs/search-classes';
