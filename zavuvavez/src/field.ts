@@ -766,7 +766,8 @@ export class Field {
       this.openEditor(node, true, { event });
       return true;
     }
-    if (is('openCurrentValue') && !guarded) {
+    // Without a detail to show the same keys are left to the templates.
+    if (is('openCurrentValue') && !guarded && this._openCurrentValue) {
       this.openCurrentValue();
       return true;
     }

@@ -148,30 +148,29 @@ function selectSections(editor: EditorMultiCtl, first: Element, last: Element, f
 }
 
 export const moveSectionUp = (editor: EditorMultiCtl): boolean =>
-  move(editor, (moved) => {
-    const above = previousShown(moved[0]);
-    above?.before(...moved);
+  move(editor, (first, last) => {
+    const above = previousShown(first);
+    last.after(...withMembers(editor, above ? [above] : []));
     return above !== undefined;
   });
 export const moveSectionDown = (editor: EditorMultiCtl): boolean =>
-  move(editor, (moved) => {
-    const next = nextShown(moved.at(-1));
-    const below = next && withMembers(editor, [next]).at(-1);
-    below?.after(...moved);
+  move(editor, (first, last) => {
+    const below = nextShown(last);
+    first.before(...withMembers(editor, below ? [below] : []));
     return below !== undefined;
   });
 
-/** Moves the sections at the selection. The field under the caret stays open, and what is selected stays selected. */
-function move(editor: EditorMultiCtl, place: (moved: readonly HTMLElement[]) => boolean): boolean {
-  const sections = getSelectedSections(editor);
+/**
+ * Moves the sections at the selection by taking their neighbour to the other side: what leaves its place for a moment loses the
+ * caret.
+ */
+function move(editor: EditorMultiCtl, place: (first: HTMLElement, last: HTMLElement) => boolean): boolean {
+  const sections = withMembers(editor, getSelectedSections(editor));
   const [first] = sections;
   const last = sections.at(-1);
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {};
-  if (!first || !last || !anchorNode || !focusNode || editor.options.disableMoveSection) return false;
+  if (!first || !last || editor.options.disableMoveSection) return false;
   editor.undoManager.expectChange();
-  if (!place(withMembers(editor, sections))) return false;
-  if (first === last) getSelection()?.setBaseAndExtent(anchorNode, anchorOffset ?? 0, focusNode, focusOffset ?? 0);
-  else selectSections(editor, first, last);
+  if (!place(first, last)) return false;
   evaluateGroups(editor);
   evaluateLabels(editor);
   editor.undoManager.record();
