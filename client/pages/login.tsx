@@ -1,9 +1,9 @@
 import { Button, TextInput } from '@mantine/core';
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type FormEvent, useEffect, useState, useSyncExternalStore } from 'react';
 import logo from 'shared/logo.svg';
 import { versionText } from '#libs/version';
-import { actionDropdown } from '#resources/components/action-dropdown';
 import { Html } from '#resources/components/html.tsx';
+import { SearchSelectField } from '#resources/pickers/search-select-field.tsx';
 import { type NewsItem, ServerLogin } from '#services/server-login';
 
 /** The application is made for this family of browsers. */
@@ -70,38 +70,16 @@ export function Login() {
 /** A server from the list, or the address or the installation number of another one. */
 function ServerField({ login }: { readonly login: ServerLogin }) {
   const { servers, server } = useSyncExternalStore(login.subscribe, login.state);
-  const input = useRef<HTMLInputElement>(null);
-  const open = () => {
-    input.current?.focus();
-    actionDropdown.open(
-      input.current?.parentElement,
-      servers.map(({ id, text }) => ({ label: text, icon: false, id, callback: () => login.chooseServer(text) })),
-      { focusIdx: 0 },
-    );
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'ArrowDown' || actionDropdown.isOpen()) return;
-    event.preventDefault();
-    open();
-  };
   const publicKey = login.isRemote && globalThis.host?.shared.get<string>('publicKey');
   return (
     <>
-      <TextInput
-        ref={input}
+      <SearchSelectField
         label="Server"
         placeholder="Vyberte alebo zadajte dátový sever"
-        autoComplete="off"
+        takesOther
+        choices={servers.map(({ text }) => ({ id: text, text }))}
         value={server}
-        onChange={({ currentTarget }) => login.chooseServer(currentTarget.value)}
-        onKeyDown={onKeyDown}
-        rightSection={
-          servers.length > 0 && (
-            <button type="button" className="icon" tabIndex={-1} aria-label="Zoznam serverov" onClick={open}>
-              arrow_drop_down
-            </button>
-          )
-        }
+        onChange={(text) => login.chooseServer(text)}
       />
       {publicKey && <TextInput label="Váš verejný kľúč" readOnly value={publicKey} />}
     </>

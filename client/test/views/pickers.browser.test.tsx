@@ -7,6 +7,7 @@ import { SimpleDateForm } from '../../resources/components/prompt/simple-date-fo
 import { patientDataModel } from '../../resources/models/live.ts';
 import { Demographics } from '../../resources/patient/demographics.tsx';
 import { DatePickerField } from '../../resources/pickers/date-picker-field.tsx';
+import { SearchSelectField } from '../../resources/pickers/search-select-field.tsx';
 import { TimePickerField } from '../../resources/pickers/time-picker-field.tsx';
 import { show } from './page.tsx';
 
@@ -121,6 +122,31 @@ test.each([
   const { values } = await showField(TimePickerField, null);
   await userEvent.keyboard(keys);
   expect(values).toEqual([expected]);
+});
+
+const cities = Object.entries({ nr: 'Nitra', tt: 'Trnava', tn: 'Trenčín' }).map(([id, text]) => ({ id, text }));
+
+function Cities({ chosen }: { readonly chosen: string[] }) {
+  const [value, setValue] = useState('nr');
+  const onChange = (id: string) => {
+    chosen.push(id);
+    setValue(id);
+  };
+  return <SearchSelectField label="Mesto" icon="place" choices={cities} value={value} onChange={onChange} />;
+}
+
+test.each([
+  ['tren{Enter}', ['tn'], 'Trenčín'],
+  ['{ArrowDown}{ArrowDown}{Enter}', ['tt'], 'Trnava'],
+  ['xyz{Enter}{Tab}', [], 'Nitra'],
+])('of a list the choice after %s', async (keys, expected, text) => {
+  const chosen: string[] = [];
+  await show(<Cities chosen={chosen} />);
+  const field = page.getByLabelText('Mesto', { exact: true });
+  await userEvent.click(field);
+  await userEvent.keyboard(keys.startsWith('{') ? keys : `{Control>}a{/Control}${keys}`);
+  await expect.element(field).toHaveValue(text);
+  expect(chosen).toEqual(expected);
 });
 
 test('a dialog asks for a date and takes no text that is none', async () => {
