@@ -13,7 +13,9 @@ const shown = (fields: Fields, title?: string): ShownFields => ({
   ),
 });
 
-const last: Fields = { 'displayProps.last': { label: 'naposledy', format: 'date' } };
+const date = (label: string, icon: string): FieldOptions => ({ label, labelIcon: `:${icon}`, format: 'date' });
+
+const last: Fields = { 'displayProps.last': date('naposledy', 'history') };
 const coPayment: Fields = { 'displayProps.dpl': 'doplatok' };
 const named: Fields = { displayName: 'Názov', displayCode1: 'Kód' };
 const price: Fields = { 'displayProps.cena': { label: 'Cena', labelAbove: 'Úhrada' }, 'displayProps.dpl': 'Doplatok pacienta' };
@@ -25,8 +27,6 @@ const codeList = (title: string, more: Fields = {}, props?: Fields): ClassOption
   ...(props && { props: shown(props) }),
   legend: { c1: 'kód', dn: 'názov' },
 });
-
-const date = (label: string, icon: string): FieldOptions => ({ label, labelIcon: `:${icon}`, format: 'date' });
 
 export const classOptions: Readonly<Record<string, ClassOptions>> = {
   zz_section: {
@@ -57,8 +57,8 @@ export const classOptions: Readonly<Record<string, ClassOptions>> = {
       'payloadSlim.ids.v': 'Výrobca',
       ...packageSize,
       ...price,
+      'payloadSlim.props.io': { label: 'Indikačné obmedzenie', labelAbove: 'Preskripcia', format: 'YesNo' },
       ...limits,
-      'payloadSlim.props.io': { label: 'Indikačné obmedzenie', format: 'YesNo' },
       'payloadSlim.props.gp': { label: 'Generický predpis', format: 'YesNo' },
     },
     { ...last, ...coPayment, 'payloadSlim.ids.atc': 'ATC' },

@@ -1,0 +1,101 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createPageStore } from '../libs/page-store.ts';
+import { redCuUpdate } from '../reducers/current-user.ts';
+import { sagaDetailGetEmit, selCurrentDetailState } from '../reducers/detail.ts';
+import { redSwitchCurrentPatient, redUpsertPatient } from '../reducers/patient.ts';
+import { endCharacter, sagaEnrichSearchResults, sagaSearchEmit, selSearchState } from '../reducers/search.ts';
+import detailSagas from '../sagas/detail-sagas.ts';
+import { workSagaCalculatePatientBilance } from '../sagas/patient/bilance.ts';
+import searchSagas from '../sagas/search-sagas.ts';
+import { apiS } from '../services/endpoints.ts';
+import { CI, entry, user } from './store.ts';
+
+vi.mock('#sagas/apis/templates', () => ({
+  templatesRepo: {
+    search: async () => ({
+      items: [{ classId: 'vzor', itemId: 'vzor/1', displayName: 'Bolesť hrdla' }],
+      sources: [{ src: 'vzor', all: true }],
+    }),
+  },
+}));
+afterEach(() => void vi.restoreAllMocks());
+
+/** A page with a server that answers by the path; a failure is an answer too. */
+function page(answers: Readonly<Record<string, unknown>>) {
+  const { store, run } = createPageStore();
+  store.dispatch(redCuUpdate({ currentUser: user() }));
+  vi.spyOn(apiS, 'find').mockImplementation(async (path) => {
+    const answer = Object.entries(answers).find(([name]) => String(path).includes(name))?.[1];
+    if (answer === undefined) throw new Error('no answer');
+    return answer as never;
+  });
+  run(searchSagas);
+  const search = async (query: string) => {
+    store.dispatch(sagaSearchEmit({ query: query + endCharacter }));
+    await vi.waitFor(() => expect(selSearchState(store.getState()).status).toBe('responded'));
+    return selSearchState(store.getState());
+  };
+  return { store, run, search };
+}
+
+const field = (value: string, id?: string) => ({ value, props: id ? { id } : {} });
+const section = (type: string, value: object) => ({ [type]: [{ id: 1, order: 1, props: { type }, value }] }) as never;
+
+test('who looks for drugs sees the allergies of the open patient, and when he had each drug last', async () => {
+  const drug = (code: string) => ({ classId: 'liek', itemId: code, displayName: code, displayCode1: code });
+  const { store, run, search } = page({ 'search/multi': { items: ['1', '2'].map(drug), sources: [{ src: 'liek', all: true }] } });
+  const sessions = [
+    entry('new', { time: '2026-06-01T08:00:00Z', data: section('xtd', { id: field('', 'Z88.8') }) }),
+    entry('second', { time: '2026-03-01T08:00:00Z', data: section('r', { id: field('Paralen', '1') }) }),
+    entry('first', { time: '2026-01-01T08:00:00Z', data: section('pl', { id: field('Paralen', '1') }) }),
+    entry('anamnesis', {
+      time: '2025-06-01T08:00:00Z',
+      data: section('aa', { text: field('<b>penicilín</b> - exantém po celom tele<br>peľ') }),
+    }),
+    entry('ended', { time: '2025-03-01T08:00:00Z', data: section('td', { id: field('', 'Z88.8'), text: field('jód') }) }),
+    entry('lasting', { time: '2025-01-01T08:00:00Z', data: section('td', { id: field('', 'Z91.0'), text: field('latex') }) }),
+  ];
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions }));
+  await run(workSagaCalculatePatientBilance).toPromise();
+
+  const { results, contextInfo, contextInfoFull } = await search('@liek par');
+  expect(contextInfo).toBe('AA: penicilín - exantém …, peľ Z91.0: latex');
+  expect(contextInfoFull).toEqual(['AA: penicilín - exantém po celom tele\npeľ', 'Z91.0: latex']);
+  expect(results.map(({ displayProps }) => displayProps)).toEqual([{ last: '2026-03-01T08:00:00Z' }, undefined]);
+  expect((await search('novak')).contextInfo).toBeNull();
+});
+
+test('without the server the templates are found, and the failure is told', async () => {
+  const { results, queryInfo } = await page({}).search('@vzor @liek bol');
+  expect(results).toMatchObject([{ displayName: 'Bolesť hrdla' }]);
+  expect(queryInfo).toEqual(['Nastal problém so serverom, prosím kontaktujte správcu.']);
+});
+
+test('what could not be found out about patients is asked again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const answers: Record<string, unknown> = {
+    'search/multi': { items: [{ classId: 'pacient', itemId: 'a', payloadSlim: { ids: { code: '1' } } }], sources: [] },
+  };
+  const { store, search } = page(answers);
+  expect((await search('novak')).results[0]?.info).toBeUndefined();
+  answers['patients/inspect'] = { 1: { [CI]: { lmVisits: 2 } } };
+  store.dispatch(sagaEnrichSearchResults());
+  await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 2 }));
+});
+
+test('of two details the one that was asked for last is kept', async () => {
+  let answerFirst = (_item: object) => {};
+  const first = new Promise((done) => {
+    answerFirst = done;
+  });
+  const { store, run } = page({ 'liek/entity/1': first, 'liek/entity/2': { itemId: '2' } });
+  run(detailSagas);
+  store.dispatch(sagaDetailGetEmit({ sourceId: 'liek', itemId: '1' }));
+  store.dispatch(sagaDetailGetEmit({ sourceId: 'liek', itemId: '2' }));
+  const shown = () => selCurrentDetailState(store.getState()).data;
+  await vi.waitFor(() => expect(shown()).toEqual({ itemId: '2' }));
+  answerFirst({ itemId: '1' });
+  await new Promise((done) => setTimeout(done));
+  expect(shown()).toEqual({ itemId: '2' });
+});
