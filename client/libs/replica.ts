@@ -1,4 +1,4 @@
-import PouchDB, { type Replication, type ReplicationOptions, type StoredDocument } from 'pouchdb-browser';
+import PouchDB, { type Change, type Replication, type ReplicationOptions, type StoredDocument, type WriteResult } from 'pouchdb-browser';
 
 /** What opens the server's databases. Never logged. */
 export interface ReplicaLogin {
@@ -24,6 +24,45 @@ export function openRemote(url: string, { token, replicationToken }: ReplicaLogi
 /** Design documents hold code: they only ever come from the server. */
 export const isDesign = ({ _id }: Pick<StoredDocument, '_id'>): boolean => _id.startsWith('_design/');
 const isSent = (document: StoredDocument) => !isDesign(document);
+
+export const hasStatus = (error: unknown, status: number): boolean => (error as { readonly status?: number } | null)?.status === status;
+
+/** Changes of several computers at the same moment leave a document in several revisions; the others see one of them. */
+export const isInConflict = ({ changes, deleted }: Change): boolean => changes.length > 1 && !deleted;
+
+/** The document as each of them left it, also where it was deleted. */
+export async function revisionsOf(db: PouchDB, id: string): Promise<readonly StoredDocument[]> {
+  try {
+    return (await db.get(id, { open_revs: 'all' })).flatMap(({ ok }) => ok ?? []);
+  } catch (error) {
+    if (hasStatus(error, 404)) return [];
+    throw error;
+  }
+}
+
+const MOST_ATTEMPTS = 20;
+
+/**
+ * Deletes a document in all its revisions: one that is left would take the place of the deleted one. What arrives while this runs is
+ * deleted too. The members stay, with the further ones: by them the server knows whose deletion this is. Answers nothing when there
+ * was no such document.
+ */
+export async function deleteDocument(db: PouchDB, id: string, members: object = {}): Promise<WriteResult | undefined> {
+  let result: WriteResult | undefined;
+  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    const living = (await revisionsOf(db, id)).filter(({ _deleted }) => !_deleted);
+    if (living.length === 0) return result;
+    for (const revision of living) {
+      try {
+        result = await db.put({ ...revision, ...members, _deleted: true });
+      } catch (error) {
+        if (!hasStatus(error, 409)) throw error;
+        result ??= { ok: true, id };
+      }
+    }
+  }
+  throw new Error(`the document ${id} is written again and again while it is deleted`);
+}
 
 const LONGEST_PAUSE = 10_000;
 /** After a failure the next attempt comes soon, then ever later; who finds the server again doesn't wait for long. */

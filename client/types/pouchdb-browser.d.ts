@@ -55,8 +55,10 @@ declare module 'pouchdb-browser' {
   export default class PouchDB {
     readonly name: string;
     constructor(name: string, options?: Readonly<Record<string, unknown>>);
-    allDocs(options: { readonly include_docs: true; readonly conflicts?: true; readonly keys?: readonly string[] }): Promise<AllDocs>;
-    get(id: string, options?: { readonly conflicts: true }): Promise<StoredDocument>;
+    allDocs(options: { readonly include_docs: true; readonly keys?: readonly string[] }): Promise<AllDocs>;
+    get(id: string): Promise<StoredDocument>;
+    /** The last revision of each branch, deletions too. */
+    get(id: string, options: { readonly open_revs: 'all' }): Promise<readonly { readonly ok?: StoredDocument }[]>;
     put(document: StoredDocument): Promise<WriteResult>;
     bulkDocs(documents: readonly StoredDocument[], options?: { readonly new_edits?: boolean }): Promise<readonly WriteResult[]>;
     changes(options: {

@@ -1,17 +1,21 @@
 import type PouchDB from 'pouchdb-browser';
-import type { StoredDocument, WriteResult } from 'pouchdb-browser';
+import type { Change, StoredDocument, WriteResult } from 'pouchdb-browser';
 import { Poucho } from '#libs/poucho';
 import {
+  deleteDocument,
   type Exchange,
   exchange,
   exchangeLive,
+  hasStatus,
   isDesign,
+  isInConflict,
   type LiveExchange,
   onRenewal,
   openRemote,
   openReplica,
   type ReplicaLogin,
   renewReplica,
+  revisionsOf,
   sendUnsent,
 } from '#libs/replica';
 import type { StackItem } from '#reducers/stack';
@@ -102,17 +106,17 @@ function tellError(error: unknown): void {
 
 // A worker hears nothing of what the worker of another window writes, unless it is told.
 const others = new BroadcastChannel('stack changes');
-const changedIds = new Set<string>();
+const conflicting = new Set<string>();
 let quiet: ReturnType<typeof setTimeout> | undefined;
 
 function changed(): void {
   clearTimeout(quiet);
   quiet = setTimeout(async () => {
-    const ids = [...changedIds];
-    changedIds.clear();
+    const ids = [...conflicting];
+    conflicting.clear();
+    if (db && ids.length > 0) await settleConflicts(db, ids).catch(tellError);
     // Before the page knows that the copy is complete, it shows nothing of it.
     if (isSynced) tell({ type: 'stackSet' });
-    if (db && ids.length > 0) await settleConflicts(db, ids).catch(tellError);
   }, QUIET_TIME);
 }
 others.onmessage = changed;
@@ -130,11 +134,11 @@ function expectArrival(item: StackItem): void {
 }
 
 function watch(database: PouchDB): void {
-  const changes = database.changes({ since: 'now', live: true });
-  changes.on('change', ({ id }: { readonly id: string }) => {
-    clearTimeout(awaited.get(id));
-    awaited.delete(id);
-    changedIds.add(id);
+  const changes = database.changes({ since: 'now', live: true, style: 'all_docs' });
+  changes.on('change', (change: Change) => {
+    clearTimeout(awaited.get(change.id));
+    awaited.delete(change.id);
+    if (isInConflict(change)) conflicting.add(change.id);
     changed();
     others.postMessage(null);
   });
@@ -270,7 +274,6 @@ async function findAll({ stackId }: Parameters<StackRequests['findAll']>[0]): Pr
   );
 }
 
-const hasStatus = (error: unknown, status: number) => (error as { readonly status?: number } | null)?.status === status;
 const GONE: WriteResult = { ok: true };
 /** What another computer has removed meanwhile needs neither a place nor another removal. */
 const unlessGone = (write: Promise<WriteResult>): Promise<WriteResult> =>
@@ -300,7 +303,6 @@ async function save({ patient, updates }: Parameters<StackRequests['save']>[0]):
 // --- Changes of two computers at the same moment --------------------------------------------------------------------
 
 // The database keeps one of them for all to see. The computer whose change it wasn't has both, and puts its own over the other's.
-type Conflicting = StoredDocument & { readonly _conflicts?: readonly string[] };
 const ownUpdates = new Poucho('stack-updates');
 
 interface OwnUpdates {
@@ -320,22 +322,40 @@ async function noteUpdates({ _id, _rev }: StoredDocument, updates: Partial<Stack
   }
 }
 
+/** Tells the removal of an item from the end of a revision whose change was put over another's. */
+const REMOVED = { removed: true };
+
+async function settleConflict(local: PouchDB, id: string): Promise<void> {
+  const revisions = await revisionsOf(local, id);
+  // Who is removed stays so, whatever another computer wrote before it knew.
+  if (revisions.some(({ removed }) => removed)) {
+    await deleteDocument(local, id, REMOVED);
+    return;
+  }
+  const own = await updatesOf(id);
+  const lost = own && revisions.find(({ _rev, _deleted }) => _rev === own.rev && !_deleted);
+  if (!lost) return;
+  try {
+    const item = await local.get(id);
+    if (item._rev === own.rev) return;
+    const result = await local.put({ ...item, ...own.updates });
+    await local.put({ ...lost, _deleted: true });
+    await noteUpdates(item, own.updates, result);
+  } catch (error) {
+    // Another window of this computer was quicker, or somebody has changed or removed the item: then that change is looked at.
+    if (!hasStatus(error, 409) && !hasStatus(error, 404)) throw error;
+  }
+}
+
 /** Looks through these items, or all of them. */
 async function settleConflicts(local: PouchDB, ids?: readonly string[]): Promise<void> {
-  const { rows } = await local.allDocs({ include_docs: true, conflicts: true, ...(ids && { keys: ids }) });
-  for (const { doc } of rows) {
-    const { _conflicts: conflicts, ...item } = (doc ?? {}) as StoredStackItem & Conflicting;
-    const own = conflicts && (await updatesOf(item._id));
-    if (!own || !conflicts.includes(own.rev)) continue;
-    const { rev, updates } = own;
-    await save({ patient: { ...item, ...updates }, updates });
-    // Another window of this computer may have been quicker.
-    await local.put({ ...item, _rev: rev, _deleted: true }).catch((error: unknown) => {
-      if (!hasStatus(error, 409)) throw error;
-    });
+  if (ids) {
+    for (const id of ids) await settleConflict(local, id);
+    return;
   }
-  if (ids) return;
-  const present = new Set(rows.map(({ id }) => id));
+  const { results } = await local.changes({ since: 0, style: 'all_docs' });
+  for (const change of results) if (isInConflict(change)) await settleConflict(local, change.id);
+  const present = new Set(results.flatMap(({ id, deleted }) => (deleted ? [] : [id])));
   for (const { id } of (await ownUpdates.allDocs()).rows) if (!present.has(id)) await ownUpdates.deleteDoc(id);
 }
 
@@ -354,20 +374,8 @@ async function bulkSave({ patients, updates }: Parameters<StackRequests['bulkSav
   );
 }
 
-async function remove({ patient }: Parameters<StackRequests['remove']>[0]): Promise<WriteResult | undefined> {
-  let stored: Conflicting;
-  try {
-    stored = await database().get(typeof patient === 'string' ? patient : (patient._id ?? ''), { conflicts: true });
-  } catch (error) {
-    if (hasStatus(error, 404)) return undefined;
-    throw error;
-  }
-  const { _conflicts: conflicts = [], ...item } = stored;
-  // A change that lost against another would take the place of the removed one.
-  for (const rev of conflicts) await database().put({ ...item, _rev: rev, _deleted: true });
-  // Written whole: a bare deletion names no waiting room, and would go to no other computer.
-  return unlessGone(save({ patient: { ...item, _deleted: true } as unknown as StoredStackItem }));
-}
+const remove = async ({ patient }: Parameters<StackRequests['remove']>[0]): Promise<WriteResult | undefined> =>
+  deleteDocument(database(), typeof patient === 'string' ? patient : (patient._id ?? ''), REMOVED);
 
 const answers: { readonly [Type in RequestType]: (payload: never) => unknown } = {
   setup: (payload: StackSetupPayload) =>

@@ -8,6 +8,7 @@ import { TextIndex } from 'zavuvavez/text-index';
 import { prefDefaults } from '#configs/defaults';
 import { expressions, getCurrentPatientContext } from '#libs/expressions';
 import {
+  deleteDocument,
   type Exchange,
   exchange,
   exchangeLive,
@@ -400,8 +401,7 @@ async function remove(template: Template | string): Promise<WriteResult | undefi
     console.error(`the template ${id} can not be read`, error);
     return undefined;
   }
-  // The whole document goes along: by its members the server knows whose deletion this is.
-  const result = await database().put({ ...stored, _deleted: true });
+  const result = await deleteDocument(database(), id);
   forgetTemplate(id);
   callbacks.onRemove?.(stored);
   return result;

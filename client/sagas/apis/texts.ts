@@ -1,7 +1,7 @@
 import type PouchDB from 'pouchdb-browser';
 import type { StoredDocument, WriteResult } from 'pouchdb-browser';
 import { newId } from 'shared/new-id';
-import { exchange, openRemote, openReplica } from '#libs/replica';
+import { deleteDocument, exchange, openRemote, openReplica } from '#libs/replica';
 import { globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import { remoteAddress, replicaLogin } from '#services/replica-login';
@@ -54,14 +54,10 @@ async function getItems(section: string, field: string): Promise<readonly TextIt
 const setItem = async (item: TextItem): Promise<WriteResult> => database().put({ ...item, _id: item._id ?? newId() });
 
 async function removeItem(item: TextItem | string): Promise<WriteResult | undefined> {
-  if (typeof item !== 'string') return database().put({ ...item, _id: item._id ?? '', _deleted: true });
-  try {
-    return await removeItem((await database().get(item)) as StoredDocument & TextItem);
-  } catch (error) {
-    if ((error as { readonly status?: number }).status !== 404) throw error;
-    console.error(`there is no text ${item}`, error);
-    return undefined;
-  }
+  const id = typeof item === 'string' ? item : (item._id ?? '');
+  const result = await deleteDocument(database(), id);
+  if (!result) console.error(`there is no text ${id}`);
+  return result;
 }
 
 export const textsRepo = { getItems, setItem, removeItem };

@@ -3,6 +3,7 @@ import PouchDB from 'pouchdb-browser';
 import type { LoginAnswer } from 'shared/md';
 import { serverInfo } from '../../configs/serverInfo.ts';
 import { createPageStore } from '../../libs/page-store.ts';
+import { deleteDocument, revisionsOf } from '../../libs/replica.ts';
 import { cuIdentityChanged, redCuUpdate } from '../../reducers/current-user.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { selStackPatients, selStackSynced } from '../../reducers/stack.ts';
@@ -36,6 +37,8 @@ const page = {
   masksRepo,
   hrsIndex,
   PouchDB,
+  deleteDocument,
+  revisionsOf,
   actions: { cuIdentityChanged, redSwitchCurrentPatient, redUpsertPatient },
   /** Opens the templates and waits until they can be searched. */
   openTemplates: (options: object = {}, callbacks: object = {}) =>

@@ -8,7 +8,9 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => browser.close());
 
-const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 20_000, interval: 100 });
+// After a lost connection the next attempt may be ten seconds away, and a busy machine takes its time for each step.
+vi.setConfig({ testTimeout: 180_000 });
+const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 const open = async (window: Window) => {
   await window.run((stores) => stores.initStack());
   await soon(async () => expect(await window.run((stores) => stores.isStackSynced())).toBe(true));
@@ -82,4 +84,54 @@ test('without the server the waiting room goes on, and nothing of it is lost', a
   const later = await reception.openWindow(again);
   await open(later);
   await soon(async () => expect(await names(later)).toEqual(['Novák']));
+});
+
+test('who is removed stays so when a change of another computer arrives later', async () => {
+  const server = await startServer(newFolder());
+  const one = await (await browser.addWorkstation()).openWindow(server);
+  const other = await (await browser.addWorkstation()).openWindow(server);
+  for (const window of [one, other]) await open(window);
+  await add(one, 'Malá');
+  await soon(async () => expect(await names(other)).toEqual(['Malá']));
+
+  const { id: token, replicationToken = '' } = await server.login();
+  const ask = (method: string, path: string, body?: object) =>
+    server.call(method, `/_pdb/amb-stack/${path}`, { token, headers: { 'X-Auth-RoRazadiv-Token': replicationToken }, body });
+  const { body: before } = await ask('GET', '_changes?include_docs=true');
+  const item = before.results.find(({ doc }: { doc: { lastName?: string } }) => doc.lastName === 'Malá').doc;
+  const [, first] = item._rev.split('-');
+  const stateOnServer = async () => {
+    const { body } = await ask('GET', '_changes?style=all_docs');
+    const { deleted = false, changes } = body.results.find(({ id }: { id: string }) => id === item._id);
+    return { deleted, revisions: changes.length };
+  };
+  await one.run((stores) => stores.stackRepo.remove('id-Malá'));
+  await soon(async () => expect(await stateOnServer()).toEqual({ deleted: true, revisions: 1 }));
+
+  // A third computer had written notes before it learned of the removal.
+  const late = ['c'.repeat(32), 'b'.repeat(32), 'a'.repeat(32), first];
+  const written = { ...item, reason: 'kontrola', _rev: `4-${late[0]}`, _revisions: { start: 4, ids: late } };
+  await ask('POST', '_bulk_docs', { new_edits: false, docs: [written] });
+  await soon(async () => expect(await stateOnServer()).toEqual({ deleted: true, revisions: 2 }));
+  for (const window of [one, other]) await soon(async () => expect(await names(window)).toEqual([]));
+});
+
+test('a document is deleted whole, also while its revisions are being put together', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  const living = await window.run(async ({ PouchDB, deleteDocument, revisionsOf }) => {
+    const db = new PouchDB('conflicts');
+    const revision = (end: string) => ({ _id: 'item', _rev: `2-${end}`, _revisions: { start: 2, ids: [end, 'root'] }, end });
+    await db.bulkDocs([revision('lost'), revision('won')], { new_edits: false });
+    // The moment in which another one writes: after the revisions were read, before they are deleted.
+    const put = db.put.bind(db);
+    db.put = async (document) => {
+      db.put = put;
+      await put({ _id: 'item', _rev: '2-lost', _deleted: true });
+      await put({ _id: 'item', _rev: '2-won', end: 'both' });
+      return put(document);
+    };
+    await deleteDocument(db, 'item');
+    return (await revisionsOf(db, 'item')).filter(({ _deleted }) => !_deleted);
+  });
+  expect(living).toEqual([]);
 });
