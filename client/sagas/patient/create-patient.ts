@@ -62,10 +62,11 @@ export function* workSagaCreatePatient({ payload }: ReturnType<typeof serCreateP
     yield* workPushModelsToStore({}, ref);
     yield* put(redUpsertPatient({ id: tempId, data: newPatient(query, patientData), changeMode: patientModes.MODE_DEMOGRAPHICS }));
     const refKey = buildRefKey('patient', tempId);
-    const isSaved = yield* saveRecord(refKey);
+    const isBlank = !query && !patientData; // there is nothing to save, and nothing to complain about
+    const isSaved = !isBlank && (yield* saveRecord(refKey));
     patientId = findRecord({ type: 'patient', primId: tempId })?.ref.primId ?? tempId;
     // What the user has typed must not go unnoticed when he leaves.
-    if (!isSaved && (query || patientData)) yield* put(redStoreChangeSave({ id: refKey }));
+    if (!isSaved && !isBlank) yield* put(redStoreChangeSave({ id: refKey }));
     const mode = (isSaved && changeMode) || patientModes.MODE_DEMOGRAPHICS;
     const writes = mode === patientModes.MODE_SESSION || mode === patientModes.MODE_SPLIT;
     const afterwards = {

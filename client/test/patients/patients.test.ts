@@ -190,6 +190,12 @@ test('a new patient is on the server at once with a code, and else is completed 
   const id = page.patientId() ?? '';
   expect(await other.call('GET', `patients/${id}`)).toMatchObject({ lastName: 'Novák', firstName: 'Ján', code: '8001014446' });
 
+  // An empty card has nothing that could be refused, and is left without a question.
+  page.create('');
+  await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/), 10_000);
+  expect(page.messages().filter(({ severity }) => severity === 10)).toEqual([]);
+  expect(await page.open(id)).toBe(null);
+
   page.create('Malá Eva');
   await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/), 10_000);
   const { patientDataModel } = await import('../../resources/models/live.ts');
