@@ -1,7 +1,9 @@
-import { useEffect } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
-import { selBusy, selLayout } from '#reducers/app';
+import { createError, LOST_CONNECTION } from '#libs/errors';
+import { globalStore } from '#libs/store';
+import { sagaHandleError, selBusy, selLayout, selSidebar, showSidebar } from '#reducers/app';
 import { selShowsStatusKeys, selShowsStatusText, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { Boundary } from '#resources/components/boundary.tsx';
@@ -14,6 +16,24 @@ import { TopBar } from '#resources/navigation/top-bar.tsx';
 
 const selFontSize = (state: StoreState) => String(selUserPrefs(state, 'editor_prefs').fontSize ?? '');
 
+/** The main menu while it is open. Its code comes with the first opening, or was brought before. */
+function useSideBar(): ComponentType | undefined {
+  const { open } = useSelector(selSidebar);
+  const [SideBar, setSideBar] = useState<ComponentType>();
+  useEffect(() => {
+    if (!open || SideBar) return;
+    import('#resources/navigation/side-bar.tsx').then(
+      (loaded) => setSideBar(() => loaded.SideBar),
+      () => {
+        const { dispatch } = globalStore();
+        dispatch(showSidebar(false));
+        dispatch(sagaHandleError({ key: 'no-answer', error: createError(LOST_CONNECTION, { context: 'no-answer' }) }));
+      },
+    );
+  }, [open, SideBar]);
+  return open ? SideBar : undefined;
+}
+
 /** The frame around every page. */
 export function App() {
   const { showTopBar, showRightPanel } = useSelector(selLayout);
@@ -21,6 +41,7 @@ export function App() {
   const fontSize = useSelector(selFontSize);
   const hasText = useSelector(selShowsStatusText);
   const hasKeys = useSelector(selShowsStatusKeys);
+  const SideBar = useSideBar();
   useEffect(() => Hotkeys.init(globalHotkeyHelp), []);
   const classes = [
     !showRightPanel && 'no-right-panel',
@@ -48,6 +69,7 @@ export function App() {
           </div>
           <Boundary>{showRightPanel && <RightPanel />}</Boundary>
         </main>
+        <Boundary>{SideBar && <SideBar />}</Boundary>
       </WithDialogs>
     </>
   );

@@ -36,6 +36,7 @@ export async function showApplication(render: (page: ReactNode) => void, current
     ({ openStores }) => openStores(),
     (error: unknown) => console.error('templates, texts and waiting room can not be opened', error),
   );
-  // The first patient opens without waiting for his page. One that can't be had now is asked for again then.
+  // The first patient opens without waiting for his page, the menu at once. What can't be had now is asked for again then.
   import('#pages/patient.tsx').catch(() => {});
+  import('#resources/navigation/side-bar.tsx').catch(() => {});
 }

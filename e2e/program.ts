@@ -185,6 +185,9 @@ export class TestUser {
   }
 }
 
+/** The button at the corner of the UI page: who sees it is logged in. */
+export const mainMenu = (page: Page) => page.getByRole('button', { name: 'Hlavné menu' });
+
 /** The running program with its main window. */
 export class Program {
   readonly user: TestUser;

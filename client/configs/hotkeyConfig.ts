@@ -3,9 +3,10 @@ import { multiEditHotkeyHelp } from 'zavuvavez/editor-multi/bindings';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
+import { eventAggregator } from '#libs/page-events';
 import { globalState, globalStore } from '#libs/store';
 import { blurEditors, pushEditorsToModel } from '#libs/view-models';
-import { serOpenDocById } from '#reducers/app';
+import { serOpenDocById, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
   type PatientMode,
@@ -18,6 +19,7 @@ import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import { HotKeyHelpDialog } from '#resources/hotkeys/hotkey-help.tsx';
 import type { HotkeyAction, HotkeyEntry, HotkeyTable } from '#resources/hotkeys/hotkeys';
+import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
 import { openDialog } from '#services/dialogs';
 import { auth, path } from '#services/endpoints';
 
@@ -32,6 +34,13 @@ const keys = (binding: BindingName, action: Omit<HotkeyAction, 'comb'>): HotkeyA
 function flushEditors(): void {
   blurEditors();
   pushEditorsToModel();
+}
+
+/** Of the results while they are shown, else of the page. */
+function toggleSpeedDial(): void {
+  const { isOpen } = globalState().search;
+  if (!isOpen) flushEditors();
+  uiToggleSpeeddial(isOpen ? 'search' : 'app');
 }
 
 // --- Patients, search and documents
@@ -78,6 +87,8 @@ async function removeTemplates(): Promise<void> {
 /** What the keyboard starts anywhere on the page. The order decides between actions with the same keys. */
 export const globalHotkeyHelp: HotkeyTable = {
   showHotkeyHelp: keys('helpHotkeys', { exec: () => openDialog(HotKeyHelpDialog, forHotkeyHelp()) }),
+  toggleSpeedial: keys('toggleSpeedial', { caption: 'Zobraziť aktuálne rýchle voľby', exec: toggleSpeedDial }),
+  toggleMainMenu: keys('menuMain', { caption: 'Hlavné menu', exec: () => dispatch(toggleSidebar()) }),
   showMainSearch: keys('search', {
     caption: 'Hlavné vyhľadávanie',
     exec: () => dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true })),
@@ -95,6 +106,10 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'História & vyšetrenie',
     category: 'Karta pacienta',
     exec: onCurrentEntry(MODE_SPLIT),
+  }),
+  selectIdentity: keys('selectIdentity', {
+    caption: 'Vybrať identitu',
+    exec: () => eventAggregator.publish('select_identity', undefined),
   }),
   expandAllSections: keys('expandAllSessions', { caption: 'Rozbaliť históriu' }),
   collapseAllSections: keys('collapseAllSessions', { caption: 'Zbaliť históriu' }),

@@ -2,14 +2,27 @@ import { globalState, globalStore } from '#libs/store';
 import { versionText } from '#libs/version';
 import { appNavigationSuccess, changeLayout, sagaSetSpeedDialItems, statusBarMessage } from '#reducers/app';
 import { selCurrentUser } from '#reducers/current-user';
+import { selCurrentPatient } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import type { RouteRecord, RouterOptions } from '#services/router';
 
-/** The pages of the application. */
+/** The pages of the application, in the order of the main menu. */
 const routes: readonly RouteRecord[] = [
-  { name: 'home', route: ['', 'index', 'home'], title: 'Nástenka', page: () => import('#pages/home.tsx') },
-  { name: 'patient', route: 'patient/:mode?', title: 'Pacient', page: () => import('#pages/patient.tsx') },
+  {
+    name: 'patient',
+    route: 'patient/:mode?',
+    title: 'Pacient',
+    menu: { icon: 'perm_identity', size: 'big', isAvailable: (state) => Boolean(selCurrentPatient(state)) },
+    page: () => import('#pages/patient.tsx'),
+  },
+  {
+    name: 'home',
+    route: ['', 'index', 'home'],
+    title: 'Nástenka',
+    menu: { icon: 'dashboard' },
+    page: () => import('#pages/home.tsx'),
+  },
 ];
 
 const notFound: RouteRecord = { name: 'not-found', route: [], title: 'Vesk UI', page: () => import('#pages/not-found.tsx') };

@@ -18,6 +18,8 @@ export interface PageEvents {
   readonly message_open: UiMessage;
   /** The messages panel runs the action. */
   readonly message_execute_action: MessageAction;
+  /** The user wants to choose the identity under which he works. */
+  readonly select_identity: undefined;
   readonly EVENT_MONTH_REFRESHED: undefined;
   readonly EVENT_IDENTITY_CHANGED: undefined;
   /** The history draws all its entries again. */
@@ -39,6 +41,10 @@ export interface PageEvents {
     readonly data: EditorFieldAction;
     readonly taken?: () => void;
   };
+  /** The editor makes a new template of what is written, with these members. */
+  readonly editor_create_template: { readonly data: Readonly<Record<string, unknown>> };
+  /** Other templates are in the groups over the editor. */
+  readonly 'editor-buttons-changed': undefined;
   /** The editor takes the focus back. */
   readonly editor_focus: undefined;
   /** The search bar gives what was chosen, or null, to whoever asked with this token. */

@@ -20,7 +20,12 @@ export interface Plugin {
 
 export interface StatusBarStatus {
   readonly id?: string;
-  readonly [member: string]: unknown;
+  /** A Material icon. */
+  readonly icon?: string;
+  /** HTML. */
+  readonly text?: string;
+  /** Runs with the click. */
+  readonly action?: (event: Event) => void;
 }
 
 export interface Layout {
@@ -198,6 +203,7 @@ const logError = (value: unknown) => {
 export const app = reducer(initial, (on) => {
   on(appNavigationSuccess, (state, route) => {
     state.currentRoute = route;
+    state.sidebar.open = false;
   });
   on(setCurrentFocus, (state, focus) => {
     state.currentFocus = focus || null;

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { placeAt, placesBefore, selectBetween } from 'zavuvavez/editable';
 import { blurActiveElement } from '#libs/view-models';
 
 /** What came of a dialog. */
@@ -27,17 +28,21 @@ export interface OpenDialog {
   returnFocus(): void;
 }
 
-/** Remembers the focused element, in an editor with its caret. Answers how to return there, if nobody else has the focus by then. */
-function rememberFocus(): () => void {
+/**
+ * Remembers the focused element, in an editor with its caret. Answers how to return there, if nobody else has the focus by then.
+ * An editor draws a text anew when it loses the focus, so places are counted in letters.
+ */
+export function rememberFocus(): () => void {
   const element = document.activeElement as HTMLElement | null;
   const selection = getSelection();
-  const range = element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  const range = element?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  const places = element &&
+    range && [placesBefore(element, range.startContainer, range.startOffset), placesBefore(element, range.endContainer, range.endOffset)];
   return () => {
     if (!element?.isConnected || document.activeElement !== document.body) return;
     element.focus({ preventScroll: true });
-    if (!range) return;
-    selection?.removeAllRanges();
-    selection?.addRange(range);
+    const [start, end] = places?.map((place) => placeAt(element, place)) ?? [];
+    if (start && end) selectBetween(start, end);
   };
 }
 

@@ -1,6 +1,18 @@
 import type { ComponentType } from 'react';
+import type { StoreState } from '#reducers/index';
 
 export type RouteParams = Readonly<Record<string, string>>;
+
+/** A page's line in the main menu. */
+export interface MenuEntry {
+  /** A Material icon. */
+  readonly icon: string;
+  readonly size?: 'small' | 'medium' | 'big';
+  /** Some room above it. */
+  readonly separator?: boolean;
+  /** Whether the page can be opened now. */
+  readonly isAvailable?: (state: StoreState) => boolean;
+}
 
 /** A page of the application and the addresses at which it is shown. */
 export interface RouteRecord {
@@ -9,6 +21,8 @@ export interface RouteRecord {
   /** One pattern or several: "patient/:mode?" has a part that may be missing. */
   readonly route: string | readonly string[];
   readonly title: string;
+  /** Without it the main menu doesn't list the page. */
+  readonly menu?: MenuEntry;
   /** Loads the page; its code comes when it is first shown. */
   page(): Promise<{ readonly default: ComponentType<{ readonly params: RouteParams }> }>;
 }
@@ -122,6 +136,10 @@ export async function navigateToRoute(name: string, params: Readonly<Record<stri
 }
 
 export const hasRoute = (name: string): boolean => Boolean(options?.routes.some((route) => route.name === name));
+
+/** The pages of the main menu, in its order. */
+export const menuRoutes = (state: StoreState): readonly RouteRecord[] =>
+  options?.routes.filter(({ menu }) => menu && (menu.isAvailable?.(state) ?? true)) ?? [];
 
 /** One page back. */
 export function navigateBack(): void {

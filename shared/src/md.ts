@@ -27,6 +27,8 @@ export interface IdentityInfo {
   /** Doctor's code; its last three characters are the specialisation. */
   readonly code: string;
   readonly name: string;
+  /** What the identity is called where the user chooses it; by default it has the doctor's name. */
+  readonly display?: string;
   readonly specialization: string;
   readonly type?: string;
   /** How the identity is marked where the user chooses it; by default it is made of names and codes. */

@@ -4,7 +4,7 @@ import { keyEventOf } from 'shared/keys';
 import { detectHint, getKeysToShow } from '#configs/hintConfig';
 import { exclusiveTimeout } from '#libs/page-helpers';
 import { globalState, globalStore } from '#libs/store';
-import { selStatusBarMessages, setCurrentFocus, statusBarMessage } from '#reducers/app';
+import { selStatusBarMessages, selStatusBarStatuses, setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { Html } from '#resources/components/html.tsx';
 
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
@@ -48,6 +48,7 @@ function press(label: string): void {
 /** Below the page: the keys of the place that has the focus, and one line about it. */
 export function StatusBar({ hasText, hasKeys }: { readonly hasText: boolean; readonly hasKeys: boolean }) {
   const messages = useSelector(selStatusBarMessages) as readonly { readonly text?: string }[];
+  const statuses = useSelector(selStatusBarStatuses);
   const keys = useSelector(getKeysToShow);
   useEffect(() => {
     window.addEventListener('focus', onFocus, { capture: true });
@@ -77,7 +78,23 @@ export function StatusBar({ hasText, hasKeys }: { readonly hasText: boolean; rea
           ))}
         </div>
       )}
-      {hasText && <div className="text">{messages.map(({ text }) => text && <Html key={text} text={text} />)}</div>}
+      {hasText && (
+        <div className="line">
+          {statuses.map(({ id, icon, text = '', action }) => (
+            <button
+              key={id}
+              type="button"
+              className="icon"
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={({ nativeEvent }) => action?.(nativeEvent)}
+            >
+              {icon}
+              <Html className="tooltip" text={text} />
+            </button>
+          ))}
+          <div className="text">{messages.map(({ text }) => text && <Html key={text} text={text} />)}</div>
+        </div>
+      )}
     </footer>
   );
 }

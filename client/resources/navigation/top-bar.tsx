@@ -1,33 +1,69 @@
-import { Button } from '@mantine/core';
+import { useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
+import hotkeyMap from '#configs/hotkeyMap';
 import { LOST_CONNECTION } from '#libs/errors';
+import { eventAggregator } from '#libs/page-events';
 import { globalStore } from '#libs/store';
-import { selIsPrimusConnected, selRouteTitle } from '#reducers/app';
-import { selCurrentIdentityName, selCurrentUserName, selUiFlag, serCuLogout } from '#reducers/current-user';
+import { selIsPrimusConnected, selRouteTitle, showSidebar } from '#reducers/app';
+import { selUiFlag } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
+import { selCurrentPatient } from '#reducers/patient';
 import { MessagesBadge } from '#resources/navigation/components/messages-badge.tsx';
 import { SearchBar } from '#resources/navigation/components/search-bar.tsx';
+import { TasksBadge } from '#resources/navigation/components/tasks-badge.tsx';
+import { UserIdentityInfo } from '#resources/navigation/components/user-identity-info.tsx';
+import { openHelp } from '#resources/navigation/components/user-widget.tsx';
+import { SpeedDialDropdown } from '#resources/navigation/speed-dial-dropdown.tsx';
 
 const selIsCritical = (state: StoreState) => selIsPrimusConnected(state) === false && !selUiFlag(state, 'disableDisconnectAnimation');
+
+const NAME_LENGTH = 9;
+
+/** Who is open. It pales while something is written to the server. */
+function CurrentPatient() {
+  const { lastName = '', birthDate } = useSelector(selCurrentPatient) ?? {};
+  const [isWriting, setWriting] = useState(false);
+  useEffect(() => eventAggregator.subscribe('signal-write', setWriting), []);
+  return (
+    <div className={`current-patient gdpr ${isWriting ? 'active' : 'stale'}`} title="Aktuálny pacient">
+      <span>{(lastName ?? '').slice(0, NAME_LENGTH)}</span>
+      <span>{birthDate && new Date(birthDate).getFullYear()}</span>
+    </div>
+  );
+}
 
 /** The bar across the top. It turns red while the server's pushes don't come through. */
 export function TopBar() {
   const title = useSelector(selRouteTitle);
   const isCritical = useSelector(selIsCritical);
-  const userName = useSelector(selCurrentUserName);
-  const identityName = useSelector(selCurrentIdentityName) ?? userName;
   return (
     <header className={`top-bar ${isCritical ? 'topBarCritical' : 'topBarNormal'}`}>
-      <h1>{title}</h1>
+      <div className="title">
+        <button
+          type="button"
+          className="icon"
+          aria-label="Hlavné menu"
+          title={`Hlavné menu (${hotkeyMap.menuMain})`}
+          onClick={() => globalStore().dispatch(showSidebar(true))}
+        >
+          menu
+        </button>
+        <div>
+          <h1>{title}</h1>
+          <p role="status">{isCritical && LOST_CONNECTION}</p>
+        </div>
+      </div>
       <SearchBar />
-      <p className="state" role="status">
-        {isCritical && LOST_CONNECTION}
-      </p>
-      <MessagesBadge />
-      <span className="user">{identityName}</span>
-      <Button variant="default" onClick={() => globalStore().dispatch(serCuLogout())}>
-        Odhlásiť
-      </Button>
+      <SpeedDialDropdown storeKey="app" />
+      <div className="tools">
+        <CurrentPatient />
+        <button type="button" className="icon" aria-label="Nápoveda" title="Nápoveda" onClick={openHelp}>
+          help_outline
+        </button>
+        <MessagesBadge />
+        <TasksBadge />
+        <UserIdentityInfo />
+      </div>
     </header>
   );
 }

@@ -6,11 +6,11 @@ export function MessagesBadge() {
   const count = useSelector(selMessagesCount);
   const severity = useSelector(selMessagesGlobalSeverity);
   return (
-    <span className={`messages-badge severity-${severity}`} title="Správy">
+    <span className={`badge messages-badge severity-${severity}`} title="Správy">
       <span className="icon" aria-hidden="true">
         feedback
       </span>
-      {count}
+      <span className="count">{count}</span>
     </span>
   );
 }

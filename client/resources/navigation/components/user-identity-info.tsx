@@ -1,0 +1,68 @@
+import { useEffect, useMemo, useRef } from 'react';
+import { useSelector } from 'react-redux';
+import { shortenLekar } from 'shared/cleverData';
+import { escapeHtml } from 'shared/escape-html';
+import type { Identity } from 'shared/md';
+import { describeIdentity } from '#libs/identity-info';
+import { eventAggregator } from '#libs/page-events';
+import { globalState, globalStore } from '#libs/store';
+import { cuChangeIdentity, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
+import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
+import { Html } from '#resources/components/html.tsx';
+
+export const SELECT_IDENTITY_EVENT = 'select_identity';
+
+const providerOf = (code: string) => code.split('@')[1] ?? '';
+const small = (text: string) => `<span class="min">(${escapeHtml(text)})</span>`;
+
+/** One person's identities stand together, by provider and specialisation. */
+const orderOf = ([code, { info }]: readonly [string, Identity]) => info.code.slice(0, 4) + providerOf(code) + info.code.slice(-3);
+
+function labelOf(code: string, { info }: Identity): string {
+  const { identityLabelLine1: line, identityLabelBgcolor: colour } = info;
+  return [
+    `<span hidden>${escapeHtml(code)}</span>`, // to be found by typing
+    small(info.code.slice(-3)),
+    escapeHtml(info.display || info.name || code),
+    small(line ? `${line} ${providerOf(code).slice(0, 5)}` : shortenLekar(code)),
+    colour && `<span class="icon mark" style="color: ${escapeHtml(colour)}">brightness_1</span>`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+function identityItems(): readonly (DropdownItem & { readonly id: string })[] {
+  const { identities = {}, ci } = selCurrentUser(globalState());
+  return Object.entries(identities)
+    .map((entry) => ({ entry, order: orderOf(entry) }))
+    .sort((one, other) => (one.order < other.order ? -1 : Number(one.order > other.order)))
+    .map(({ entry: [code, identity] }) => ({
+      id: code,
+      label: labelOf(code, identity),
+      html: true,
+      icon: false,
+      cssClass: code === ci ? 'active' : undefined,
+      callback: () => void (code !== ci && globalStore().dispatch(cuChangeIdentity({ identity: code }))),
+    }));
+}
+
+/** The mark of the identity under which the user works. It leads to his other ones. */
+export function UserIdentityInfo() {
+  const identity = useSelector(selCurrentUserIdentity);
+  const shown = useMemo(() => identity && describeIdentity(identity), [identity]);
+  const button = useRef<HTMLButtonElement>(null);
+  const selectIdentity = () => {
+    const items = identityItems();
+    const { ci } = selCurrentUser(globalState());
+    actionDropdown.open(button.current, items, { search: true, focusIdx: items.findIndex(({ id }) => id === ci) });
+  };
+  useEffect(() => eventAggregator.subscribe(SELECT_IDENTITY_EVENT, selectIdentity));
+  if (!shown) return null;
+  return (
+    <button ref={button} type="button" className="identity" style={{ background: shown.background }} onClick={selectIdentity}>
+      <small>{shown.line1}</small>
+      <strong>{shown.line2}</strong>
+      <Html className="tooltip" text={`${shown.tooltip}<br/>click: zmeniť identitu`} />
+    </button>
+  );
+}

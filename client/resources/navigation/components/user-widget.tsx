@@ -1,0 +1,66 @@
+import { useSelector } from 'react-redux';
+import { globalHotkeyHelp } from '#configs/hotkeyConfig';
+import { globalStore } from '#libs/store';
+import { selCurrentUser, selCurrentUserIdentity, serCuLogout, serQuit } from '#reducers/current-user';
+import { Hotkeys } from '#resources/hotkeys/hotkeys';
+
+interface Link {
+  readonly icon: string;
+  readonly label: string;
+  readonly run: () => void;
+}
+
+const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+
+/** Shows what helps to go on. */
+export const openHelp = (): void => {
+  const { openHelpSearch, showHotkeyHelp } = globalHotkeyHelp;
+  const help = openHelpSearch ?? showHotkeyHelp;
+  if (help) Hotkeys.execute(help);
+};
+
+const help: Link = { icon: 'help_outline', label: 'Nápoveda', run: openHelp };
+const logout: Link = { icon: 'exit_to_app', label: 'Odhlásiť', run: () => dispatch(serCuLogout()) };
+const quit: Link = { icon: 'close', label: 'Ukončiť', run: () => dispatch(serQuit()) };
+const backup: Link = { icon: 'backup', label: 'Zálohovať', run: () => globalThis.host?.send('ui-backup-dlg') };
+
+/** Only the desktop program can be ended from here, and only the data server that it has started is backed up by it. */
+const linkRows = (): readonly (readonly Link[])[] => {
+  const { host } = globalThis;
+  if (!host) return [[help, logout]];
+  return host.shared.get('qvMdStarting') ? [[help, logout, quit], [backup]] : [[help, logout, quit]];
+};
+
+/** Who works here, and how he leaves. `close` closes the menu before something is done. */
+export function UserWidget({ close }: { readonly close: () => void }) {
+  const { display, userName, ci } = useSelector(selCurrentUser);
+  const identity = useSelector(selCurrentUserIdentity);
+  const run = (link: Link) => () => {
+    close();
+    link.run();
+  };
+  return (
+    <header className="user-widget">
+      <h2>{display ?? userName}</h2>
+      {identity && (
+        <p>
+          {identity.info.name}
+          <br />
+          {ci?.replace('_', '/')}
+        </p>
+      )}
+      {linkRows().map((links) => (
+        <div key={links[0]?.label} className="links">
+          {links.map((link) => (
+            <button key={link.label} type="button" onClick={run(link)}>
+              <span className="icon" aria-hidden="true">
+                {link.icon}
+              </span>
+              {link.label}
+            </button>
+          ))}
+        </div>
+      ))}
+    </header>
+  );
+}
