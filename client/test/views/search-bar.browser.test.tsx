@@ -1,4 +1,5 @@
 import '../../styles/search-bar.css';
+import { foldText } from 'shared/search-text';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { sectionsOfResults } from '../../libs/found-sections.ts';
@@ -49,7 +50,8 @@ async function showSearch(delay = 0) {
     task.cancel();
     find.mockRestore();
   };
-  return { store, asked, opened, [Symbol.dispose]: end };
+  const ofType = (wanted: string) => dispatched().flatMap(({ type, payload }) => (type === wanted ? [payload] : []));
+  return { store, asked, opened, dispatched: ofType, [Symbol.dispose]: end };
 }
 
 test('without the server the search says so, and typing on tries again', async () => {
@@ -162,4 +164,69 @@ test('a field gets the chosen item, nothing after Escape, and Tab moves on', asy
   await pause(500);
   await expect.element(field).toHaveTextContent(/^$/);
   for (const stop of stops) stop();
+});
+
+const rows = () => [...document.querySelectorAll<HTMLElement>('.actions-dropdown li:not(.hidden, .search)')].map((row) => row.textContent);
+const line = () => field.element().textContent?.replaceAll('\u00a0', ' ');
+
+test('tags are completed behind "@"; Escape closes only their list, and a hint takes the place of what was typed last', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('@lie');
+  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent).toBe('@liek');
+  await userEvent.keyboard('{Escape}');
+  expect(document.querySelector('.editor-dropdown')).toBe(null);
+  expect(search.store.getState().search.isOpen).toBe(true);
+  await userEvent.keyboard('{Control>}a{/Control}@lie');
+  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent).toBe('@liek');
+  await userEvent.keyboard('{Enter}at');
+  expect([line(), document.querySelector('mark')?.textContent]).toEqual(['@liek at', '@liek']);
+
+  await userEvent.keyboard('{F2}');
+  await expect.poll(() => rows().length, PATIENCE).toBeGreaterThan(0);
+  expect(rows().filter((row) => !/at/i.test(foldText(row)))).toEqual([]);
+  await userEvent.keyboard('c=');
+  await expect.poll(() => rows().length).toBe(1);
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('M01');
+  expect(line()).toBe('@liek atc=M01');
+});
+
+test('however a menu closes, the keys are back in the line; what is not found can be created', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov');
+  await expect.poll(options, PATIENCE).toBe(2);
+  const isBack = async () => {
+    await expect.element(field).toHaveFocus();
+    await expect.poll(rows).toEqual([]);
+  };
+  await userEvent.keyboard('{Alt>}a{/Alt}');
+  await expect.poll(rows, PATIENCE).toContainEqual(expect.stringMatching(/^assignment_ind\s*Údaje/));
+  await userEvent.keyboard('{Escape}');
+  await isBack();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.poll(rows, PATIENCE).toContainEqual(expect.stringContaining('Vytvor nového pacienta a otvor'));
+  document.querySelector('.list')?.dispatchEvent(new Event('scroll'));
+  await isBack();
+  await userEvent.keyboard('ý{Control>}{Insert}{/Control}');
+  const created = () => search.dispatched('SER_CREATE_PATIENT');
+  await expect.poll(created, PATIENCE).toEqual([expect.objectContaining({ query: 'nový' })]);
+  expect(search.store.getState().search.isOpen).toBe(false);
+});
+
+test('selected patients are merged into the one that is chosen for it; Enter opens nobody meanwhile', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('no');
+  await expect.poll(options, PATIENCE).toBe(3);
+  await userEvent.keyboard('{Alt>}p{/Alt}{ArrowDown}{Alt>}p{/Alt}{Enter}');
+  const { selectedIds, speedDial } = search.store.getState().search;
+  expect([selectedIds.length, speedDial.items.map(({ label }) => label)]).toEqual([2, ['zrušiť výber']]);
+  await userEvent.click(page.getByRole('option', { name: 'Nováková' }).getByTitle(/menu akcií/));
+  await userEvent.click(page.getByText('Zlúč do tohto pacienta'));
+  const merged = () => search.dispatched('SER_MERGE_PATIENT');
+  await expect.poll(merged).toEqual([{ targetId: 'Nováková', sourceIds: ['Noga', 'Novák'] }]);
+  expect(search.opened()).toEqual([null]);
 });

@@ -2,11 +2,12 @@ import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import type { EditorLineCtl } from 'zavuvavez/editor-line';
+import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
 import { globalStore } from '#libs/store';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
-import { selRouteName } from '#reducers/app';
+import { selRouteName, setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
@@ -60,6 +61,17 @@ export function SearchBar() {
     if (text.trim() && currentSearch().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
 
+  // What is searched for has hints and keys of its own. Those of the place itself come with the focus.
+  const [hint, place] = detectSearchBarHint(text);
+  const shownPlace = useRef(place);
+  useEffect(() => {
+    if (shownPlace.current === place) return;
+    shownPlace.current = place;
+    if (document.activeElement !== editor.current?.elEdit) return;
+    dispatch(statusBarMessage(hint ? { message: { text: hint } } : undefined));
+    dispatch(setCurrentFocus(place));
+  }, [hint, place]);
+
   const needsPanel = isOpen || Boolean(follow);
   useEffect(() => {
     if (needsPanel && !panel) panelModule().then(setPanel, (error) => console.error('the search results were not loaded', error));
@@ -87,7 +99,7 @@ export function SearchBar() {
 
   const line: SearchLine = {
     get field() {
-      return editor.current?.elEdit;
+      return editor.current?.el;
     },
     get addButton() {
       return bar.current?.querySelector('.action');

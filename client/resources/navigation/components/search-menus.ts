@@ -64,7 +64,7 @@ function hintsFor(query: string): readonly (readonly [snippet: string, label: st
     .flatMap((name) => [...searchHints[name]])
     .map(([snippet, shown, parameter, help]) => [
       snippet,
-      `${shown} <span class="param">${parameter}</span> <span class="help">${help}</span>`,
+      `${shown} ${parameter && `<span class="param">${parameter}</span>`} <span class="help">${help}</span>`,
     ]);
 }
 
