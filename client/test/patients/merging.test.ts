@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { serMergePatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
+
+test('patients are merged once the open one is saved and left, and then the one that has everything opens', async () => {
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('./page.ts');
+  const page = await openPage(server);
+  const other = await openWorkstation(server, 'sestra');
+  const [target, source] = [await page.newPatient('1'), await page.newPatient('2')];
+  const send = globalThis.fetch;
+  const refuses = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    const isSaving = init?.method !== 'GET' && /\/hrs/.test(String(address));
+    return isSaving ? new Response('{"error":{"message":"nie"}}', { status: 500 }) : send(address, init);
+  });
+  const merge = async () => {
+    await page.go('home');
+    page.store.dispatch(serSwitchCurrentPatient({ patientId: null }));
+    page.store.dispatch(serMergePatient({ targetId: target.id, sourceIds: [source.id] }));
+  };
+
+  await page.open(source.id, { changeMode: 'session' });
+  page.type('bolesti hlavy');
+  await merge();
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ id: 'merge-patients' })), 10_000);
+  const merged = () => refuses.mock.calls.filter(([address]) => String(address).includes('patients/merge')).length;
+  expect([merged(), page.patientId()]).toEqual([0, source.id]);
+
+  refuses.mockRestore();
+  await merge();
+  await vi.waitFor(() => expect(page.patientId()).toBe(target.id), 20_000);
+  expect((await other.entries(target.id)).map(({ data }) => data?.t?.[0]?.value.t?.value)).toEqual(['bolesti hlavy']);
+});
