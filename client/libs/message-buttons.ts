@@ -3,6 +3,7 @@ import { dateDifference, formatDate } from 'shared/dates';
 import { newId } from 'shared/new-id';
 import { environment } from '#configs/environment';
 import hotkeyMap from '#configs/hotkeyMap';
+import { isAnswered } from '#libs/answered-actions';
 import { globalState } from '#libs/store';
 import { selCiHasAnyRoles, selPreferredPatientSessionMode, selSupportsTLL, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -16,7 +17,6 @@ import {
 } from '#reducers/messages';
 import { selCurrentPatient } from '#reducers/patient';
 import type { Action } from '#reducers/slice';
-import { hasRoute } from '#services/router';
 
 /** The user's choice to see messages in the list too when a button shows them. */
 const ICONS_AND_MESSAGES = 1;
@@ -477,21 +477,7 @@ export function completeButton(added: Action, state: StoreState): Action {
   return { ...added, payload: { ...message, _button: button.id, buttonState: button, ...(hide && { hide }) } };
 }
 
-/** Workflows that the program lacks still. What needs them isn't offered. */
-const awaited: ReadonlySet<string> = new Set([
-  'SAGA_SEARCH_EMIT',
-  'SER_PREPARE_NEW_HR',
-  'SAGA_PRINT_PREHLADY_AMBULANCIE',
-  'SAGA_OPEN_PATIENT_OVERVIEW',
-  'SAGA_OPEN_KNIHA_AMB',
-  'SAGA_OPEN_KNIHA_FAKTUR',
-  'SAGA_UZAVIERKA_VIEW',
-  'SER_SWITCH_CURRENT_PATIENT',
-  'SAGA_PATIENT_COVID_STORNO',
-]);
-
-const isOffered = ({ code, payload }: MessageAction): boolean =>
-  code === 'SER_NAVIGATE_TO' ? hasRoute(String(payload?.route)) : !awaited.has(code);
+const isOffered = ({ code, payload, redux }: MessageAction): boolean => !redux || isAnswered(code, payload);
 
 const now = <T>(value: T | (() => T)): T => (typeof value === 'function' ? (value as () => T)() : value);
 

@@ -13,6 +13,7 @@ import { FieldSearch, FieldSearchHistory, FieldSearchPacient, FieldSearchTemplat
 import type { Section } from 'zavuvavez/sections';
 import { getVeskSections, getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
 import { prefDefaults } from '#configs/defaults';
+import { type ButtonGroup, getEditorHotkeyButtons } from '#libs/editor-hotkey-buttons';
 import { copyToClipboard } from '#libs/page-helpers';
 import { globalState } from '#libs/store';
 import { qvDispatchUiMessage } from '#libs/window-functions';
@@ -252,19 +253,27 @@ export function getStaticEditorButtonsSections(account: Account): readonly strin
 /** Number of a slot → what the user has put there: 0 to 9 are Ctrl with the digit, 10 to 19 Alt. */
 type SectionSlots = Readonly<Record<string, unknown>>;
 
-export interface SectionSlot {
-  readonly type: 'section';
-  /** The section's code. */
-  readonly data: string;
-}
+export type SectionSlot =
+  /** A section by its code. */
+  | { readonly type: 'section'; readonly data: string }
+  /** A group of actions. */
+  | { readonly type: 'group'; readonly key: string; readonly data: ButtonGroup };
 
-/** The slots that hold a section which the catalogue has. */
+/** The slots that hold a section of the catalogue, or a group that exists. */
 export function getSectionHotkeys(account: Account): ReadonlyMap<number, SectionSlot> {
   const slots = (account.prefs?.section_hotkeys || hotkeysOf(account)?.editorSections || {}) as SectionSlots;
+  const groups = getEditorHotkeyButtons();
+  const resolve = (assigned: unknown): SectionSlot | undefined => {
+    const { type = 'section', data = assigned } = (typeof assigned === 'object' && assigned ? assigned : {}) as Partial<SectionSlot>;
+    const key = String(data);
+    if (type === 'section') return typeOf(key) && { type, data: key };
+    const group = Object.hasOwn(groups, key) ? groups[key] : undefined;
+    return group && { type, key, data: group };
+  };
   return new Map(
     Object.entries(slots).flatMap(([slot, assigned]) => {
-      const code = typeof assigned === 'object' ? (assigned as SectionSlot | null)?.data : assigned;
-      return typeOf(code) ? [[Number(slot), { type: 'section', data: String(code) }] as const] : [];
+      const resolved = resolve(assigned);
+      return resolved ? [[Number(slot), resolved] as const] : [];
     }),
   );
 }

@@ -4,6 +4,7 @@ import type { ActionPattern } from 'redux-saga/effects';
 import { escapeHtml } from 'shared/escape-html';
 import { actionChannel, call, cancel, delay, fork, put, take, takeEvery } from 'typed-redux-saga';
 import { environment } from '#configs/environment';
+import { noteAnswered } from '#libs/answered-actions';
 import { type Failure, type FailureDetails, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { globalStore } from '#libs/store';
@@ -32,6 +33,7 @@ export function matcher(pattern: Pattern): (action: Action) => boolean {
   if (pattern === '*') return () => true;
   if (typeof pattern === 'function' && !('type' in pattern)) return pattern;
   const types = new Set((Array.isArray(pattern) ? pattern : [pattern]).map(typeOf));
+  noteAnswered(types);
   return ({ type }) => types.has(type);
 }
 
@@ -76,6 +78,7 @@ export function* takeSerialSagas(pattern: Pattern | undefined, worker: Worker): 
 /** The task that runs the serial queue over the workers of all workflow modules. */
 export function composeSerial(maps: readonly SerialMap[]): () => Generator<unknown, never> {
   const workers = new Map(maps.flatMap((map) => Object.entries(map)));
+  noteAnswered(workers.keys());
   return () =>
     takeSerialSagas(
       ({ type }: Action) => workers.has(type),

@@ -1,10 +1,18 @@
+import { initEditorHotkeyButtons } from '#libs/editor-hotkey-buttons';
 import { initStack } from '#sagas/apis/stack';
-import { fixTemplatesDb, initTemplates } from '#sagas/apis/templates';
+import { fixTemplatesDb, initTemplates, templatesRepo } from '#sagas/apis/templates';
 import { initTextsRepo } from '#sagas/apis/texts';
+
+/** At the start, and after a repair of the templates. */
+const onReady = () =>
+  void templatesRepo
+    .findAll(false, true)
+    .then(initEditorHotkeyButtons)
+    .catch((error: unknown) => console.error('the templates can not be read', error));
 
 /** Opens what this computer keeps a copy of, once the user is known. */
 export function openStores(): void {
-  initTemplates({}, { appStart: true }).catch((error: unknown) => console.error('initTemplates', error));
+  initTemplates({ onReady }, { appStart: true }).catch((error: unknown) => console.error('initTemplates', error));
   void initTextsRepo();
   void initStack();
   // The support has a user call it who lacks a template.

@@ -3,7 +3,16 @@ import { type Accounts, hashPassword } from '#accounts';
 
 const pzs = { code: 'P50419020101', ico: '50419021', name: 'Ambulancia Pod lipou, s.r.o.' };
 
+const group = (data: string) => ({ type: 'group', data });
+
+/** What Ctrl with a digit brings into an entry. */
+const editorSections = {
+  ...{ 1: 'vd', 2: 'vv', 3: 'r', 4: 'vl' },
+  ...{ 5: group('lieky'), 6: group('dekurzy'), 7: group('ziadanky'), 8: group('pn'), 9: group('tlaciva') },
+};
+
 const config = {
+  hotkeys: { editorSections },
   vzory: { sources: '', syncTags: '' },
   stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it
 };

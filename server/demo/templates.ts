@@ -93,7 +93,7 @@ function templateOf({ title, s, o, z, vd, vv, drugs }: Visit, codeLists: CodeLis
       .join(''),
     title: title.charAt(0).toUpperCase() + title.slice(1),
     description: 'celý záznam návštevy',
-    tags: ['návšteva'],
+    tags: ['návšteva', 'dekurz'],
     sections: [
       ['s', { s: s[0] }],
       ['o', { o: o[0] }],
@@ -106,12 +106,12 @@ function templateOf({ title, s, o, z, vd, vv, drugs }: Visit, codeLists: CodeLis
 }
 
 const shortOf =
-  (description: string, tag: string, write: (text: string) => Written) =>
+  (description: string, tags: readonly string[], write: (text: string) => Written) =>
   ([shortcut, title, text, condition]: readonly [string, string, string, string?]): DemoTemplate => ({
     shortcut,
     title,
     description,
-    tags: [tag],
+    tags,
     ...(condition && { if: condition }),
     sections: [write(text)],
   });
@@ -121,7 +121,7 @@ const BASIC: DemoTemplate = {
   shortcut: '1',
   title: 'Základný dekurz',
   description: 'prázdny záznam návštevy',
-  tags: ['návšteva'],
+  tags: ['návšteva', 'dekurz'],
   sections: [
     ['s', {}],
     ['o', {}],
@@ -136,9 +136,9 @@ export async function writeTemplates(codeLists: CodeLists, store: ReplicationSto
   const templates = [
     BASIC,
     ...[...ACUTE, ...CHRONIC, ...FREQUENT, PREVENTIVE].map((visit) => templateOf(visit, codeLists)),
-    ...FINDINGS.map(shortOf('objektívny nález', 'nález', (o) => ['o', { o }])),
-    ...ADVICE.map(shortOf('odporúčanie pacientovi', 'odporúčanie', (z) => ['z', { z }])),
-    ...LETTERS.map(shortOf('text žiadosti alebo potvrdenia', 'žiadosť', (text) => ['t', { text }])),
+    ...FINDINGS.map(shortOf('objektívny nález', ['nález'], (o) => ['o', { o }])),
+    ...ADVICE.map(shortOf('odporúčanie pacientovi', ['odporúčanie'], (z) => ['z', { z }])),
+    ...LETTERS.map(shortOf('text žiadosti alebo potvrdenia', ['žiadosť', 'ziadanky'], (text) => ['t', { text }])),
   ];
   const now = new Date().toISOString();
   const documents = templates.map(

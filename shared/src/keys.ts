@@ -4,7 +4,7 @@
  *   "ctrl+p/f5"        Ctrl+P or F5
  *   "alt+k, alt+h"     Alt+K, then Alt+H
  *   "ctrl+[f1-f12]"    Ctrl with any of the twelve
- *   "ctrl++"           Ctrl with the plus of the keypad
+ *   "ctrl++"           Ctrl with the plus of the keypad; its digits are "num0" to "num9"
  *
  * Blanks and letter case don't count.
  */
@@ -66,6 +66,7 @@ const keys = new Map<string, Key>([
     return [letter, named(letter, capital.charCodeAt(0), `Key${capital}`)];
   }),
   ...Array.from({ length: 12 }, (_, index): [string, Key] => [`f${index + 1}`, named(`F${index + 1}`, 112 + index)]),
+  ...Array.from('0123456789', (digit): [string, Key] => [`num${digit}`, named(digit, 96 + Number(digit), `Numpad${digit}`)]),
   ['+', named('+', 107, 'NumpadAdd')],
   ['-', named('-', 109, 'NumpadSubtract')],
 ]);
@@ -128,7 +129,8 @@ function isKey(wanted: Key, press: KeyPress): boolean {
     return isLetter(press.key) ? press.key.toLowerCase() === wanted.key : press.keyCode === wanted.keyCode;
   }
   // By place: the row of digits types "+ľščťžýáíé", and only the keypad's plus and minus are meant.
-  if (/^(Digit|Numpad)/.test(wanted.code)) return press.code === wanted.code;
+  if (wanted.code.startsWith('Digit')) return press.code === wanted.code;
+  if (wanted.code.startsWith('Numpad')) return press.code === wanted.code && press.key === wanted.key; // without Num Lock it is an arrow
   return press.key === wanted.key;
 }
 

@@ -13,6 +13,7 @@ import { globalStore } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
+import { serCreateVzor } from '#reducers/patient';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { toolboxShow } from '#reducers/toolbox';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
@@ -91,6 +92,9 @@ export class EditorRouting {
     hear('session_form_submit', (result) => this.#takeForm(result));
     hear('editor_field_action', (request) => {
       if (editor.isInCharge()) this.executeFieldAction(request);
+    });
+    hear('editor_create_template', ({ data }) => {
+      if (editor.isInCharge()) dispatch(serCreateVzor({ data: { ...data, content: editor.getValue() } }));
     });
     hear('editor_focus', () => this.#takeFocusBack());
     hear('toolbox_closed', () => {

@@ -4,6 +4,7 @@ import type { DekurzSectionRecord } from 'shared/entry-json';
 import { dekurzToJSON } from 'zavuvavez/data';
 import type { SectionEventDetail } from 'zavuvavez/editor-multi/announce';
 import { parseMarkup } from 'zavuvavez/markup';
+import { type ButtonTarget, runButtonAction } from '#libs/editor-hotkey-buttons';
 import { getZamestnavatel } from '#libs/employer';
 import { eventAggregator } from '#libs/page-events';
 import { globalState, globalStore } from '#libs/store';
@@ -214,11 +215,15 @@ export class Session implements ViewModel {
 
   // --- For the view's own buttons and keys
 
-  /** Adds a section of a kind; with `fromHistory` the patient's earlier ones are offered for it. */
-  appendSection(code: string, searchHistory = false): void {
+  /** Does something to the entry, or to what belongs to it. */
+  runAction(action: ButtonTarget): void {
     if (!this.editor.hasFocus()) this.editor.focus();
-    const data = { section: code, options: { searchHistory, insertVdForR: false } };
-    eventAggregator.publish('editor_field_action', { data: { action: 'append_section', data } });
+    runButtonAction(dispatch, action);
+  }
+
+  /** Adds a section of a kind; with `searchHistory` the patient's earlier ones are offered for it. */
+  appendSection(section: string, searchHistory = false): void {
+    this.runAction({ editor: { action: 'append_section', data: { section, options: { searchHistory, insertVdForR: false } } } });
   }
 
   /** Takes everything out of the entry. */

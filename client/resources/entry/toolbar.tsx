@@ -1,11 +1,15 @@
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { kbdFull } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
-import { getSectionHotkeys, getStaticEditorButtonsSections } from '#libs/session-editor-helpers';
-import { selCurrentUser } from '#reducers/current-user';
+import { getEditorHotkeySections } from '#libs/editor-hotkey-buttons';
+import { eventAggregator } from '#libs/page-events';
+import { getSectionHotkeys, getStaticEditorButtonsSections, type SectionSlot } from '#libs/session-editor-helpers';
+import { type CurrentUserState, selCurrentUser, selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+import { actionDropdown } from '#resources/components/action-dropdown';
 import type { Session } from '#resources/entry/session';
 
 const commands = [
@@ -19,37 +23,65 @@ const commands = [
 const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 const titleOf = (code: string): string => {
+  const short = getEditorHotkeySections()[code];
+  if (short) return short;
   const type = getVeskSections().find((section) => section.code === code);
   return htmlToText(type?.title().toHtml() ?? '').replace(/[\s\u200b:.]+$/, '') || code;
 };
 
-/** Slots 0 to 9 are Ctrl with the digit, 10 to 19 Alt; with Shift the new section looks into the patient's history. */
-const keysOf = (slot: number): readonly string[] => {
+/** Slots 0 to 9 are Ctrl with the digit, 10 to 19 Alt. */
+const keysOf = (slot: number) => {
   const [held, digit] = slot < 10 ? ['ctrl', slot] : ['alt', slot - 10];
-  return [`${held}+${digit}`, `${held}+shift+${digit}`];
+  return { shown: `${held}+${digit}`, all: `${held}+${digit}/${held}+num${digit}/${held}+shift+${digit}` };
 };
 
-/** Buttons of the editor, and the sections that the user has on keys. */
+/** What the user has on the keys. A group in which nothing can be done at the moment has no button. */
+const readSlots = (account: CurrentUserState) =>
+  [...getSectionHotkeys(account)].filter(([, { type, data }]) => type === 'section' || data.actions.length > 0);
+
+/**
+ * Runs what is on a key. A group opens its menu at its button. With `direct` its first action runs, and a section offers the
+ * patient's earlier ones.
+ */
+function runSlot(session: Session, slot: SectionSlot, button: Element | null, direct: boolean): void {
+  actionDropdown.dropdown.close();
+  if (slot.type === 'section') {
+    session.appendSection(slot.data, direct);
+    return;
+  }
+  const { actions, autoDispatchIfPossible } = slot.data;
+  const [first] = actions;
+  if (first && (direct || (autoDispatchIfPossible && actions.length === 1))) session.runAction(first);
+  else {
+    const items = actions.map((action) => ({ ...action, callback: () => session.runAction(action) }));
+    actionDropdown.open(button, items, { closeOnMouseLeave: true, cssClass: 'editor-hotkey-actions' });
+  }
+}
+
+/** Buttons of the editor, and what the user has on keys. */
 export function Toolbar({ session }: { readonly session: Session }) {
   const account = useSelector(selCurrentUser);
-  const [slots] = useState(() => [...getSectionHotkeys(account)].map(([slot, { data }]) => ({ slot, code: data, keys: keysOf(slot) })));
+  const opensOnHover = useSelector((state: StoreState) => Boolean(selUserPrefs(state, 'editor_prefs').sectionHotkeysOnMouseover));
+  const [slots, setSlots] = useState(() => readSlots(account));
   const [buttons] = useState(() => getStaticEditorButtonsSections(account));
+  const bar = useRef<HTMLDivElement>(null);
 
+  useEffect(() => eventAggregator.subscribe('editor-buttons-changed', () => setSlots(readSlots(account))), [account]);
   useEffect(() => {
     const { el } = session.editor;
     const press = (event: KeyboardEvent) => {
-      const slot = slots.find(({ keys }) => keys.some((combination) => matchesKey(combination, event)));
+      const [number, slot] = slots.find(([each]) => matchesKey(keysOf(each).all, event)) ?? [];
       if (!slot) return;
       event.preventDefault();
       event.stopPropagation();
-      session.appendSection(slot.code, event.shiftKey);
+      runSlot(session, slot, bar.current?.querySelector(`[data-hotkey-item="${number}"]`) ?? null, event.shiftKey);
     };
     el.addEventListener('keydown', press);
     return () => el.removeEventListener('keydown', press);
   }, [session, slots]);
 
   return (
-    <div className="toolbar" role="toolbar" aria-label="Funkcie editora" onMouseDown={keepFocus}>
+    <div className="toolbar" role="toolbar" aria-label="Funkcie editora" ref={bar} onMouseDown={keepFocus}>
       {commands.map(([binding, icon]) => (
         <button key={binding} type="button" title={kbdFull[binding].t} onClick={() => session.editor.press(binding)}>
           <span className="icon" aria-hidden="true">
@@ -62,16 +94,22 @@ export function Toolbar({ session }: { readonly session: Session }) {
           {code}
         </button>
       ))}
-      {slots.map(({ slot, code, keys: [keys = ''] }) => (
+      {slots.map(([number, slot]) => (
         <button
-          key={`slot-${slot}`}
+          key={`slot-${number}`}
           type="button"
-          data-hotkey-item={slot}
+          data-hotkey-item={number}
           className="section"
-          onClick={({ shiftKey }) => session.appendSection(code, shiftKey)}
+          aria-haspopup={slot.type === 'group' ? 'menu' : undefined}
+          onMouseEnter={({ currentTarget }) => opensOnHover && slot.type === 'group' && runSlot(session, slot, currentTarget, false)}
+          onClick={({ currentTarget, shiftKey }) =>
+            slot.type === 'group'
+              ? runSlot(session, slot, currentTarget, opensOnHover)
+              : runSlot(session, slot, null, !opensOnHover && shiftKey)
+          }
         >
-          <kbd>{keys}</kbd>
-          <span className="truncated">{titleOf(code)}</span>
+          <kbd>{keysOf(number).shown}</kbd>
+          <span className="truncated">{slot.type === 'group' ? slot.data.label : titleOf(slot.data)}</span>
         </button>
       ))}
     </div>

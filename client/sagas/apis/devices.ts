@@ -22,6 +22,9 @@ interface Device {
 
 export const getDevicesList = (): readonly Device[] => selDevices(globalState()) as readonly Device[];
 
+/** Nothing asks for the form of a device yet. */
+export const getUsableDevices = (): readonly Device[] => getDevicesList().filter(({ gui }) => !gui?.length);
+
 /** Asks the host for its devices. */
 export function loadDevices(): void {
   const { host } = globalThis;
@@ -48,8 +51,7 @@ const itemOf = (device: Device): SearchItem => ({
 /** The search source of devices: those whose title holds one of the words, or the one that the text names. */
 async function search({ text, words }: { readonly text: string; readonly words: readonly string[] }): Promise<SearchResult> {
   const scopes: Scope[] = selCurrentPatientId(globalState()) ? ['global', 'patient'] : ['global'];
-  // Nothing asks for the form of a device yet.
-  const offered = getDevicesList().filter((device) => !device.gui?.length && scopesOf(device).some((scope) => scopes.includes(scope)));
+  const offered = getUsableDevices().filter((device) => scopesOf(device).some((scope) => scopes.includes(scope)));
   const named = offered.find(({ id }) => id === text);
   const found = named ? [named] : offered.filter(({ title }) => words.length === 0 || textSearch(title, words));
   return { sources: [{ all: true, src: 'zdroj' }], items: found.map(itemOf) };

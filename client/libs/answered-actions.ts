@@ -1,0 +1,16 @@
+import { offeredTags } from '#configs/search-tags';
+import { hasRoute } from '#services/router';
+
+const answered = new Set<string>();
+
+/** Workflows tell which actions they take. */
+export const noteAnswered = (types: Iterable<string>): void => {
+  for (const type of types) answered.add(type);
+};
+
+/** Whether the program can do it yet. What no workflow, page or search source answers isn't offered anywhere. */
+export function isAnswered(type: string, payload: Readonly<Record<string, unknown>> = {}): boolean {
+  if (type === 'SER_NAVIGATE_TO' && !hasRoute(String(payload.route))) return false;
+  const [, tag] = type === 'SAGA_SEARCH_EMIT' ? (String(payload.query ?? '').match(/^@([\w?]+)/) ?? []) : [];
+  return answered.has(type) && (tag === undefined || offeredTags.includes(tag));
+}
