@@ -18,7 +18,7 @@ import {
   signalPushModelsToMD,
   unsetVmRef,
 } from '#libs/view-models';
-import { redPageSplitSetFocusedView, serNavigateTo } from '#reducers/app';
+import { redPageSplitSetFocusedView, sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
@@ -152,6 +152,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     if (mode === MODE_DEMOGRAPHICS) document.getElementById('title')?.focus();
     if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
   }, [mode]);
+  useEffect(() => void dispatch(sagaSetSpeedDialItems({ items: actions })), [actions]);
   useCardKeys(actions);
 
   const onFocus = ({ target }: { readonly target: Element }) => {
@@ -161,7 +162,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
   };
   return (
     <div className="patient-card">
-      <CardHeader actions={actions} />
+      <CardHeader />
       <div ref={forms} className={`forms ${mode}-mode history-${position}`} onFocusCapture={onFocus}>
         <Demographics hidden={mode !== MODE_DEMOGRAPHICS} />
         <Boundary>
@@ -191,7 +192,7 @@ function useCardKeys(actions: ReturnType<typeof cardActions>): void {
     const onKey = (event: KeyboardEvent) => {
       if (event.defaultPrevented || dialogActive() || actionDropdown.isOpen()) return;
       const run =
-        actions.find(({ keyShortcut, isAvailable }) => keyShortcut && matchesKey(keyShortcut, event) && isAvailable())?.callback ??
+        actions.find(({ keyShortcut, isAvailable }) => keyShortcut && matchesKey(keyShortcut, event) && isAvailable())?.action ??
         (showsHistory() ? ofHistory.find(([combination]) => matchesKey(combination, event))?.[1] : undefined);
       if (!run) return;
       event.preventDefault();

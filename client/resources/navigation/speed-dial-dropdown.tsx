@@ -14,6 +14,7 @@ import { ActionDropdownClass } from '#resources/components/action-dropdown';
 export type SpeedDialKey = 'app' | 'search';
 
 const SPECIAL = 'special';
+const LEAVE = 'speedDial.leave';
 /** From the button to its menu the pointer may pass a gap. */
 const POINTER_PASSES = 150;
 
@@ -43,6 +44,7 @@ class SpeedDial {
   }
 
   open(): void {
+    exclusiveTimeout(LEAVE);
     this.menu.open(
       this.button,
       this.items(globalState()).map(({ label, icon, keyShortcut, tags = [], style, action }) => ({
@@ -160,11 +162,11 @@ export function SpeedDialDropdown({ storeKey, large = false }: { readonly storeK
     first?.action(nativeEvent);
   };
   const enter = () => {
-    exclusiveTimeout('speedDial.leave');
+    exclusiveTimeout(LEAVE);
     if (!speedDial.menu.isOpen()) speedDial.open();
   };
   const leave = () =>
-    exclusiveTimeout('speedDial.leave', () => speedDial.menu.dropdown.$dropdown?.matches(':hover') || speedDial.close(), POINTER_PASSES);
+    exclusiveTimeout(LEAVE, () => speedDial.menu.dropdown.$dropdown?.matches(':hover') || speedDial.close(), POINTER_PASSES);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'ArrowDown' || speedDial.menu.isOpen()) return;
     event.preventDefault();

@@ -18,14 +18,10 @@ import {
   selCurrentPatientMode,
   serPrepareNewHr,
 } from '#reducers/patient';
-import type { DropdownItem } from '#resources/components/action-dropdown';
+import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
 
 /** Something that can be done in the patient card. The first of those that share a key, and are available, takes it. */
-export interface CardAction extends DropdownItem {
-  readonly label: string;
-  readonly isAvailable: () => boolean;
-  readonly callback: () => void;
-}
+export type CardAction = SpeedDialItem & Required<Pick<SpeedDialItem, 'isAvailable'>>;
 
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const isIn = (...modes: readonly PatientMode[]) => modes.includes(selCurrentPatientMode(globalState()) as PatientMode);
@@ -74,19 +70,19 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       icon: 'mode_edit',
       keyShortcut: `${hotkeyMap.pagePacientHistoryEditSession}/${hotkeyMap.pagePacientHistoryEditSessionClosed}`,
       isAvailable: canEdit,
-      callback: edit,
+      action: edit,
     },
     {
       label: 'Vytvoriť nový dekurz',
       icon: 'add',
       keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
       isAvailable: () => listsEntries() && isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
-      callback: prepareNew,
+      action: prepareNew,
     },
     {
       label: 'Zobraz vymazané dekurzy',
       isAvailable: () => showsHistory() && listsEntries(),
-      callback: () => {
+      action: () => {
         createCbGotoPatient(null, MODE_HISTORY)();
         dispatch(redSetCurrentHistoryMode(historyModes.MODE_SESSIONS_BIN));
       },
@@ -94,14 +90,14 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
     {
       label: 'Zruš zobrazenie vymazaných dekurzov',
       isAvailable: () => showsHistory() && lists(historyModes.MODE_SESSIONS_BIN),
-      callback: leaveBin,
+      action: leaveBin,
     },
     {
       label: 'Rozbaliť dekurzy s komentárom alebo prioritou',
       icon: 'collections_bookmark',
       keyShortcut: hotkeyMap.expandSessionsWithCommentOrPriority,
       isAvailable: () => listsEntries() && showsHistory(),
-      callback: () => {
+      action: () => {
         const patientId = selCurrentPatientId(globalState());
         if (patientId) dispatch(redToggleSessionExpanded({ patientId, autoChoice: 'withCommentOrPriority', key: 'sessions' }));
       },
@@ -111,14 +107,14 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       icon: 'expand_more',
       keyShortcut: hotkeyMap.loadMoreSessions,
       isAvailable: hasOlder,
-      callback: () => dispatch(redSetPageHistoryShowYears({ inc: 2 })),
+      action: () => dispatch(redSetPageHistoryShowYears({ inc: 2 })),
     },
     {
       label: 'Nahraj staršie dekurzy (všetky)',
       icon: 'expand_more',
       keyShortcut: hotkeyMap.loadAllSessions,
       isAvailable: hasOlder,
-      callback: () => dispatch(redSetPageHistoryShowYears({ set: 100 })),
+      action: () => dispatch(redSetPageHistoryShowYears({ set: 100 })),
     },
   ];
 }

@@ -26,7 +26,7 @@ import {
 } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { patientDataModel as model } from '#resources/models/live';
-import { type CardAction, expandAll, leaveBin } from '#resources/patient/actions';
+import { expandAll, leaveBin } from '#resources/patient/actions';
 import { keysOf, MODES, offeredModes } from '#resources/patient/modes';
 import { editEntryCode, editPatientCode } from '#resources/patient/patient-code.tsx';
 
@@ -74,8 +74,8 @@ const Icon = ({ name, className = '' }: { readonly name: string; readonly classN
   </span>
 );
 
-/** Who the open patient is, and what can be done in his card. */
-export function CardHeader({ actions }: { readonly actions: readonly CardAction[] }) {
+/** Who the open patient is, and how his card is shown. */
+export function CardHeader() {
   const { id, code, birthDate, telephone, email, title, firstName, lastName, billTo } = useSyncExternalStore(subscribe, () => model.values);
   const mode = useSelector(selCurrentPatientMode);
   const isChanged = useSelector(selIsChanged);
@@ -117,20 +117,6 @@ export function CardHeader({ actions }: { readonly actions: readonly CardAction[
       <span className="chip payer" title="poistenec zdravotnej poisťovne">
         {billToLabel(code, billTo)}
       </span>
-      <button
-        type="button"
-        className="chip tool"
-        aria-label="Akcie"
-        title="Akcie"
-        onClick={({ currentTarget }) =>
-          actionDropdown.open(
-            currentTarget,
-            actions.filter(({ isAvailable }) => isAvailable()),
-          )
-        }
-      >
-        <Icon name="more_vert" />
-      </button>
       <button
         type="button"
         className="chip tool mode"
