@@ -59,7 +59,8 @@ function EntryBar({ session }: { readonly session: Session }) {
         aria-label="Dátum a čas"
         withTime
         value={time ? new Date(time) : null}
-        onChange={(date) => date && model.edit('time', date.toISOString())}
+        // An entry always has a time, and what was typed for one is not for the next.
+        onChange={(date) => date && id === model.values.id && model.edit('time', date.toISOString())}
       />
       <SummaryInput />
       <button

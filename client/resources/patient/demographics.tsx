@@ -166,6 +166,11 @@ function Choice({ name, label, className, icon, list, hasNothing }: ChoiceProps)
 
 function BirthDate({ className }: { readonly className: string }) {
   const { birthDate } = useSyncExternalStore(subscribe, readValues);
+  const patient = shownPatient();
+  const change = (date: Date | null | undefined) => {
+    // What can't be read takes the known date from nobody, and what was typed for somebody else is not for this patient.
+    if (date !== undefined && patient === shownPatient()) model.edit('birthDate', date && toSafeDate(date));
+  };
   return (
     <DatePickerField
       className={className}
@@ -174,8 +179,7 @@ function BirthDate({ className }: { readonly className: string }) {
       isPast
       value={birthDate ? new Date(birthDate) : null}
       error={problemOf('birthDate', birthDate)}
-      // What can't be read takes the known date from nobody.
-      onChange={(date) => date !== undefined && model.edit('birthDate', date && toSafeDate(date))}
+      onChange={change}
     />
   );
 }

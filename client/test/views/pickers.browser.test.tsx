@@ -161,7 +161,7 @@ test('a dialog asks for a date and takes no text that is none', async () => {
   expect((await answer).output?.data.value).toEqual(new Date(2026, 2, 6, 12));
 });
 
-test('a birth date that can not be read leaves the known one in the record', async () => {
+test('a birth date that can not be read, or was typed for another patient, leaves the known one in the record', async () => {
   await show(<Demographics hidden={false} />);
   patientDataModel.pullFromStore({ id: 'a', birthDate: '1980-02-01T11:00:00.000Z' }, 'a');
   const field = page.getByLabelText('Dátum narodenia');
@@ -173,4 +173,10 @@ test('a birth date that can not be read leaves the known one in the record', asy
   await userEvent.click(field);
   await retype('2.2.45{Enter}');
   expect(patientDataModel.values.birthDate).toBe(new Date(1945, 1, 2, 12).toISOString());
+  // Another patient comes while a date is being typed.
+  await retype('3.3.1950');
+  patientDataModel.pullFromStore({ id: 'b', birthDate: '1990-05-05T10:00:00.000Z' }, 'b');
+  (document.activeElement as HTMLElement).blur();
+  await expect.element(field).toHaveValue('05.05.1990');
+  expect(patientDataModel.values.birthDate).toBe('1990-05-05T10:00:00.000Z');
 });
