@@ -44,6 +44,7 @@ import { completeLiveData } from '#resources/models/push';
 import { hrsIndex } from '#sagas/apis/hrs';
 import { mdMultiplyHrs } from '#sagas/apis/md-patient';
 import { workSagaCalculatePatientBilance } from '#sagas/patient/bilance';
+import { workLeaveClosedEntryForHistory } from '#sagas/patient/closed-entry';
 import { workSagaModelConflictDecision } from '#sagas/patient/conflicts';
 import {
   isTypingCode,
@@ -67,6 +68,7 @@ addCompletion(completeLiveData);
 /** The card has looked at what it may show. */
 function* workSagaChangeCurrentPatientMode({ payload }: ReturnType<typeof serChangeCurrentPatientMode>): Generator<unknown, void> {
   yield* put(redChangeCurrentPatientMode(payload.mode));
+  yield* workLeaveClosedEntryForHistory(payload.mode);
 }
 
 export const serialMap: SerialMap = {

@@ -17,6 +17,7 @@ import {
   type serSwitchCurrentSession,
 } from '#reducers/patient';
 import type { CallerRef } from '#sagas/application-sagas';
+import { workLeaveClosedEntry } from '#sagas/patient/closed-entry';
 import { deleteEntries, findStoreKey } from '#sagas/patient/empty-entry';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { announce, workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
@@ -33,6 +34,7 @@ export function* workSerSwitchCurrentSession(action: ReturnType<typeof serSwitch
   const key = sessionId && (yield* findStoreKey(yield* select(selCurrentPatientId), sessionId));
   if (sessionId && !key) return; // it is another patient's, or was deleted
   yield* put(redSwitchCurrentSession({ sessionId: key || false }));
+  yield* workLeaveClosedEntry();
   if (navigateTo) yield* put(serNavigateTo(navigateTo as Parameters<typeof serNavigateTo>[0]));
 }
 

@@ -28,7 +28,6 @@ import {
   type PatientMode,
   redCleanPatientData,
   redPatientOrganize,
-  redSessionPartialUpdate,
   redSetOncePerPatient,
   redSwitchCurrentPatient,
   redSwitchCurrentSession,
@@ -68,6 +67,7 @@ import {
 import { mdDispatch } from '#sagas/apis/api-helpers';
 import { mdFetchPatient } from '#sagas/apis/md-patient';
 import { type CallerRef, workSagaSafeFlushEditorsToStore, workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
+import { workLeaveClosedEntry, workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
 import { entryInQuestion, findStoreKey, workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import { workApplyDefaultSessionFilter, workHistoryExpandSessions } from '#sagas/patient/history';
 import { workRefreshHrFromMd } from '#sagas/patient/push-models';
@@ -172,13 +172,6 @@ function* refusalFor(entry: SessionRecord): Generator<unknown, string | undefine
 
 const heldText = (user: string) =>
   `Verozi je práve upravovaný užívateľom "${user}" na inom počítači.<br/>Musíte počkať kým uživateľ "${user}" ukončí prácu s dekurzom. Stači aby odišiel do čakárne(F7).`;
-
-/** An entry that was closed is written in again; its state is remembered for the server. */
-export function* workOpenClosedEntryForEdit(entry: SessionRecord, patientId: string, sessionId: string): Generator<unknown, void> {
-  const stored = entry.state_ || entry.state;
-  const update = { state_: stored, state: hrStates.open | (stored & hrStates.NOTeVysetrenie) };
-  yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
-}
 
 /** Once for each opened patient the user is told that he writes in an entry of an earlier day. */
 function* warnOfOldEntry({ type, time }: SessionRecord): Generator<unknown, void> {
@@ -304,6 +297,7 @@ function callBackSoon(cbDone: Done | undefined): void {
 /** Closes the open patient: from here on the page holds nobody. */
 function* showNobody(done: Parameters<typeof serSwitchCurrentPatientDone>[0]): Generator<unknown, void> {
   yield* put(redSwitchCurrentPatient({ patientId: null }));
+  yield* workLeaveClosedEntry();
   yield* put(serSwitchCurrentPatientDone(done));
   yield* announce({ type: 'PATIENT_UNLOADED' });
 }
@@ -362,6 +356,7 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
     if (patientChanged) yield* put(sagaCalculatePatientBilance({ patient: true, sessions: true, patientChanged: true }));
 
     const { mode, claimed } = yield* openEntry(request, patientId, kept, before);
+    yield* workLeaveClosedEntry();
     if (patientChanged) yield* workApplyDefaultSessionFilter();
     if (mode === patientModes.MODE_COMMUNICATION) yield* put(sagaLoadPatientLog({ patientId, type: 'sms,email' }));
 

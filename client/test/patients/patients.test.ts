@@ -223,7 +223,9 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   const { page, other, textOf } = await practice();
   const { sections } = await import('../saving/texts.ts');
   const { openDialogs } = await import('../../services/dialogs.ts');
-  const { serFilterSessions, sagaNavigateToHr, serPrepareNewHr, serReloadPatientIfExists } = await import('../../reducers/patient.ts');
+  const { serChangeCurrentPatientMode, serFilterSessions, sagaNavigateToHr, serPrepareNewHr, serReloadPatientIfExists } = await import(
+    '../../reducers/patient.ts'
+  );
   const { id: patientId } = await page.newPatient('1');
   const { ci } = page.state().currentUser;
   const make = async (text: string, more: object) => {
@@ -247,12 +249,24 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   expect([refusal.model.body, page.entry()?.id]).toEqual(['Nemáte práva upravovať tento dekurz.', old]);
   refusal.cancel();
 
+  // Whoever only looks at a closed entry leaves it closed.
+  const shown = () => page.state().patient.sessions[patientId]?.items[closed]?.state;
+  const showMode = (mode: 'session' | 'history') => page.store.dispatch(serChangeCurrentPatientMode({ mode }));
+  for (const leave of [() => page.open(patientId, { changeMode: 'session', sessionId: old }), () => showMode('history')]) {
+    await page.open(patientId, { changeMode: 'session', sessionId: closed, allowEditClosed: true });
+    showMode('session');
+    expect(page.entry()).toMatchObject({ id: closed, state: 4, state_: 5 });
+    await leave();
+    await vi.waitFor(() => expect(shown()).toBe(5), 10_000);
+  }
   await page.open(patientId, { changeMode: 'session', sessionId: closed, allowEditClosed: true });
-  expect(page.entry()).toMatchObject({ id: closed, state: 4, state_: 5 });
   page.type('opravený');
   await page.open(patientId, { changeMode: 'session', sessionId: closed });
   const stored = async (id: string) => (await other.entries(patientId)).find((entry) => entry.id === id);
   await vi.waitFor(async () => expect(textOf(await stored(closed))).toBe('opravený'), 10_000);
+  await page.open(patientId, { changeMode: 'session', sessionId: old });
+  expect([shown(), (await stored(closed))?.state]).toEqual([4, 4]);
+  await page.open(patientId, { changeMode: 'session', sessionId: closed });
 
   // A new entry serves until it was saved for the first time.
   const count = () => Object.keys(page.state().patient.sessions[patientId]?.items ?? {}).length;

@@ -1,0 +1,50 @@
+import { hrStates, patientModes } from 'shared/cs/entries';
+import { put, select } from 'typed-redux-saga';
+import { buildRef, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { redSessionPartialUpdate, type SessionRecord, selCurrentPatientSessionId, selSession } from '#reducers/patient';
+import { selReduxStoreChanges } from '#reducers/store-changes';
+import { recordKey } from '#sagas/apis/md-post';
+import { workPushEditorsToModel } from '#sagas/saga-helpers';
+
+interface Reopened {
+  readonly patientId: string;
+  readonly sessionId: string;
+  /** As the server had the entry then. */
+  readonly mt: unknown;
+  /** The page has come to the editor. */
+  readonly isShown?: boolean;
+}
+/** The closed entry that was opened to be changed. */
+let reopened: Reopened | undefined;
+
+/** An entry that was closed is written in again; its state is remembered for the server. */
+export function* workOpenClosedEntryForEdit(entry: SessionRecord, patientId: string, sessionId: string): Generator<unknown, void> {
+  const stored = entry.state_ || entry.state;
+  const update = { state_: stored, state: hrStates.open | (stored & hrStates.NOTeVysetrenie) };
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
+  reopened = { patientId, sessionId, mt: entry.mt };
+}
+
+function* closeUnchanged({ patientId, sessionId, mt }: Reopened): Generator<unknown, void> {
+  reopened = undefined;
+  const entry = yield* select(selSession, patientId, sessionId);
+  const record = recordKey(buildRef('session', patientId, sessionId));
+  const isPending = Object.keys(yield* select(selReduxStoreChanges)).some((key) => recordKey(reduxChangeKeyToRef(key)) === record);
+  if (!entry?.state_ || entry.mt !== mt || isPending) return;
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, update: { state: entry.state_, state_: null } }));
+}
+
+/** Who has left such an entry for another one, without a change, finds it closed as before. */
+export function* workLeaveClosedEntry(): Generator<unknown, void> {
+  if (reopened && (yield* select(selCurrentPatientSessionId)) !== reopened.sessionId) yield* closeUnchanged(reopened);
+}
+
+/** The same for who has gone on from its editor to the history. */
+export function* workLeaveClosedEntryForHistory(mode: string | null): Generator<unknown, void> {
+  if (!reopened) return;
+  if (mode !== patientModes.MODE_HISTORY) reopened = { ...reopened, isShown: true };
+  else if (reopened.isShown) {
+    yield* workPushEditorsToModel(); // what is being typed is a change too
+    yield* closeUnchanged(reopened);
+  }
+}
