@@ -28,6 +28,7 @@ test('a start that can not succeed says why and changes nothing', async () => {
     [['--prot', '4310'], /^Unknown option "--prot"\./],
     [['--port', 'abc'], /^"abc" is no port number\.$/m],
     [['--data', file], /^Do priečinka .*file sa nedá zapisovať \(ENOTDIR\)\.$/m],
+    [['--data', '/proc/nothing/data'], /^Do priečinka .*data sa nedá zapisovať \(ENOENT\)\.$/m],
     [['--data', damaged], /^Údaje v priečinku .*damaged sa nedajú otvoriť/m],
     [['--data', join(folder, 'new'), '--port', String(port)], new RegExp(`^Port ${port} už používa iný program\\.$`, 'm')],
   ];
