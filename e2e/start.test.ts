@@ -186,6 +186,7 @@ test.each<[string, NodeJS.ProcessEnv, string[], RegExp]>([
   ['no display', { VESK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' }, [], /v grafickom prostredí/],
   ['no browser', { VESK_BROWSER: '/missing' }, [], /Nenašiel sa prehliadač/],
   ['a folder that is a file', {}, ['--userData', '/dev/null'], /\/dev\/null.* sa nedá/],
+  ['a folder that nobody can make', {}, ['--userData', '/proc/nothing/data'], /\/proc\/nothing.* sa nedá/],
 ])('%s: one clear sentence and no window', async (_, env, args, sentence) => {
   const user = await newUser({ ...env, VESK_DIALOGS: '' });
   const launch = user.launch(...args);
