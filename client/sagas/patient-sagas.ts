@@ -24,6 +24,7 @@ import {
   sagaPatientCheckKapitovany,
   sagaPatientInfoRefresh,
   selCurrentPatientId,
+  serAutoSwitchHrs,
   serChangeCurrentPatientMode,
   serCreatePatient,
   serDevDeleteHrs,
@@ -56,6 +57,7 @@ import {
 } from '#sagas/patient/create-patient';
 import { workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import { workSerDevDeleteHrs, workSerPrepareNewHr, workSerSwitchCurrentSession, workSerUnsetCurrentSession } from '#sagas/patient/entries';
+import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
@@ -86,6 +88,7 @@ export const serialMap: SerialMap = {
   [serDevDeleteHrs.type]: workSerDevDeleteHrs,
   [serPatientDataChanged.type]: workSerPatientDataChanged,
   [serMergePatient.type]: workSerMergePatient,
+  [serAutoSwitchHrs.type]: workSagaHrAutoSwitch,
   [serStoreHrToMd.type]: workSerStoreHrToMd,
   [serFilterSessions.type]: workSerFilterSessions,
 };

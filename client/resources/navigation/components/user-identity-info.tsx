@@ -42,7 +42,7 @@ function identityItems(): readonly (DropdownItem & { readonly id: string })[] {
       html: true,
       icon: false,
       cssClass: code === ci ? 'active' : undefined,
-      callback: () => void (code !== ci && globalStore().dispatch(cuChangeIdentity({ identity: code }))),
+      callback: () => void (code !== ci && globalStore().dispatch(cuChangeIdentity({ identity: code, autoSwitch: true }))),
     }));
 }
 
