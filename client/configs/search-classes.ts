@@ -1,5 +1,4 @@
 import { liekovaForma } from 'shared/cs/practice';
-import type { ClassOptions, ShownFields } from 'shared/search-result';
 import { sessionInfo } from '#configs/session-info';
 import type { SearchItem } from '#reducers/search';
 
@@ -58,26 +57,3 @@ export const classStyling: Readonly<Record<string, ClassStyle>> = {
   informacie: { icon: 'description' },
   link: { icon: 'open_in_browser' },
 };
-
-// --- What the server says of them -------------------------------------------------------------------------------------
-
-let classOptions: Readonly<Record<string, ClassOptions>> = {};
-
-/** Every answer to the start brings them anew. */
-export function initClassOptions(options: Readonly<Record<string, ClassOptions>> | undefined): void {
-  classOptions = options ?? {};
-}
-
-const everything: ShownFields = { all: true, fields: {}, positions: true };
-
-export const getConfForClass = (classId: string): ClassOptions | undefined =>
-  Object.hasOwn(classOptions, classId) ? classOptions[classId] : undefined;
-
-/** The fields to show of a class; nothing when it has none of the kind. */
-export function fieldsOfClass(classId: string, kind: 'props' | 'detail'): ShownFields | undefined {
-  const options = getConfForClass(classId)?.[kind];
-  return options === true ? everything : options;
-}
-
-/** Until the server has told its classes, none has a detail. */
-export const canHaveDetail = (classId: string): boolean => fieldsOfClass(classId, 'detail') !== undefined;

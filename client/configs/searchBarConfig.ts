@@ -1,9 +1,9 @@
 import { isTempSessionId, parseSearchQuery } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import type { PatientRecord } from 'shared/records';
+import { canHaveDetail } from '#configs/class-options';
 import { environment } from '#configs/environment';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
-import { canHaveDetail } from '#configs/search-classes';
 import { defaultTags, validSourceTags } from '#configs/search-tags';
 import { serverInfo } from '#configs/serverInfo';
 import { createCbGotoPatient, createCbNavigateToSectionInHistory } from '#libs/callback-repo';

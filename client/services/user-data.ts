@@ -1,5 +1,5 @@
 import type { HelloAnswer, Identity } from 'shared/md';
-import { initClassOptions } from '#configs/search-classes';
+import { initClassOptions } from '#configs/class-options';
 import { serverInfo } from '#configs/serverInfo';
 import { createError } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';

@@ -1,7 +1,7 @@
 import type { ClassOptions, FieldOptions } from 'shared/search-result';
 import { expect, test } from 'vitest';
 import { csJednotkaDavkovania } from 'zavuvavez/erecept-ciselniky';
-import { initClassOptions } from '../configs/search-classes.ts';
+import { initClassOptions } from '../configs/class-options.ts';
 import { formBuilder } from '../resources/converters/form-builder.ts';
 import { formValFlat } from '../resources/converters/form-val-flat.ts';
 import { insuranceCompany } from '../resources/converters/insurance-company.ts';

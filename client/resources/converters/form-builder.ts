@@ -1,6 +1,6 @@
 import { formatDate } from 'shared/dates';
 import type { ByValue, FieldOptions } from 'shared/search-result';
-import { fieldsOfClass, getConfForClass } from '#configs/search-classes';
+import { fieldsOfClass, getConfForClass } from '#configs/class-options';
 import type { SearchItem } from '#reducers/search';
 
 /** A value as it is shown. A display that begins with ":" names an icon: see `valToIcon`. */

@@ -1,7 +1,7 @@
 import './search-item-detail.css';
 import { Button } from '@mantine/core';
 import { jsonDotized } from 'shared/cleverUtils';
-import { fieldsOfClass } from '#configs/search-classes';
+import { fieldsOfClass } from '#configs/class-options';
 import type { SearchItem } from '#reducers/search';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
