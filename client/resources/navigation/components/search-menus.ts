@@ -1,7 +1,8 @@
 import { parseSearchQuery } from 'shared/cleverData';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
-import { defaultTags, offeredTags, searchHints, tagsRegister, validSourceTags } from '#configs/search-tags';
+import { searchHints } from '#configs/search-hints';
+import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { type AddableItem, lastKeyStroke, type ResultAction, searchBarConfig } from '#configs/searchBarConfig';
 import { globalStore } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
