@@ -1,0 +1,180 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { App } from '../../app.tsx';
+import routerConfig from '../../configs/routerConfig.ts';
+import { visualizeWrite } from '../../libs/page-events.ts';
+import { primusClose, primusOpen, redSetSpeedDialItems, serNavigateTo, showSidebar } from '../../reducers/app.ts';
+import { cuChangeIdentity, serCuLogout, serQuit } from '../../reducers/current-user.ts';
+import { remoteEnd, remoteStart } from '../../reducers/messages.ts';
+import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
+import { startRouter } from '../../services/router.ts';
+import { identity } from '../store.ts';
+import { show } from './page.tsx';
+
+const press = (keys: string) => userEvent.keyboard(keys);
+const button = (name: string) => page.getByRole('button', { name });
+const focused = () => document.activeElement?.textContent ?? '';
+const rows = () => [...document.querySelectorAll('.editor-dropdown .label')].map((row) => row.textContent?.replace(/\s+/g, ' ').trim());
+
+let leaving: AbortController;
+beforeEach(() => {
+  leaving = new AbortController();
+});
+afterEach(() => {
+  leaving.abort();
+  globalThis.host = undefined;
+  location.hash = '';
+});
+
+/** The whole frame around the start page. */
+async function start(members?: Parameters<typeof show>[1]) {
+  await page.viewport(1366, 768);
+  const shown = await show(<App />, members);
+  await startRouter(routerConfig, leaving.signal);
+  const put = (...types: readonly { readonly type: string }[]) =>
+    shown.dispatched().filter(({ type }) => types.some((creator) => creator.type === type));
+  return { ...shown, put };
+}
+
+test('the main menu is worked by keys; who leaves it goes on writing where he was', async () => {
+  const { store, put } = await start();
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions: [] }));
+  const text = document.querySelector('main')?.appendChild(document.createElement('div')) as HTMLElement;
+  text.contentEditable = 'true';
+  text.textContent = 'bolesť hlavy';
+  text.addEventListener('blur', () => {
+    text.textContent = String(text.textContent); // as the entry's editor does
+  });
+  text.focus();
+  getSelection()?.collapse(text.firstChild, 6);
+
+  await press('{Alt>}m{/Alt}');
+  await vi.waitFor(() => expect(focused()).toContain('Nástenka')); // the page that is shown
+  await press('{ArrowDown}');
+  expect(focused()).toContain('Pacient');
+  await press('{ArrowUp}');
+  expect(focused()).toContain('Nástenka');
+  await press('{Escape}');
+  await vi.waitFor(() => expect(document.activeElement).toBe(text));
+  await press('!');
+  expect(text.textContent).toBe('bolesť! hlavy');
+
+  await press('{Alt>}m{/Alt}');
+  await vi.waitFor(() => expect(focused()).toContain('Nástenka'));
+  await press('{Enter}');
+  expect(put(serNavigateTo)).toMatchObject([{ payload: { route: 'home' } }]);
+  expect(store.getState().app.sidebar.open).toBe(false);
+  text.remove();
+});
+
+test('the menu offers what the desktop program can do, and closes before it is done', async () => {
+  const send = vi.fn();
+  globalThis.host = {
+    send,
+    sendSync: () => undefined,
+    on: () => () => {},
+    shared: { get: (key: string) => key === 'qvMdStarting' },
+  } as never;
+  const { store, put } = await start();
+  for (const name of ['Odhlásiť', 'Ukončiť', 'Zálohovať']) {
+    store.dispatch(showSidebar(true));
+    await button(name).click();
+    expect(store.getState().app.sidebar.open).toBe(false);
+  }
+  expect(put(serCuLogout, serQuit).map(({ type }) => type)).toEqual([serCuLogout.type, serQuit.type]);
+  expect(send.mock.calls).toContainEqual(['ui-backup-dlg']);
+});
+
+test('the bar tells of the connection, of the open patient and of writing to the server', async () => {
+  const { store } = await start();
+  const lost = page.getByText('spojenie so serverom prerušené...');
+  store.dispatch(primusClose());
+  await expect.element(lost).toBeVisible();
+  store.dispatch(primusOpen());
+  await expect.element(lost).not.toBeInTheDocument();
+
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(
+    redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', lastName: 'Hviezdoslavová', birthDate: '1950-01-01' }, sessions: [] }),
+  );
+  const patient = page.getByTitle('Aktuálny pacient');
+  await expect.element(patient).toHaveTextContent(/^Hviezdosl1950$/);
+  visualizeWrite(true);
+  await expect.element(patient).toHaveClass('active');
+  visualizeWrite(false);
+  await expect.element(patient).toHaveClass('stale');
+});
+
+test('jobs of the server are listed until they end; a failed one stays', async () => {
+  const { store } = await start();
+  store.dispatch(remoteStart({ id: 'a', text: 'Lieková karta', from: 'doktor' }));
+  store.dispatch(remoteStart({ id: 'b', text: 'Poistný vzťah' }));
+  await button('Procesy').click();
+  const jobs = page.getByRole('region', { name: 'Procesy' }).getByRole('listitem');
+  await expect.element(jobs.nth(1)).toHaveTextContent('Poistný vzťah');
+  (jobs.nth(1).element() as HTMLElement).focus();
+  await press('{ArrowDown}');
+  expect(focused()).toContain('Lieková karta');
+  store.dispatch(remoteEnd({ id: 'a' }));
+  store.dispatch(remoteEnd({ id: 'b', error: 'x' }));
+  await expect.element(page.getByRole('img', { name: 'chyba' })).toBeVisible();
+  expect(jobs.elements()).toHaveLength(1);
+});
+
+test('identities stand by provider and specialisation, and are found by their codes', async () => {
+  const codes = ['B10000001@P2', 'A12345020@P12345678901', 'A12345001@P22222222222', 'A12345001@P12345678901'] as const;
+  const identities = Object.fromEntries(codes.map((code) => [code, identity(code)]));
+  identities[codes[2]] = identity(codes[2], [], { display: 'Druhá <b>', identityLabelLine1: 'XY' });
+  const { put } = await start({ identities, ci: codes[1] });
+  await press('{Alt>}i{/Alt}');
+  await vi.waitFor(() => expect(rows()).toHaveLength(4));
+  expect(rows().map((row) => row?.slice(row.indexOf(' ') + 1))).toEqual([
+    '(001) MUDr. Ján Novák (001@901)',
+    '(020) MUDr. Ján Novák (020@901)',
+    '(001) Druhá <b> (XY P2222)',
+    '(001) MUDr. Ján Novák (001@P2)',
+  ]);
+  await press('{Enter}'); // the present one
+  expect(put(cuChangeIdentity)).toEqual([]);
+  await press('{Alt>}i{/Alt}');
+  await vi.waitFor(() => expect(rows()).toHaveLength(4));
+  await press('p222{Enter}');
+  expect(put(cuChangeIdentity)).toMatchObject([{ payload: { identity: codes[2] } }]);
+});
+
+test('the speed dial: keys bring the rarer actions into the open menu, a click runs the first action', async () => {
+  const { store } = await start();
+  const run = vi.fn();
+  const item = (label: string, more = {}) => ({ label, action: () => run(label), ...more });
+  await expect.element(button('Rýchle voľby')).not.toBeInTheDocument();
+  store.dispatch(
+    redSetSpeedDialItems({ items: [item('Skryť', { isAvailable: () => false }), item('Tlač'), item('Zmazať', { tags: 'special' })] }),
+  );
+  await expect.element(button('Rýchle voľby')).toBeVisible();
+  await press('{Alt>}{Shift>}a{/Shift}{/Alt}');
+  await vi.waitFor(() => expect(rows()).toEqual(['Tlač', 'viac akcií ...']));
+  await press('{ArrowDown}{Enter}');
+  await vi.waitFor(() => expect(rows()).toEqual(['Tlač', 'Zmazať']));
+  await press('{ArrowDown}{Enter}');
+  expect(run.mock.calls).toEqual([['Zmazať']]);
+  expect(store.getState().app.speedDial.tagFilter).toBe('');
+
+  await button('Rýchle voľby').click();
+  expect(run.mock.calls.slice(1)).toEqual([['Tlač']]);
+  expect(rows()).toEqual([]);
+});
+
+test('a pointer that only passes the speed dial leaves the keys to the writer', async () => {
+  const { store, put } = await start();
+  const run = vi.fn();
+  store.dispatch(redSetSpeedDialItems({ items: [{ label: 'Tlač', action: run }] }));
+  const text = document.querySelector('main')?.appendChild(document.createElement('textarea')) as HTMLElement;
+  text.focus();
+  await button('Rýchle voľby').hover();
+  await vi.waitFor(() => expect(rows()).toEqual(['Tlač']));
+  await press('a{Enter}b');
+  expect(rows()).toEqual([]);
+  expect([run.mock.calls, (text as HTMLTextAreaElement).value, put(serSwitchCurrentPatient)]).toEqual([[], 'a\nb', []]);
+  text.remove();
+});
