@@ -769,7 +769,7 @@ export class Field {
     // Without a detail to show the same keys are left to the templates.
     if (is('openCurrentValue') && !guarded && this._openCurrentValue) {
       this.openCurrentValue();
-      return true;
+      return taken();
     }
     const keepsTexts = (this._our === 'Field' || this._our === 'FieldHtml') && !this._disableTextRepo;
     if (is('textsDropdown') && keepsTexts) {

@@ -53,7 +53,8 @@ function runSlot(session: Session, slot: SectionSlot, button: Element | null, di
   const [first] = actions;
   if (first && (direct || (autoDispatchIfPossible && actions.length === 1))) session.runAction(first);
   else {
-    const items = actions.map((action) => ({ ...action, callback: () => session.runAction(action) }));
+    const hasIcons = actions.some(({ icon }) => icon);
+    const items = actions.map((action) => ({ ...action, icon: hasIcons && action.icon, callback: () => session.runAction(action) }));
     actionDropdown.open(button, items, { closeOnMouseLeave: true, cssClass: 'editor-hotkey-actions' });
   }
 }

@@ -117,8 +117,11 @@ export class FieldHtml extends Field {
   duplicateLine(): true {
     const { node, editor } = this;
     if (node && editor) {
-      this.appendHtml(writeText(editor.getCurrentLineText(node)));
-      editor.setCaretAtEnd(node);
+      // Undone, the caret is back in its line.
+      editor.asOneStep(() => {
+        this.appendHtml(writeText(editor.getCurrentLineText(node)));
+        editor.setCaretAtEnd(node);
+      });
     }
     return true;
   }
