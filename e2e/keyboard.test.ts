@@ -97,6 +97,11 @@ test('a Slovak keyboard writes every letter once where the caret is, and its hot
   await written().toBe('id: ');
   await press('AltGr+v ´ a č Alt+h');
   await searched().toBe('');
+  // A menu of the search bar takes its Escape, and the search goes on.
+  await press('F2');
+  await poll(() => page.evaluate(() => document.activeElement?.matches('.actions-dropdown'))).toBe(true);
+  await press('Esc');
+  await searched().toBe('');
   await press('Esc');
   await written().toBe('id: ');
 

@@ -102,11 +102,12 @@ export class EditorRouting {
       editor.fileField = undefined;
       this.#takeFocusBack();
     });
-    // An Escape that closed something has done its work.
+    // An Escape that closed something has done its work. Menus hear it after this.
+    const isForMenu = ({ target }: Event) => target instanceof Element && target.closest('.editor-dropdown') !== null;
     window.addEventListener(
       'keydown',
       (event) => {
-        if (!event.defaultPrevented && matchesKey(hotkeyMap.backToEditor, event)) this.#takeFocusBack();
+        if (!event.defaultPrevented && !isForMenu(event) && matchesKey(hotkeyMap.backToEditor, event)) this.#takeFocusBack();
       },
       { signal },
     );

@@ -16,6 +16,7 @@ import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
+const isText = ({ key, ctrlKey, altKey, metaKey }: globalThis.KeyboardEvent) => key.length === 1 && !ctrlKey && !altKey && !metaKey;
 const isHomePage = () => selRouteName(globalStore().getState()) === 'home';
 
 /** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
@@ -102,7 +103,7 @@ export function SearchBar() {
       return editor.current?.el;
     },
     get addButton() {
-      return bar.current?.querySelector('.action');
+      return bar.current?.querySelector<HTMLElement>('.action');
     },
     text,
     search,
@@ -138,15 +139,23 @@ export function SearchBar() {
       if (!isPressed('sbMoveDown')) return false;
       activate();
     }
-    if (keys.current) return keys.current(event);
-    if (isPressed('sbDefaultAction')) waitForAnswer();
+    if (keys.current?.(event)) return true;
+    if (event.key === 'Tab') {
+      // While it is open, the focus stays in the search bar.
+      if (document.activeElement === editor.current?.elEdit) line.addButton?.focus();
+      else focus();
+    } else if (keys.current) return false;
+    else if (isPressed('sbDefaultAction')) waitForAnswer();
     else if (isPressed('sbDeactivate')) giveUp(true);
     else return false;
     return true;
   };
   const onKeyDown = ({ nativeEvent: event }: KeyboardEvent) => {
     const completion = editor.current?.dropdown;
-    if (actionDropdownActive()) return;
+    // Whoever types means the line, whichever button of the search bar has the focus.
+    if (isText(event) && event.key !== ' ' && event.target !== editor.current?.elEdit) focus();
+    const isOnButton = event.key === 'Enter' && event.target === line.addButton;
+    if (actionDropdownActive() || isOnButton) return;
     if (completion?.isOpen()) {
       if (!matchesKey(hotkeyMap.sbCloseEditorDropDownAndMoveCarretToEnd, event)) return;
       editor.current?.setCaretAtEnd();
@@ -170,9 +179,8 @@ export function SearchBar() {
     const onKey = (event: globalThis.KeyboardEvent) => {
       if (event.defaultPrevented || dialogActive() || actionDropdownActive()) return;
       // On the start page there is nothing else to type into.
-      const isText = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
       const isSearch = matchesKey(hotkeyMap.search, event);
-      if (!isSearch && !(isText && document.activeElement === document.body && isHomePage())) return;
+      if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage())) return;
       if (isSearch) event.preventDefault();
       latest.current();
       editor.current?.focus();

@@ -22,7 +22,7 @@ const PATIENTS = 'pacient';
 /** The line in which the user types. */
 export interface SearchLine {
   readonly field: Element | undefined;
-  readonly addButton: Element | null | undefined;
+  readonly addButton: HTMLElement | null | undefined;
   readonly text: string;
   search(text: string): void;
   /** The caret goes behind the text. */
@@ -82,8 +82,11 @@ export function popupHints(line: SearchLine): void {
 
 const NO_TEXT = { id: 'parseAddableActions', text: 'musíte zadať nejaký text do vyhľadávania', autoremove: 6000 };
 
-/** After the current event: the search bar has been left by then. */
-const create = (item: AddableItem, { text }: SearchLine) => void setTimeout(() => item.fnCreate(text));
+/** The search is left first, but what it was started for is still known. */
+function create(item: AddableItem, { text }: SearchLine, returnsFocus: boolean): void {
+  if (!item.dontCloseDropdownOnSelect) giveUp(returnsFocus);
+  item.fnCreate(text);
+}
 
 /** Offers what can be created from the typed text. */
 export function showCreateOptions(line: SearchLine): void {
@@ -91,10 +94,7 @@ export function showCreateOptions(line: SearchLine): void {
     label: item.label,
     icon: item.icon,
     keyShortcut: item.key && String(hotkeyMap[item.key]),
-    callback: () => {
-      giveUp(true);
-      create(item, line);
-    },
+    callback: () => create(item, line, true),
   }));
   if (rows.length === 0) dispatch(redAddUiMessage(NO_TEXT));
   else openMenu(line, line.addButton, rows);
@@ -103,12 +103,8 @@ export function showCreateOptions(line: SearchLine): void {
 /** Creates what the pressed key stands for; where it stands for nothing, the user may choose. */
 export function createFromKey(event: KeyboardEvent, line: SearchLine): void {
   const item = searchBarConfig.parseAddableActions(line.text).find(({ key }) => key && matchesKey(String(hotkeyMap[key]), event));
-  if (!item) {
-    showCreateOptions(line);
-    return;
-  }
-  if (!matchesKey(hotkeyMap.sbCreateNewAlt, event)) giveUp(false);
-  create(item, line);
+  if (item) create(item, line, false);
+  else showCreateOptions(line);
 }
 
 // --- Actions of a result --------------------------------------------------------------------------------------------

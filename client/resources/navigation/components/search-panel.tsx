@@ -1,10 +1,11 @@
-import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { lastKeyStroke, searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
 import { globalStore } from '#libs/store';
+import { keepTypingForNextField } from '#libs/type-ahead';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import {
@@ -20,7 +21,7 @@ import {
   selSearchState,
 } from '#reducers/search';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
-import { answerField, closeSearch, giveUp, leaveField } from '#resources/navigation/components/search-end';
+import { answerField, closeSearch, currentSearch, giveUp, leaveField } from '#resources/navigation/components/search-end';
 import {
   actionsFor,
   createFromKey,
@@ -60,6 +61,16 @@ function bulkItems(items: readonly SearchItem[]): readonly SpeedDialItem[] | und
   ];
 }
 
+/** Whether a letter is typed at the end of the text. More find nothing where fewer did, unless they name another source. */
+function goesOn({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
+  const selection = getSelection();
+  if (key.length !== 1 || key === '@' || ctrlKey || altKey || metaKey || !selection?.focusNode || !selection.isCollapsed) return false;
+  const rest = document.createRange();
+  rest.selectNodeContents(target as Element);
+  rest.setStart(selection.focusNode, selection.focusOffset);
+  return !rest.toString().trim();
+}
+
 interface SearchPanelProps {
   readonly line: SearchLine;
   readonly isListed: boolean;
@@ -84,6 +95,19 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     const action = searchBarConfig.getDefaultActionFor(item, token);
     if (action) runAction(action, [item]);
   };
+  /** The text for which Enter had nothing to choose: what is typed on was meant for the next field of the entry. */
+  const refused = useRef<string>(undefined);
+  const refuse = () => {
+    refused.current = line.text;
+    dispatch(redAddUiMessage(NOTHING_FOUND));
+  };
+  /** Nobody has seen these results yet. An entry gets of them only what was surely meant: other drugs may bear the same name. */
+  const chooseUnseen = () => {
+    const [first, other] = results;
+    const code = String(first?.displayCode1 ?? '').toLowerCase();
+    if (token && !first) refuse();
+    else if (!token || !other || line.text.trim().toLowerCase().split(/\s+/).at(-1) === code) choose(first);
+  };
 
   // What waits for the answer: Enter that came too early, or what was to run on the only result.
   useEffect(() => {
@@ -101,7 +125,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
       runAction(action, [only], followParams);
     } else if (wantsFirst.current && isOpen && isAnswered) {
       wantsFirst.current = false;
-      choose(results[0]);
+      chooseUnseen();
     }
   });
   useEffect(() => {
@@ -114,6 +138,14 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     const items = bulkItems(results.filter(({ itemId }) => selectedIds.includes(itemId)));
     if (items && (items.length > 0 || speedDial.items.length > 0)) dispatch(redSearchSetSpeedDial({ items }));
   }, [selectedIds]);
+
+  const hasDial = speedDial.items.length > 0;
+  // The speed dial may go while it has the focus.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it goes
+  useEffect(() => {
+    if (!hasDial) return;
+    return () => void (currentSearch().isOpen && document.activeElement === document.body && line.focus());
+  }, [hasDial]);
 
   const goTo = (index: number) => dispatch(redSearchSaveUi({ focusedIndex: Math.max(0, Math.min(index, results.length - 1)) }));
   const step = (by: number) => goTo(results.length > 0 ? (focusedIndex + by + results.length) % results.length : 0);
@@ -140,6 +172,13 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   // --- Keys
 
   const focused = results[focusedIndex];
+  const enter = () => {
+    if (!isAnswered) {
+      waitForAnswer();
+      if (token) keepTypingForNextField(() => wantsFirst.current || !currentSearch().isOpen);
+    } else if (token && !focused) refuse();
+    else choose(focused);
+  };
   const isSelecting = selectedIds.length > 0;
   /** The first one that is pressed and applies takes the key. */
   const bindings: readonly (readonly [BindingName, (event: KeyboardEvent) => unknown, applies?: boolean])[] = [
@@ -165,10 +204,14 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     ],
     ['next', leaveField, Boolean(token)],
     ['sbShowAllActions', () => isAnswered && showActions(focusedIndex), !isSelecting],
-    ['sbDefaultAction', () => (isAnswered ? choose(focused) : waitForAnswer()), !isSelecting],
+    ['sbDefaultAction', enter, !isSelecting],
   ];
   const onKey = (event: KeyboardEvent): boolean => {
     if (speedDialActive('search')) return false;
+    if (token && refused.current === line.text && goesOn(event)) {
+      refuse();
+      return true;
+    }
     const isPressed = (keyShortcut: string | undefined) => Boolean(keyShortcut && matchesKey(keyShortcut, event));
     const bound = bindings.find(([name, , applies]) => applies !== false && isPressed(String(hotkeyMap[name])))?.[1];
     if (bound) {

@@ -43,6 +43,8 @@ const PRINTS = 'print';
 const textOf = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
 /** Markup of a tooltip as its lines of text. */
 const linesOf = (html: string) => parseMarkup(html.replace(/<br\s*\/?>/g, '\n')).textContent ?? '';
+/** Texts of entries come with their markup. */
+const plainOf = (value: unknown) => (textOf(value).includes('<') ? linesOf(textOf(value)) : textOf(value));
 
 /** The results below the search bar. The line keeps the focus while the mouse chooses. */
 export function SearchResults({ state, isAnswered, isFieldSearch, ...given }: Results) {
@@ -156,7 +158,10 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
   const { classId, disabled, payloadSlim, displayDesc1, displayDesc2 } = item;
   const { birthDate } = (payloadSlim?.props ?? {}) as { readonly birthDate?: string };
   const subtitle = classId === PATIENTS && birthDate ? constructAgeString(birthDate) : textOf(item.displaySubtitle);
-  const name = textOf(item.displayName) || textOf(item.text ?? item.label);
+  const summary = plainOf(displayDesc1);
+  // An entry of the history has no name, but a summary.
+  const name = textOf(item.displayName) || textOf(item.text ?? item.label) || summary;
+  const descriptions = { desc1: name === summary ? '' : summary, desc2: plainOf(displayDesc2) };
   const { ztatuz } = (item.info ?? {}) as { readonly ztatuz?: { readonly isActive?: boolean } };
   const classes = [
     isFocused && 'qv-focused',
@@ -198,10 +203,10 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
           </div>
         )}
       </div>
-      {!isCompact && Boolean(displayDesc1 || displayDesc2) && (
+      {!isCompact && Boolean(descriptions.desc1 || descriptions.desc2) && (
         <div className="desc">
-          <span title={legend('desc1')}>{textOf(displayDesc1)}</span>
-          <span title={legend('desc2')}>{textOf(displayDesc2)}</span>
+          <span title={legend('desc1')}>{descriptions.desc1}</span>
+          <span title={legend('desc2')}>{descriptions.desc2}</span>
         </div>
       )}
       <div className="actions">
