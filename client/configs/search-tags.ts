@@ -1,6 +1,6 @@
 import { environment } from '#configs/environment';
 
-/** What can be searched from the search bar, and what is offered for typing. */
+/** What can be searched from the search bar. */
 
 export interface SearchTag {
   /** Makes the questions out of what is typed. */

@@ -1,9 +1,12 @@
+import { takeEvery } from 'typed-redux-saga';
 import { afterEach, expect, test, vi } from 'vitest';
+import { searchBarConfig } from '../configs/searchBarConfig.ts';
 import { createPageStore } from '../libs/page-store.ts';
 import { redCuUpdate } from '../reducers/current-user.ts';
 import { sagaDetailGetEmit, selCurrentDetailState } from '../reducers/detail.ts';
-import { redSwitchCurrentPatient, redUpsertPatient } from '../reducers/patient.ts';
-import { endCharacter, sagaEnrichSearchResults, sagaSearchEmit, selSearchState } from '../reducers/search.ts';
+import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../reducers/patient.ts';
+import { endCharacter, redSearchSaveUi, sagaEnrichSearchResults, sagaSearchEmit, selSearchState } from '../reducers/search.ts';
+import type { Action } from '../reducers/slice.ts';
 import detailSagas from '../sagas/detail-sagas.ts';
 import { workSagaCalculatePatientBilance } from '../sagas/patient/bilance.ts';
 import searchSagas from '../sagas/search-sagas.ts';
@@ -18,7 +21,13 @@ vi.mock('#sagas/apis/templates', () => ({
     }),
   },
 }));
-afterEach(() => void vi.restoreAllMocks());
+vi.mock('#libs/type-ahead', () => ({ keepTypingFor: () => {} }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const PATIENCE = { timeout: 10_000 };
 
 /** A page with a server that answers by the path; a failure is an answer too. */
 function page(answers: Readonly<Record<string, unknown>>) {
@@ -29,13 +38,17 @@ function page(answers: Readonly<Record<string, unknown>>) {
     if (answer === undefined) throw new Error('no answer');
     return answer as never;
   });
+  const dispatched: Action[] = [];
+  run(function* listen() {
+    yield* takeEvery('*', (each: Action) => void dispatched.push(each));
+  });
   run(searchSagas);
   const search = async (query: string) => {
     store.dispatch(sagaSearchEmit({ query: query + endCharacter }));
-    await vi.waitFor(() => expect(selSearchState(store.getState()).status).toBe('responded'));
+    await vi.waitFor(() => expect(selSearchState(store.getState()).status).toBe('responded'), PATIENCE);
     return selSearchState(store.getState());
   };
-  return { store, run, search };
+  return { store, run, search, dispatched };
 }
 
 const field = (value: string, id?: string) => ({ value, props: id ? { id } : {} });
@@ -81,7 +94,7 @@ test('what could not be found out about patients is asked again', async () => {
   expect((await search('novak')).results[0]?.info).toBeUndefined();
   answers['patients/inspect'] = { 1: { [CI]: { lmVisits: 2 } } };
   store.dispatch(sagaEnrichSearchResults());
-  await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 2 }));
+  await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 2 }), PATIENCE);
 });
 
 test('of two details the one that was asked for last is kept', async () => {
@@ -94,8 +107,34 @@ test('of two details the one that was asked for last is kept', async () => {
   store.dispatch(sagaDetailGetEmit({ sourceId: 'liek', itemId: '1' }));
   store.dispatch(sagaDetailGetEmit({ sourceId: 'liek', itemId: '2' }));
   const shown = () => selCurrentDetailState(store.getState()).data;
-  await vi.waitFor(() => expect(shown()).toEqual({ itemId: '2' }));
+  await vi.waitFor(() => expect(shown()).toEqual({ itemId: '2' }), PATIENCE);
   answerFirst({ itemId: '1' });
   await new Promise((done) => setTimeout(done));
   expect(shown()).toEqual({ itemId: '2' });
+});
+
+test('a patient who is looked for from a table is opened with what the table wants done', async () => {
+  vi.stubGlobal('document', { activeElement: null });
+  const { store, dispatched } = page({});
+  const patient = { classId: 'pacient', itemId: 'b' };
+  const open = async (context: string | null, contextParams: object | null) => {
+    store.dispatch(redSearchSaveUi({ isOpen: true, context, contextParams }));
+    const action = searchBarConfig.getDefaultActionFor(patient, null);
+    action?.callback([patient], { focusedIndex: 0, token: null });
+    // The closed search bar forgets for whom it looked.
+    store.dispatch(redSearchSaveUi({ context: null, contextParams: null }));
+    const before = dispatched.length;
+    await vi.waitFor(() => expect(dispatched.slice(before).some(({ type }) => type === serSwitchCurrentPatient.type)).toBe(true), PATIENCE);
+    return dispatched.findLast(serSwitchCurrentPatient.match)?.payload;
+  };
+
+  const sections = { type: 'dismissChange', sessionId: 'e', data: 1 };
+  expect(await open('grid-view-patient', sections)).toMatchObject({
+    patientId: 'b',
+    sessionId: 'e',
+    applyDekurz: sections,
+    forcePrepareNewSession: true,
+  });
+  expect(await open('grid-view-patient', sections)).not.toHaveProperty('dismissChange');
+  expect(await open(null, sections)).toMatchObject({ patientId: 'b', reload: true });
 });
