@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { shortenLekar } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
@@ -51,6 +51,8 @@ export function UserIdentityInfo() {
   const identity = useSelector(selCurrentUserIdentity);
   const shown = useMemo(() => identity && describeIdentity(identity), [identity]);
   const button = useRef<HTMLButtonElement>(null);
+  // The first page doesn't wait for the reader of markup.
+  const [isPointedAt, setPointedAt] = useState(false);
   const selectIdentity = () => {
     const items = identityItems();
     const { ci } = selCurrentUser(globalState());
@@ -59,10 +61,17 @@ export function UserIdentityInfo() {
   useEffect(() => eventAggregator.subscribe(SELECT_IDENTITY_EVENT, selectIdentity));
   if (!shown) return null;
   return (
-    <button ref={button} type="button" className="identity" style={{ background: shown.background }} onClick={selectIdentity}>
+    <button
+      ref={button}
+      type="button"
+      className="identity"
+      style={{ background: shown.background }}
+      onMouseEnter={() => setPointedAt(true)}
+      onClick={selectIdentity}
+    >
       <small>{shown.line1}</small>
       <strong>{shown.line2}</strong>
-      <Html className="tooltip" text={`${shown.tooltip}<br/>click: zmeniť identitu`} />
+      {isPointedAt && <Html className="tooltip" text={`${shown.tooltip}<br/>click: zmeniť identitu`} />}
     </button>
   );
 }
