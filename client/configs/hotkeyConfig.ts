@@ -16,7 +16,6 @@ import {
   serReloadPatientIfExists,
 } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
-import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import { HotKeyHelpDialog } from '#resources/hotkeys/hotkey-help.tsx';
 import type { HotkeyAction, HotkeyEntry, HotkeyTable } from '#resources/hotkeys/hotkeys';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
@@ -68,6 +67,7 @@ function reloadPatient(): void {
 
 async function openById(): Promise<void> {
   flushEditors();
+  const { SimpleTextForm } = await import('#resources/components/prompt/simple-text-form.tsx');
   const fields = { value: { label: 'Zadaj id:' } };
   const { wasCancelled, output } = await openPrompt({ header: 'Otvoriť pomocou id', form: { view: SimpleTextForm, fields } });
   const docId = String(output?.data.value ?? '').trim();
