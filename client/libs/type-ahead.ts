@@ -21,13 +21,13 @@ function typeAgain({ key, code, keyCode, shiftKey }: KeyboardEvent): void {
   tell('keyup');
 }
 
+/** Where the keys that wait belong: nowhere yet, to the place that has the focus now, or nowhere any more. */
+type Turn = 'wait' | 'type' | 'drop';
+
 let stopWaiting: (() => void) | undefined;
 
-/**
- * Doctors write on while the patient whom they chose is still being opened. Their keys wait for the caret in that patient's
- * entry, and for no other place: in between they would land in the search bar, and Enter would open somebody else.
- */
-export function keepTypingFor(patientId: string): void {
+/** Holds what is typed until its place has the focus, and types it there. */
+function keepTyping(turnOf: (active: Element | null) => Turn): void {
   stopWaiting?.();
   const keys: KeyboardEvent[] = [];
   const waiting = new AbortController();
@@ -41,33 +41,56 @@ export function keepTypingFor(patientId: string): void {
     if (press.key === 'Escape' || dialogActive() || (!isAltGr && (press.ctrlKey || press.altKey || press.metaKey))) return stop();
     press.preventDefault();
     press.stopImmediatePropagation();
-    // The key that chose the patient may still be held.
+    // The key that began the waiting may still be held.
     if (!press.repeat || keys.length > 0) keys.push(press);
   };
   window.addEventListener('keydown', onKey, { capture: true, signal });
   window.addEventListener('pointerdown', stop, { capture: true, signal });
 
-  // The models come with the entry library, which the first page doesn't wait for.
-  let models: typeof import('#resources/models/live') | undefined;
-  import('#resources/models/live').then((loaded) => {
-    models = loaded;
-  }, stop);
-
   const end = Date.now() + PATIENCE;
-  let hasBegun = false;
   const look = () => {
     if (signal.aborted) return;
-    if (dialogActive() || Date.now() > end) return stop();
-    const { activeElement } = document;
-    const areFree = models && !models.patientDataModel.isFrozen() && !models.sessionDataModel.isFrozen();
-    const isOpen = areFree && selCurrentPatientId(globalState()) === patientId;
-    if (isOpen && activeElement !== document.body && (hasBegun || !activeElement?.closest('.search-bar'))) {
-      hasBegun ||= Boolean(activeElement?.closest('.session-view .dekurz'));
-      const next = hasBegun && keys.shift();
-      if (!next) return stop();
-      typeAgain(next);
-    }
+    const turn = dialogActive() || Date.now() > end ? 'drop' : turnOf(document.activeElement);
+    const next = turn === 'type' ? keys.shift() : undefined;
+    if (next) typeAgain(next);
+    else if (turn !== 'wait') return stop();
     setTimeout(look);
   };
   setTimeout(look);
+}
+
+const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.session-view .dekurz'));
+
+/**
+ * Doctors write on while the patient whom they chose is still being opened. Their keys wait for the caret in that patient's
+ * entry, and for no other place: in between they would land in the search bar, and Enter would open somebody else.
+ */
+export function keepTypingFor(patientId: string): void {
+  // The models come with the entry library, which the first page doesn't wait for.
+  let models: typeof import('#resources/models/live') | undefined;
+  import('#resources/models/live').then(
+    (loaded) => {
+      models = loaded;
+    },
+    () => stopWaiting?.(),
+  );
+  let hasBegun = false;
+  keepTyping((active) => {
+    const areFree = models && !models.patientDataModel.isFrozen() && !models.sessionDataModel.isFrozen();
+    const isOpen = areFree && selCurrentPatientId(globalState()) === patientId;
+    if (!isOpen || active === document.body || (!hasBegun && active?.closest('.search-bar'))) return 'wait';
+    hasBegun ||= inEntry(active);
+    return hasBegun ? 'type' : 'drop';
+  });
+}
+
+/**
+ * Enter has chosen in a search that a field of the entry asked for, and its answer is still to come. What is typed meanwhile
+ * belongs to the field after it, never to the searched text. When nothing is found it belongs nowhere.
+ */
+export function keepTypingForNextField(isWaiting: () => boolean): void {
+  keepTyping((active) => {
+    if (inEntry(active)) return 'type';
+    return isWaiting() || active === document.body ? 'wait' : 'drop';
+  });
 }

@@ -55,9 +55,12 @@ const warn = (text: string) => dispatch(redAddUiMessage({ text, severity: 5, aut
 /** One switch that asked for it may open a closed entry. */
 let mayEditClosed = false;
 
+/** An entry takes the caret when it is opened. Taken away and given back, it would miss the letters in between. */
+const isWriting = (): boolean => Boolean(document.activeElement?.closest('.session-view .dekurz'));
+
 /** Everything that is typed in the card goes to its record, and to the server at once. */
-function commitModels(ref: string): void {
-  blurEditors();
+function commitModels(ref: string, keepsCaret = false): void {
+  if (!keepsCaret) blurEditors();
   pushEditorsToModel(false, { ref });
   pushModelsToStore({ ref });
   signalPushModelsToMD(true, { ref });
@@ -106,7 +109,7 @@ function prepareEntry(): void {
   const { id } = sessionDataModel.values;
   const isSaved = Boolean(sessionId && id && !isTempSessionId(id));
   const isOfPatient = selCurrentPatientSession(state)?.patientId === patientId;
-  commitModels('sync: patientMode changed');
+  commitModels('sync: patientMode changed', isWriting());
   dispatch(redPatientOrganize({ patientId, prepareNewSession: !isSaved && !isOfPatient && !selHasOpenSessions() }));
   focusEditorIfPossible();
 }
@@ -145,7 +148,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
   }, []);
   useEffect(() => activate(params), [params]);
   useEffect(() => {
-    blurActiveElement();
+    if (!writes(mode) || !isWriting()) blurActiveElement();
     if (writes(mode)) prepareEntry();
     if (mode === MODE_HISTORY) history.current?.focusEntry();
     // The first field that changes nothing when it is only passed.

@@ -209,7 +209,15 @@ export class Session implements ViewModel {
 
   // --- For workflows
 
-  focusEditor = (): void => void setTimeout(() => dialogActive() || this.editor.focus());
+  /** Whoever has begun to write or to search meanwhile goes on there. */
+  focusEditor = (): void => {
+    const { activeElement: before } = document;
+    setTimeout(() => {
+      const { activeElement } = document;
+      const isFree = activeElement === document.body || activeElement === before;
+      if (isFree && !this.editor.hasFocus() && !dialogActive()) this.editor.focus();
+    });
+  };
   closeActiveDropdown = (): void => this.editor.closeActiveDropdown();
   getLastFocusedSectionData = (): DekurzSectionRecord | null => this.editor.getLastFocusedSectionData();
 
