@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../modules/shell/find-browser.mjs';
-import { freePort, until } from './program.ts';
+import { entryOf, freePort, openPatient, until } from './program.ts';
 
 let server: ChildProcess;
 let browser: Browser;
@@ -85,3 +85,19 @@ test('a login that the server no longer knows is told, and leads to the login pa
   await prompt.getByRole('button', { name: 'Odhlásiť' }).press('Enter');
   await page.getByLabel('Heslo').waitFor();
 });
+
+test('the last words are kept when the page is closed right behind them', async () => {
+  const page = await logIn();
+  await page.waitForFunction(() => 'safeQuit' in window);
+  const name = await openPatient(page, 'nov');
+  await page.keyboard.type('Pacient sa cíti lepšie');
+  const closed = page.waitForEvent('close');
+  page.on('dialog', (question) => question.accept());
+  await page.close({ runBeforeUnload: true });
+  await closed;
+
+  const later = await logIn();
+  await later.waitForFunction(() => 'safeQuit' in window);
+  expect(await openPatient(later, 'nov')).toBe(name);
+  expect(await entryOf(later)).toBe('Pacient sa cíti lepšie');
+}, 180_000);

@@ -188,6 +188,21 @@ export class TestUser {
 /** The button at the corner of the UI page: who sees it is logged in. */
 export const mainMenu = (page: Page) => page.getByRole('button', { name: 'Hlavné menu' });
 
+/** Finds a patient by a few letters and opens him. Answers his name when the caret is in his entry. */
+export async function openPatient(page: Page, letters: string): Promise<string> {
+  await page.keyboard.press('Alt+h');
+  await page.keyboard.type(letters);
+  await page.getByRole('option').first().waitFor();
+  await page.keyboard.press('Enter');
+  const name = page.locator('.card-header h2');
+  await until(`the card of ${letters}`, async () => (await name.textContent())?.toLowerCase().includes(letters));
+  await until('the caret in the entry', () => page.evaluate(() => document.activeElement?.closest('.session-view .dekurz') !== null));
+  return String(await name.textContent());
+}
+
+/** The text of the entry that is open. */
+export const entryOf = async (page: Page) => (await page.locator('.session-view .dekurz').innerText()).trim();
+
 /** The running program with its main window. */
 export class Program {
   readonly user: TestUser;

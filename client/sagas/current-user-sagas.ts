@@ -12,6 +12,7 @@ import { setVeskHostname } from '#libs/hostname';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
+import { globalStore } from '#libs/store';
 import { pushEditorsToModel, uiStateToMd } from '#libs/view-models';
 import {
   primusOpen,
@@ -44,6 +45,7 @@ import { redAddUiMessage } from '#reducers/messages';
 import { sagaFetchMonths } from '#reducers/month';
 import { selCurrentPatientId, serAutoSwitchHrs, serSwitchCurrentPatient } from '#reducers/patient';
 import { sagaStackReconnect } from '#reducers/stack';
+import { serStoreProcessChanges } from '#reducers/store-changes';
 import { mdDispatch } from '#sagas/apis/api-helpers';
 import { mdUploadLogs, NO_FILE } from '#sagas/apis/md-admin';
 import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo } from '#sagas/application-sagas';
@@ -52,7 +54,7 @@ import { workDisconnectPrimus } from '#sagas/realtime-sagas';
 import { handleErrorFromSaga, type SerialMap, takeEach } from '#sagas/saga-helpers';
 import { endLogin } from '#services/authentication';
 import { Busy } from '#services/Busy';
-import { apiS, path, setIdentityHeader } from '#services/endpoints';
+import { apiS, path, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
 import { guardLeaving, releaseLeaving } from '#services/leave-guard';
 import { navigateBack } from '#services/router';
 import { isLoginExpired } from '#services/stored-login';
@@ -337,7 +339,10 @@ export default function* watchCurrentUserSagas(): Generator<unknown, void> {
   if (!globalThis.host) {
     guardLeaving(() => {
       pushEditorsToModel();
-      return hasUnsavedChanges();
+      if (!hasUnsavedChanges()) return false;
+      // The page stands still while the browser asks, and who leaves then leaves at once.
+      sendBeforeLeaving(() => globalStore().dispatch(serStoreProcessChanges()));
+      return true;
     });
   }
   yield* fork(watchExpiry);

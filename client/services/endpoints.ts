@@ -43,6 +43,20 @@ export function setIdentityHeader(code: string): void {
   identity = code;
 }
 
+/** How much browsers let through behind a page that is gone, with something left for others. */
+const MOST_WITHOUT_PAGE = 50_000;
+let isLeaving = false;
+
+/** What is sent at once reaches the server, though the page may be gone in a moment. */
+export function sendBeforeLeaving(send: () => void): void {
+  isLeaving = true;
+  try {
+    send();
+  } finally {
+    isLeaving = false;
+  }
+}
+
 interface Call {
   readonly method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   readonly resource: Path;
@@ -67,6 +81,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     }
     const init: RequestInit = { method, headers, cache: 'no-store' }; // some requests count although they only ask
     if (body !== undefined) init.body = isForm ? body : JSON.stringify(body);
+    if (isLeaving && typeof init.body === 'string') init.keepalive = new Blob([init.body]).size < MOST_WITHOUT_PAGE;
     if (within) init.signal = AbortSignal.timeout(within);
     return fetch(url, init).catch(() => {
       throw noAnswer(url);

@@ -1,9 +1,6 @@
 let guard: ((event: BeforeUnloadEvent) => void) | undefined;
 
-/**
- * In a plain browser nobody asks the page before its window closes. As long as something would be lost, the browser does, and
- * meanwhile the page saves.
- */
+/** In a plain browser nobody asks the page before its window closes. As long as something could be lost, the browser asks the user. */
 export function guardLeaving(wouldLose: () => boolean): void {
   releaseLeaving();
   guard = (event) => {
