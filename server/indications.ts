@@ -22,7 +22,7 @@ export function serveIndications(app: FastifyInstance, codeLists: CodeLists): vo
     return reply
       .type('text/html; charset=utf-8')
       .send(
-        `<!doctype html><html lang="sk"><meta charset="utf-8"><title>${title}</title><style>body{font:14px/20px Roboto,sans-serif;margin:24px}</style><h1>${title}</h1><p>${escapeHtml(text)}</p></html>`,
+        `<!doctype html><html lang="sk"><meta charset="utf-8"><title>${title}</title><style>body{font:14px/20px Roboto,sans-serif;margin:24px}h1{font-size:18px}</style><h1>${title}</h1><p>${escapeHtml(text)}</p></html>`,
       );
   });
 }
