@@ -39,6 +39,8 @@ function keepTyping(turnOf: (active: Element | null) => Turn): void {
     if (!press.isTrusted || ['Shift', 'CapsLock', 'AltGraph'].includes(press.key)) return;
     const isAltGr = press.getModifierState('AltGraph');
     if (press.key === 'Escape' || dialogActive() || (!isAltGr && (press.ctrlKey || press.altKey || press.metaKey))) return stop();
+    const turn = turnOf(document.activeElement);
+    if (turn === 'drop' || (turn === 'type' && keys.length === 0)) return stop();
     press.preventDefault();
     press.stopImmediatePropagation();
     // The key that began the waiting may still be held.

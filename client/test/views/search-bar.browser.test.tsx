@@ -166,6 +166,32 @@ test('a field gets the chosen item, nothing after Escape, and Tab moves on', asy
   for (const stop of stops) stop();
 });
 
+test('a field gets nothing that nobody has seen or that is not there, and what is typed for the next field is not searched', async () => {
+  using search = await showSearch();
+  const told: unknown[] = [];
+  const stop = eventAggregator.subscribe('search_result_selected', ({ item }) => told.push(item?.itemId));
+  const ask = (token: number) =>
+    search.store.dispatch(sagaSearchEmit({ query: '@liek\u00a0', token, isOpen: true, focusEditor: true, follow: false, results: [] }));
+  ask(1);
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('nov{Enter}');
+  await expect.poll(options, PATIENCE).toBe(2);
+  expect(told).toEqual([]);
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(() => told, PATIENCE).toEqual(['Nováková']);
+  ask(2);
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('malx{Enter}');
+  await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE'), PATIENCE).toMatchObject([{ text: 'Nenašli sa žiadne výsledky.' }]);
+  await userEvent.keyboard('1-0-1{Enter}');
+  expect(line()).toBe('@liek malx');
+  await userEvent.keyboard('{Backspace}á');
+  expect(line()).toBe('@liek malá');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => told, PATIENCE).toEqual(['Nováková', 'Malá']);
+  stop();
+});
+
 const rows = () => [...document.querySelectorAll<HTMLElement>('.actions-dropdown li:not(.hidden, .search)')].map((row) => row.textContent);
 const line = () => field.element().textContent?.replaceAll('\u00a0', ' ');
 
