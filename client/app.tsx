@@ -1,9 +1,9 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
-import { createError, LOST_CONNECTION } from '#libs/errors';
+import { loadPart } from '#libs/report-error';
 import { globalStore } from '#libs/store';
-import { sagaHandleError, selBusy, selLayout, selSidebar, showSidebar } from '#reducers/app';
+import { selBusy, selLayout, selSidebar, showSidebar } from '#reducers/app';
 import { selShowsStatusKeys, selShowsStatusText, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { Boundary } from '#resources/components/boundary.tsx';
@@ -22,14 +22,10 @@ function useSideBar(): ComponentType | undefined {
   const [SideBar, setSideBar] = useState<ComponentType>();
   useEffect(() => {
     if (!open || SideBar) return;
-    import('#resources/navigation/side-bar.tsx').then(
-      (loaded) => setSideBar(() => loaded.SideBar),
-      () => {
-        const { dispatch } = globalStore();
-        dispatch(showSidebar(false));
-        dispatch(sagaHandleError({ key: 'no-answer', error: createError(LOST_CONNECTION, { context: 'no-answer' }) }));
-      },
-    );
+    loadPart(() => import('#resources/navigation/side-bar.tsx')).then((loaded) => {
+      if (loaded) setSideBar(() => loaded.SideBar);
+      else globalStore().dispatch(showSidebar(false));
+    });
   }, [open, SideBar]);
   return open ? SideBar : undefined;
 }

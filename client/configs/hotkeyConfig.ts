@@ -4,6 +4,7 @@ import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
+import { loadPart } from '#libs/report-error';
 import { globalState, globalStore } from '#libs/store';
 import { blurEditors, pushEditorsToModel } from '#libs/view-models';
 import { serOpenDocById, toggleSidebar } from '#reducers/app';
@@ -16,7 +17,6 @@ import {
   serReloadPatientIfExists,
 } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
-import { HotKeyHelpDialog } from '#resources/hotkeys/hotkey-help.tsx';
 import type { HotkeyAction, HotkeyEntry, HotkeyTable } from '#resources/hotkeys/hotkeys';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
 import { openDialog } from '#services/dialogs';
@@ -56,6 +56,11 @@ const searches = (tag: string) => () => {
 const hasDocuments = () => Boolean(globalThis.host?.sendSync('documents-is-active') && selCurrentPatient(globalState())?.code);
 const documentsOfPatient = () => ({ code: selCurrentPatient(globalState())?.code, patientId: selCurrentPatientId(globalState()) });
 
+async function openKeyHelp(): Promise<void> {
+  const loaded = await loadPart(() => import('#resources/hotkeys/hotkey-help.tsx'));
+  if (loaded) await openDialog(loaded.HotKeyHelpDialog, forHotkeyHelp());
+}
+
 // --- Administrator
 
 const isAdmin = () => onlyForAdmin();
@@ -86,7 +91,7 @@ async function removeTemplates(): Promise<void> {
 
 /** What the keyboard starts anywhere on the page. The order decides between actions with the same keys. */
 export const globalHotkeyHelp: HotkeyTable = {
-  showHotkeyHelp: keys('helpHotkeys', { exec: () => openDialog(HotKeyHelpDialog, forHotkeyHelp()) }),
+  showHotkeyHelp: keys('helpHotkeys', { exec: openKeyHelp }),
   toggleSpeedial: keys('toggleSpeedial', { caption: 'Zobraziť aktuálne rýchle voľby', exec: toggleSpeedDial }),
   toggleMainMenu: keys('menuMain', { caption: 'Hlavné menu', exec: () => dispatch(toggleSidebar()) }),
   showMainSearch: keys('search', {

@@ -3,13 +3,12 @@ import { openPrompt } from '#libs/dialogs';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { uiHtmlPopup } from '#libs/popups.tsx';
+import { loadPart } from '#libs/report-error';
 import { sendToServer } from '#libs/send-to-server';
 import { globalStore } from '#libs/store';
 import { sagaMetaAction } from '#reducers/app';
-import { type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
+import { isGrid, type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
-import { GridDialog, isGrid } from '#resources/navigation/components/grid-dialog.tsx';
-import { ContactDetails, SmsCode } from '#resources/navigation/components/message-forms.tsx';
 import { openDialog } from '#services/dialogs';
 
 interface OpenMode {
@@ -23,6 +22,11 @@ interface OpenMode {
 
 const popup = ({ allowSameOrigin, hasOpenInNewWin = true }: UiMessage, source = '', isHtml = false) =>
   void uiHtmlPopup(source, isHtml, { allowSameOrigin, hasOpenInNewWin });
+
+async function openGrid(message: UiMessage): Promise<void> {
+  const loaded = await loadPart(() => import('#resources/navigation/components/grid-dialog.tsx'));
+  if (loaded) await openDialog(loaded.GridDialog, message);
+}
 
 /** Searches in the named field of the open entry. */
 function searchInField({ section, field, search: query }: UiMessage): void {
@@ -45,7 +49,7 @@ const openModes: readonly OpenMode[] = [
     icon: 'file_download',
     open: (message) => void globalStore().dispatch(sagaHandleDownload(message)),
   },
-  { mode: 'grid', label: 'Tabuľka', icon: 'view_list', open: (message) => void openDialog(GridDialog, message) },
+  { mode: 'grid', label: 'Tabuľka', icon: 'view_list', open: (message) => void openGrid(message) },
   { mode: 'field', open: searchInField },
   {
     mode: 'search',
@@ -101,17 +105,19 @@ export function withOpenModes(message: UiMessage): UiMessage {
   return { ...message, icon: 'menu', dropdown };
 }
 
-const forms = { sms_code: SmsCode, contact_details: ContactDetails } as const;
+const forms = { sms_code: 'SmsCode', contact_details: 'ContactDetails' } as const;
+
+async function openForm(name: string, action: MessageAction): Promise<void> {
+  if (!Object.hasOwn(forms, name)) return console.error(`${name} dialog is not supported`);
+  const loaded = await loadPart(() => import('#resources/navigation/components/message-forms.tsx'));
+  if (loaded) await openDialog(loaded[forms[name as keyof typeof forms]], action);
+}
 
 /** Does what a message, its dialog or a button of the message bar offers. */
 export async function executeMessageAction(action: MessageAction): Promise<void> {
   const { code, payload = {}, redux } = action;
   const { _input, _confirm } = payload;
-  if (_input) {
-    if (Object.hasOwn(forms, String(_input))) await openDialog(forms[_input as keyof typeof forms], action);
-    else console.error(`${_input} dialog is not supported`);
-    return;
-  }
+  if (_input) return openForm(String(_input), action);
   if (code === 'search') return createCbDispatchSearch('', { follow: false, ...payload })();
   if (_confirm) {
     const { wasCancelled } = await openPrompt({ body: _confirm === true ? 'Ste si istý ?' : String(_confirm), focusCancel: true });

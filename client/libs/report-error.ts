@@ -1,4 +1,4 @@
-import { extendError, type Failure, type FailureDetails, normalizeError } from '#libs/errors';
+import { createError, extendError, type Failure, type FailureDetails, LOST_CONNECTION, normalizeError } from '#libs/errors';
 import { globalStore } from '#libs/store';
 import { sagaHandleError } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -40,4 +40,15 @@ export async function handleErrorFromApi(
   } else if (details._md && message) dispatch(sagaHandleError({ key, error: { message, details } }));
   else console.error(key, error);
   return error;
+}
+
+/** Loads a part of the program that the first page does without. While the server that has it is away, the user is told. */
+export async function loadPart<T>(load: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await load();
+  } catch (error) {
+    console.error('a part of the program was not loaded', error);
+    await handleErrorFromApi('no-answer', createError(LOST_CONNECTION, { context: 'no-answer' }));
+    return undefined;
+  }
 }

@@ -123,6 +123,23 @@ export interface MessagesState {
 }
 
 /** A job of the server. */
+/** How a member of the rows is shown in the table of a message. */
+export interface GridColumn {
+  readonly label?: string;
+  readonly hide?: boolean;
+  readonly align?: 'left' | 'right';
+  readonly withTime?: boolean;
+  readonly maxlength?: number;
+}
+
+/** A table as the server sends it: its rows, and which of their members are shown. */
+interface Grid {
+  readonly data: readonly Readonly<Record<string, unknown>>[];
+  readonly def?: { readonly label?: string; readonly fields?: Readonly<Record<string, GridColumn>> };
+}
+
+export const isGrid = (grid: unknown): grid is Grid => Array.isArray((grid as Grid | undefined)?.data);
+
 export interface JobStart {
   readonly id?: string;
   readonly text?: string;

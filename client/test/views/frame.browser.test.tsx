@@ -13,6 +13,8 @@ import { show } from './page.tsx';
 
 const press = (keys: string) => userEvent.keyboard(keys);
 const button = (name: string) => page.getByRole('button', { name });
+/** The first opening of a menu loads it, on a busy machine for a while. */
+const until = (check: () => void) => vi.waitFor(check, 20_000);
 const focused = () => document.activeElement?.textContent ?? '';
 const rows = () => [...document.querySelectorAll('.editor-dropdown .label')].map((row) => row.textContent?.replace(/\s+/g, ' ').trim());
 
@@ -50,18 +52,18 @@ test('the main menu is worked by keys; who leaves it goes on writing where he wa
   getSelection()?.collapse(text.firstChild, 6);
 
   await press('{Alt>}m{/Alt}');
-  await vi.waitFor(() => expect(focused()).toContain('Nástenka')); // the page that is shown
+  await until(() => expect(focused()).toContain('Nástenka')); // the page that is shown
   await press('{ArrowDown}');
   expect(focused()).toContain('Pacient');
   await press('{ArrowUp}');
   expect(focused()).toContain('Nástenka');
   await press('{Escape}');
-  await vi.waitFor(() => expect(document.activeElement).toBe(text));
+  await until(() => expect(document.activeElement).toBe(text));
   await press('!');
   expect(text.textContent).toBe('bolesť! hlavy');
 
   await press('{Alt>}m{/Alt}');
-  await vi.waitFor(() => expect(focused()).toContain('Nástenka'));
+  await until(() => expect(focused()).toContain('Nástenka'));
   await press('{Enter}');
   expect(put(serNavigateTo)).toMatchObject([{ payload: { route: 'home' } }]);
   expect(store.getState().app.sidebar.open).toBe(false);
@@ -128,7 +130,7 @@ test('identities stand by provider and specialisation, and are found by their co
   identities[codes[2]] = identity(codes[2], [], { display: 'Druhá <b>', identityLabelLine1: 'XY' });
   const { put } = await start({ identities, ci: codes[1] });
   await press('{Alt>}i{/Alt}');
-  await vi.waitFor(() => expect(rows()).toHaveLength(4));
+  await until(() => expect(rows()).toHaveLength(4));
   expect(rows().map((row) => row?.slice(row.indexOf(' ') + 1))).toEqual([
     '(001) MUDr. Ján Novák (001@901)',
     '(020) MUDr. Ján Novák (020@901)',
@@ -138,7 +140,7 @@ test('identities stand by provider and specialisation, and are found by their co
   await press('{Enter}'); // the present one
   expect(put(cuChangeIdentity)).toEqual([]);
   await press('{Alt>}i{/Alt}');
-  await vi.waitFor(() => expect(rows()).toHaveLength(4));
+  await until(() => expect(rows()).toHaveLength(4));
   await press('p222{Enter}');
   expect(put(cuChangeIdentity)).toMatchObject([{ payload: { identity: codes[2] } }]);
 });
@@ -153,9 +155,9 @@ test('the speed dial: keys bring the rarer actions into the open menu, a click r
   );
   await expect.element(button('Rýchle voľby')).toBeVisible();
   await press('{Alt>}{Shift>}a{/Shift}{/Alt}');
-  await vi.waitFor(() => expect(rows()).toEqual(['Tlač', 'viac akcií ...']));
+  await until(() => expect(rows()).toEqual(['Tlač', 'viac akcií ...']));
   await press('{ArrowDown}{Enter}');
-  await vi.waitFor(() => expect(rows()).toEqual(['Tlač', 'Zmazať']));
+  await until(() => expect(rows()).toEqual(['Tlač', 'Zmazať']));
   await press('{ArrowDown}{Enter}');
   expect(run.mock.calls).toEqual([['Zmazať']]);
   expect(store.getState().app.speedDial.tagFilter).toBe('');
@@ -172,7 +174,7 @@ test('a pointer that only passes the speed dial leaves the keys to the writer', 
   const text = document.querySelector('main')?.appendChild(document.createElement('textarea')) as HTMLElement;
   text.focus();
   await button('Rýchle voľby').hover();
-  await vi.waitFor(() => expect(rows()).toEqual(['Tlač']));
+  await until(() => expect(rows()).toEqual(['Tlač']));
   await press('a{Enter}b');
   expect(rows()).toEqual([]);
   expect([run.mock.calls, (text as HTMLTextAreaElement).value, put(serSwitchCurrentPatient)]).toEqual([[], 'a\nb', []]);

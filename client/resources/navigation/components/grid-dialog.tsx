@@ -1,32 +1,14 @@
 import { Button } from '@mantine/core';
 import { useMemo } from 'react';
 import { formatDate } from 'shared/dates';
-import type { UiMessage } from '#reducers/messages';
+import { type GridColumn, isGrid, type UiMessage } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
 import type { DialogProps } from '#services/dialogs';
 
-interface Column {
-  readonly label?: string;
-  readonly hide?: boolean;
-  readonly align?: 'left' | 'right';
-  readonly withTime?: boolean;
-  readonly maxlength?: number;
-}
-
-type Row = Readonly<Record<string, unknown>>;
-
-/** A table as the server sends it: its rows, and which of their members are shown. */
-interface Grid {
-  readonly data: readonly Row[];
-  readonly def?: { readonly label?: string; readonly fields?: Readonly<Record<string, Column>> };
-}
-
-export const isGrid = (grid: unknown): grid is Grid => Array.isArray((grid as Grid | undefined)?.data);
-
 const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
 
-function cellText(cell: unknown, { withTime, maxlength }: Column): string {
+function cellText(cell: unknown, { withTime, maxlength }: GridColumn): string {
   const value = cell && typeof cell === 'object' && 'value' in cell ? cell.value : cell;
   if (value instanceof Date || (typeof value === 'string' && ISO_TIME.test(value))) {
     return formatDate(new Date(value), withTime ? 'DD.MM.YYYY HH:mm' : 'DD.MM.YYYY');
