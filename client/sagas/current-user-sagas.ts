@@ -336,15 +336,14 @@ export default function* watchCurrentUserSagas(): Generator<unknown, void> {
   });
   yield* takeEach(sagaImportPrintSettings, workImportPrintSettings);
   yield* takeEach([sagaUploadLogs, remoteSagaUploadLogs], workUploadLogs);
-  if (!globalThis.host) {
-    guardLeaving(() => {
-      pushEditorsToModel();
-      if (!hasUnsavedChanges()) return false;
-      // The page stands still while the browser asks, and who leaves then leaves at once.
-      sendBeforeLeaving(() => globalStore().dispatch(serStoreProcessChanges()));
-      return true;
-    });
-  }
+  guardLeaving(() => {
+    pushEditorsToModel();
+    if (!hasUnsavedChanges()) return false;
+    // The page stands still while the browser asks, and who leaves then leaves at once. In the program the host asks instead, but a
+    // key can meet the browser's question before the host has taken it away.
+    sendBeforeLeaving(() => globalStore().dispatch(serStoreProcessChanges()));
+    return !globalThis.host;
+  });
   yield* fork(watchExpiry);
   yield* watchConnection();
 }

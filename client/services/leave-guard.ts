@@ -1,6 +1,6 @@
 let guard: ((event: BeforeUnloadEvent) => void) | undefined;
 
-/** In a plain browser nobody asks the page before its window closes. As long as something could be lost, the browser asks the user. */
+/** Asks the page before it is left. As long as it answers that something would be lost, the browser asks the user too. */
 export function guardLeaving(wouldLose: () => boolean): void {
   releaseLeaving();
   guard = (event) => {
