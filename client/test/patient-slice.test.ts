@@ -234,6 +234,17 @@ describe('capitation of the open patient', () => {
     ['ended', [{}, { d: '2026-02-01', s: 'xkp' }], { isAtAll: false, ownerId: false, billTo: null }],
     ['of another specialisation, or from tomorrow', [{ ownerId: 'A12345007@P1' }, { d: '2999-01-01' }], { isAtAll: false, ownerId: null }],
   ])('%s', (_what, lines, expected) => expect(log(...lines)).toMatchObject(expected));
+
+  test('by the doctor of a nurse', () => {
+    const { info, ...nurse } = identity(CI);
+    const parentLekar = { code: 'B12345020', pzs: { code: 'P12345678901' } };
+    const kapLog = [{ d: '2026-01-01', dHr: '2026-01-01', ownerId: OTHER, zp: '25', s: 'kp' }];
+    const state = reduce(
+      opened([], { identities: { [CI]: { ...nurse, info: { ...info, parentLekar } } } }),
+      redUpsertPatient({ id: 'a', data: { id: 'a', '@my': { kapLog } } }),
+    );
+    expect(selCurrentPatientIsKapitovanyFor(state)).toMatchObject({ isMine: true, ownerId: OTHER });
+  });
 });
 
 test('a partial change of the patient keeps the rest', () => {

@@ -148,7 +148,8 @@ export function selCurrentPatientIsKapitovanyFor(state: StoreState): Kapitacia {
   return {
     isAtAll: Boolean(ownerId),
     billTo: latest && !hasEnded ? latest.zp : null,
-    isMine: Boolean(ownerId) && parent === selResolveIdentityCodeToParent(state, ci),
+    // A nurse doesn't have the identity of the doctor for whom she works.
+    isMine: Boolean(ownerId) && (parent || ownerId) === selResolveIdentityCodeToParent(state, ci),
     ownerId,
     kapituje,
     couldBeSwitched: Boolean(ownerId && kapituje && Object.hasOwn(identities, ownerId) && ci !== parent),
