@@ -27,6 +27,7 @@ import {
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
   serCreatePatient,
+  serDeleteHrs,
   serDevDeleteHrs,
   serFilterSessions,
   serHrAlterOnMd,
@@ -56,7 +57,13 @@ import {
   workSerPatientDataChanged,
 } from '#sagas/patient/create-patient';
 import { workSagaEditorEmpty } from '#sagas/patient/empty-entry';
-import { workSerDevDeleteHrs, workSerPrepareNewHr, workSerSwitchCurrentSession, workSerUnsetCurrentSession } from '#sagas/patient/entries';
+import {
+  workSerDeleteHrs,
+  workSerDevDeleteHrs,
+  workSerPrepareNewHr,
+  workSerSwitchCurrentSession,
+  workSerUnsetCurrentSession,
+} from '#sagas/patient/entries';
 import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
@@ -85,6 +92,7 @@ export const serialMap: SerialMap = {
   [serDisposePatientNow.type]: workSerDisposePatientNow,
   [serSwitchCurrentSession.type]: workSerSwitchCurrentSession,
   [serPrepareNewHr.type]: workSerPrepareNewHr,
+  [serDeleteHrs.type]: workSerDeleteHrs,
   [serDevDeleteHrs.type]: workSerDevDeleteHrs,
   [serPatientDataChanged.type]: workSerPatientDataChanged,
   [serMergePatient.type]: workSerMergePatient,

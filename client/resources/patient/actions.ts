@@ -1,10 +1,15 @@
 import { isForeignHr } from 'shared/cleverData';
-import { historyModes, hrStates, patientModes, testHrState } from 'shared/cs/entries';
+import { historyModes, hrStates, hrTypes, patientModes, testHrState } from 'shared/cs/entries';
 import hotkeyMap from '#configs/hotkeyMap';
-import { createCbGotoPatient, createCbNavigateToEditClosedDekurz, createCbNavigateToEditDekurz } from '#libs/callback-repo';
+import {
+  createCbGotoPatient,
+  createCbHrDelete,
+  createCbNavigateToEditClosedDekurz,
+  createCbNavigateToEditDekurz,
+} from '#libs/callback-repo';
 import { exclusiveTimeout } from '#libs/page-helpers';
 import { globalState, globalStore } from '#libs/store';
-import { canEditClosedSession } from '#libs/userPermissions';
+import { canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
 import { focusEditorIfPossible } from '#libs/view-models';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredSessionMode } from '#reducers/current-user';
@@ -16,9 +21,12 @@ import {
   selCurrentHistoryMode,
   selCurrentPatientId,
   selCurrentPatientMode,
+  selCurrentPatientSession,
+  serDeleteHrs,
   serPrepareNewHr,
 } from '#reducers/patient';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
+import type { ContextMenuItem } from '#resources/components/context-menu';
 
 /** Something that can be done in the patient card. The first of those that share a key, and are available, takes it. */
 export type CardAction = SpeedDialItem & Required<Pick<SpeedDialItem, 'isAvailable'>>;
@@ -42,22 +50,48 @@ export function expandAll(isExpanded: boolean): void {
 
 export const leaveBin = (): void => void dispatch(redSetCurrentHistoryMode(historyModes.MODE_SESSIONS));
 
+type Entry = SessionRecord | undefined;
+
+const canEdit = (entry: Entry): boolean =>
+  entry !== undefined &&
+  listsEntries() &&
+  !isForeignHr(entry.type) &&
+  (!testHrState(entry.state, hrStates.closed) || canEditClosedSession(entry));
+
+function edit(entry: Entry): void {
+  if (!entry?.id) return;
+  const open = testHrState(entry.state, hrStates.closed) ? createCbNavigateToEditClosedDekurz : createCbNavigateToEditDekurz;
+  open(entry.id)();
+}
+
+const canDelete = (entry: Entry): boolean =>
+  entry?.id !== undefined && listsEntries() && canDeleteHr(entry) && (entry.type === hrTypes.labResults || !isForeignHr(entry.type));
+
+function remove(entry: Entry): void {
+  if (entry?.id) dispatch(serDeleteHrs({ hrIds: [entry.id], redirectToHistory: true }));
+}
+
+/** What can be done with an entry of the history, for its menu. */
+export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
+  if (!listsEntries()) {
+    const restore = createCbHrDelete({ deleted: false }, entry.id ?? '');
+    return [{ icon: 'restore', label: 'Zruš vymazanie(obnov)', callback: restore }];
+  }
+  return [
+    ...(canEdit(entry) ? [{ icon: 'mode_edit', label: 'Edituj dekurz', callback: () => edit(entry) }] : []),
+    ...(canDelete(entry) ? [{ icon: 'delete', label: 'Zmazať dekurz', callback: () => remove(entry) }] : []),
+    { icon: 'expand_more', label: 'Rozbaliť všetko', callback: () => expandAll(true) },
+    { icon: 'expand_less', label: 'Zabaliť všetko', callback: () => expandAll(false) },
+  ];
+}
+
 const CARET_RETURNS = 300;
 
 /** `focusedEntry` tells which entry of the history has the focus. */
 export function cardActions(focusedEntry: () => SessionRecord | undefined): readonly CardAction[] {
-  const canEdit = () => {
-    const entry = focusedEntry();
-    // While the user writes, the key is the editor's.
-    if (!entry || isForeignHr(entry.type) || selPageSplit(globalState()).focusedView === 'session') return false;
-    return listsEntries() && showsHistory() && (!testHrState(entry.state, hrStates.closed) || canEditClosedSession(entry));
-  };
-  const edit = () => {
-    const entry = focusedEntry();
-    if (!entry?.id) return;
-    const open = testHrState(entry.state, hrStates.closed) ? createCbNavigateToEditClosedDekurz : createCbNavigateToEditDekurz;
-    open(entry.id)();
-  };
+  // While the user writes, the key is the editor's.
+  const isReading = () => showsHistory() && selPageSplit(globalState()).focusedView !== 'session';
+  const entryInView = () => (showsHistory() && focusedEntry()) || selCurrentPatientSession(globalState());
   const prepareNew = () => {
     const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
     dispatch(serPrepareNewHr({ switch: true, targetMode }));
@@ -69,8 +103,15 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       label: 'Edituj dekurz',
       icon: 'mode_edit',
       keyShortcut: `${hotkeyMap.pagePacientHistoryEditSession}/${hotkeyMap.pagePacientHistoryEditSessionClosed}`,
-      isAvailable: canEdit,
-      action: edit,
+      isAvailable: () => isReading() && canEdit(focusedEntry()),
+      action: () => edit(focusedEntry()),
+    },
+    {
+      label: 'Zmazať dekurz',
+      icon: 'delete_forever',
+      tags: 'special',
+      isAvailable: () => (showsHistory() || isIn(MODE_SESSION)) && canDelete(entryInView()),
+      action: () => remove(entryInView()),
     },
     {
       label: 'Vytvoriť nový dekurz',

@@ -40,6 +40,8 @@ import {
   selSeesSessionEditor,
 } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
+import { contextMenu } from '#resources/components/context-menu';
+import { entryMenu } from '#resources/patient/actions';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
 import { listHistory, reportingsByEntry } from '#resources/patient/history-list';
 import { RenderedEntries } from '#resources/patient/rendered-entries';
@@ -213,6 +215,14 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           if (writes && entry && !testHrState(entry.state, hrStates.closed)) createCbNavigateToEditDekurz(key)();
           else toggle(key);
         }}
+        onContextMenu={(event) => {
+          const header = (event.target as Element).closest<HTMLElement>('.entry-header');
+          const entry = collection.items[header?.dataset.key ?? ''];
+          if (!header || !entry) return;
+          event.preventDefault();
+          header.focus();
+          contextMenu.open(entryMenu(entry), event.clientX, event.clientY);
+        }}
       >
         {keys.slice(0, drawn).map((key) => {
           const entry = collection.items[key];
@@ -272,6 +282,7 @@ const Entry = memo(function Entry(props: EntryProps) {
   const isForeign = type === hrTypes.ezRecord || type === hrTypes.ezRecordTmp;
   const jsonChips = buildJsonInfo(entry) ?? [];
   const digit = renderer[1] ?? '0';
+  const isClosed = testHrState(entry.state, hrStates.closed);
   return (
     <li
       className={classes(
@@ -291,14 +302,12 @@ const Entry = memo(function Entry(props: EntryProps) {
           <span className="icon" title={sessionInfo(info, 'type-title')}>
             {sessionInfo(info, 'type-icon') ?? 'comment'}
           </span>
+          <span className={isClosed ? 'icon' : 'icon open'} title={isClosed ? 'uzatvorený dekurz' : 'otvorený dekurz'}>
+            {sessionInfo(info, 'state-icon')}
+          </span>
           <time dateTime={entry.time}>
             {formatDate(time, 'DD.MM.YY')} <small>{formatDate(time, 'HH:mm')}</small>
           </time>
-          {!testHrState(entry.state, hrStates.closed) && (
-            <span className="icon open" title="otvorený dekurz">
-              lock_open
-            </span>
-          )}
           <span className={entry.summary ? 'summary' : 'summary soft'}>
             {cut(entry.summary || (sessionInfo(info, 'type-title') ?? ''))}
           </span>
@@ -318,6 +327,11 @@ const Entry = memo(function Entry(props: EntryProps) {
             tabIndex={-1}
             title="Spôsob zobrazenia"
             onClick={({ currentTarget }) => chooseRenderer(currentTarget, storeKey)}
+            onDoubleClick={() => {
+              actionDropdown.dropdown.close();
+              const next = renderers[(renderers.findIndex(({ v }) => v === renderer) + 1) % renderers.length];
+              if (next) setRenderer(storeKey, next.v);
+            }}
           >
             <span className="icon" aria-hidden="true">
               visibility
@@ -376,16 +390,14 @@ const Header = ({ chip: { value, tooltip, icon, color } }: { readonly chip: Head
   </span>
 );
 
-function chooseRenderer(anchor: Element, storeKey: string): void {
+function setRenderer(storeKey: string, renderer: string): void {
   const patientId = selCurrentPatientId(globalState());
-  if (!patientId) return;
-  actionDropdown.open(
-    anchor,
-    renderers.map(({ v, label }) => ({
-      label: `Mód ${v[1]} - ${label}`,
-      callback: () => dispatch(redSetSessionRenderer({ patientId, storeKey, renderer: v })),
-    })),
-  );
+  if (patientId) dispatch(redSetSessionRenderer({ patientId, storeKey, renderer }));
+}
+
+function chooseRenderer(anchor: Element, storeKey: string): void {
+  const items = renderers.map(({ v, label }) => ({ label: `Mód ${v[1]} - ${label}`, callback: () => setRenderer(storeKey, v) }));
+  actionDropdown.open(anchor, items);
 }
 
 interface BodyProps {

@@ -31,6 +31,13 @@ export function* findStoreKey(patientId: string | null, sessionId: string): Gene
   return [sessionId, resolveTempId(state, sessionId)].find((key) => selSession(state, patientId, key));
 }
 
+/** The current entry is gone; nothing of it may be saved any more. */
+export function* leaveEntry(): Generator<unknown, void> {
+  yield* put(redSwitchCurrentSession({ sessionId: false }));
+  destroyModel(sessionDataModel);
+  destroyModel(sessionReportingDataModel);
+}
+
 /**
  * Deletes entries for good: on the server first, and only then here. Answers whether all are gone; what the server still has
  * stays as it is.
@@ -54,11 +61,7 @@ export function* deleteEntries(patientId: string, sessionIds: readonly string[])
   for (const [sessionId, id] of ids) {
     if (failure && !failure.deleted.includes(id)) continue;
     yield* workStoreDropChanges({ secId: sessionId });
-    if (sessionId === (yield* select(selCurrentPatientSessionId))) {
-      yield* put(redSwitchCurrentSession({ sessionId: false }));
-      destroyModel(sessionDataModel);
-      destroyModel(sessionReportingDataModel);
-    }
+    if (sessionId === (yield* select(selCurrentPatientSessionId))) yield* leaveEntry();
     yield* put(sessionKill({ patientId, sessionId }));
   }
   yield* handleErrorFromSaga(refKey, failure?.err);

@@ -1,7 +1,9 @@
-import { patientModes } from 'shared/cs/entries';
+import { isTempSessionId } from 'shared/cleverData';
+import { hrAlterOperations, patientModes } from 'shared/cs/entries';
 import { call, put, select } from 'typed-redux-saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
+import { blurActiveElement, popUiState, pushUiState } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import {
   redPrepareNewHr,
@@ -11,15 +13,17 @@ import {
   selCurrentPatientId,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
+  type serDeleteHrs,
   type serDevDeleteHrs,
+  serHrAlterOnMd,
   type serPrepareNewHr,
   serSwitchCurrentPatient,
   type serSwitchCurrentSession,
 } from '#reducers/patient';
 import type { CallerRef } from '#sagas/application-sagas';
 import { workLeaveClosedEntry } from '#sagas/patient/closed-entry';
-import { deleteEntries, findStoreKey } from '#sagas/patient/empty-entry';
-import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
+import { deleteEntries, findStoreKey, leaveEntry } from '#sagas/patient/empty-entry';
+import { workPushModelsToMd, workPushModelsToStore, workRefreshHrFromMd, workSerHrAlterOnMd } from '#sagas/patient/push-models';
 import { announce, workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { workPushEditorsToModel } from '#sagas/saga-helpers';
 import { Busy } from '#services/Busy';
@@ -65,26 +69,67 @@ export function* workSerUnsetCurrentSession(): Generator<unknown, false | undefi
 
 const QUESTION = '<br><div class="row bold">Ste si istý, že chcete zmazať označené záznamy o vyšetrení?</div>';
 
+type DeleteHrs = ReturnType<typeof serDeleteHrs>['payload'];
+
+/** Those entries of the open patient that are to be deleted, once the user has agreed. */
+function* chooseEntries({ hrIds, silent }: DeleteHrs): Generator<unknown, readonly string[]> {
+  const patientId = yield* select(selCurrentPatientId);
+  const keys = new Set<string>();
+  for (const id of hrIds) {
+    const key = yield* findStoreKey(patientId, id);
+    if (key) keys.add(key);
+  }
+  const chosen = [...keys];
+  if (chosen.length === 0 || silent) return chosen; // another patient was opened, or they are gone already
+  blurActiveElement();
+  const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(chosen) + QUESTION };
+  return (yield* call(openPrompt, question)).wasCancelled ? [] : chosen;
+}
+
+/** The patient again, without the deleted entries. */
+function* showRest(patientId: string, { redirectToHistory }: DeleteHrs, ref: CallerRef): Generator<unknown, void> {
+  yield* put(sagaPatientInfoRefresh());
+  const changeMode = redirectToHistory ? patientModes.MODE_HISTORY : patientModes.MODE_SPLIT;
+  yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, changeMode, _from: ref.ref }));
+}
+
+/** Marks entries of the open patient as deleted. The server keeps them, and the history can bring them back. */
+export function* workSerDeleteHrs({ payload }: ReturnType<typeof serDeleteHrs>): Generator<unknown, void> {
+  const ref: CallerRef = { ref: 'workSerDeleteHrs' };
+  pushUiState(ref.ref); // nobody is asked about an entry without content meanwhile
+  try {
+    const patientId = yield* select(selCurrentPatientId);
+    const chosen = yield* chooseEntries(payload);
+    if (!patientId || chosen.length === 0) return;
+    Busy.on();
+    try {
+      const unsaved = chosen.filter((key) => isTempSessionId(key));
+      if (unsaved.length > 0 && !(yield* deleteEntries(patientId, unsaved))) return;
+      const stored = chosen.filter((key) => !unsaved.includes(key));
+      const bulkPayload = stored.map((hrId) => ({ action: hrAlterOperations.hrDeleted, hrId, payload: { deleted: true } }));
+      if (stored.length > 0 && !(yield* workSerHrAlterOnMd(serHrAlterOnMd({ bulkPayload, speakToUi: true })))) return;
+      if (stored.includes((yield* select(selCurrentPatientSessionId)) ?? '')) yield* leaveEntry();
+      for (const id of stored) yield* workRefreshHrFromMd(id);
+      yield* showRest(patientId, payload, ref);
+    } finally {
+      Busy.off();
+    }
+  } finally {
+    popUiState();
+  }
+}
+
 /** Deletes entries of the open patient for good, and opens him again. */
 export function* workSerDevDeleteHrs({ payload }: ReturnType<typeof serDevDeleteHrs>): Generator<unknown, void> {
-  const { hrIds, silent, redirectToHistory } = payload;
   const patientId = yield* select(selCurrentPatientId);
-  let isThere = false;
-  for (const id of hrIds) isThere ||= (yield* findStoreKey(patientId, id)) !== undefined;
-  if (!patientId || !isThere) return; // another patient was opened, or they are gone already
-  if (!silent) {
-    const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(hrIds) + QUESTION };
-    if ((yield* call(openPrompt, question)).wasCancelled) return;
-  }
+  const chosen = yield* chooseEntries(payload);
+  if (!patientId || chosen.length === 0) return;
   const ref: CallerRef = { ref: 'workSerDevDeleteHrs' };
   Busy.on();
   try {
     yield* workPushEditorsToModel(ref);
     yield* workPushModelsToStore({}, ref);
-    if (!(yield* deleteEntries(patientId, hrIds))) return;
-    yield* put(sagaPatientInfoRefresh());
-    const changeMode = redirectToHistory ? patientModes.MODE_HISTORY : patientModes.MODE_SPLIT;
-    yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, changeMode, _from: ref.ref }));
+    if (yield* deleteEntries(patientId, chosen)) yield* showRest(patientId, payload, ref);
   } finally {
     Busy.off();
   }

@@ -133,19 +133,21 @@ function* pendingEntries() {
   return keys.map((key) => ({ key, ref: reduxChangeKeyToRef(key) })).filter(({ ref }) => ref.type === 'session');
 }
 
-/** Lets the server change sections of stored entries; first it gets what is not saved of them yet. */
-export function* workSerHrAlterOnMd({ payload: { bulkPayload } }: ReturnType<typeof serHrAlterOnMd>): Generator<unknown, void> {
+/** Lets the server change stored entries; first it gets what is not saved of them yet. Answers whether it did. */
+export function* workSerHrAlterOnMd({ payload: { bulkPayload } }: ReturnType<typeof serHrAlterOnMd>): Generator<unknown, boolean> {
   const refKey = buildRefKey('hr-alter');
   yield* workPushEditorsToModel();
   const isAltered = (id: string | null | undefined) => bulkPayload.some(({ hrId, onAllHrs }) => onAllHrs || hrId === id);
   for (const { key, ref } of yield* pendingEntries()) {
-    if (isAltered(findRecord(ref)?.record.id) && !(yield* saveRecord(key))) return;
+    if (isAltered(findRecord(ref)?.record.id) && !(yield* saveRecord(key))) return false;
   }
   try {
     yield* call(mdAlterHr, bulkPayload);
     yield* handleErrorFromSaga(refKey);
+    return true;
   } catch (error) {
     yield* handleErrorFromSaga(refKey, error);
+    return false;
   }
 }
 

@@ -233,6 +233,8 @@ function* openEntry(request: SwitchPatient, patientId: string, kept: string | nu
     if (refusal) {
       yield* put(redAddUiMessage({ text: refusal, autoremove: 10_000, severity: 10, dialog: { only: true } }));
       sessionId = kept;
+      // Who is refused an entry in the history must not find himself writing in another one.
+      if (before.patientId === patientId) mode = before.mode;
     }
   }
 

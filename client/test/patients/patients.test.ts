@@ -183,6 +183,33 @@ test('an entry without content is deleted or gone on with before the patient is 
   expect(await texts(first.id)).toEqual([]);
 });
 
+test('a deleted entry is gone with all that was written in it, and comes back whole', async () => {
+  const { page, other, textOf } = await practice();
+  const { serDeleteHrs } = await import('../../reducers/patient.ts');
+  const { createCbHrDelete } = await import('../../libs/callback-repo.ts');
+  const { id: patientId } = await page.newPatient('1');
+  await page.open(patientId, { changeMode: 'session' });
+  page.type('omyl');
+  await page.open(patientId, { safeFlushModels: true, changeMode: 'session' });
+  const id = page.entry()?.id ?? '';
+  page.type('omyl, ďalej');
+  const stored = async () => (await other.entries(patientId)).map((entry) => [entry.type, textOf(entry)]);
+  const remove = () => page.store.dispatch(serDeleteHrs({ hrIds: [id], redirectToHistory: true }));
+
+  remove();
+  const question = await page.dialog();
+  expect(question.model.body).toContain('Ste si istý, že chcete zmazať označené záznamy o vyšetrení?');
+  question.cancel();
+  await vi.waitFor(() => expect([page.at(), page.entry()?.id]).toEqual(['patient/session', id]));
+  remove();
+  (await page.dialog()).ok();
+  await vi.waitFor(() => expect([page.at(), page.entry(), page.pending()]).toEqual(['patient/history', undefined, []]), 10_000);
+  expect(await stored()).toEqual([['examination:del', 'omyl, ďalej']]);
+  createCbHrDelete({ deleted: false }, id)();
+  await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.items[id]?.type).toBe('examination'), 10_000);
+  expect(await stored()).toEqual([['examination', 'omyl, ďalej']]);
+});
+
 test('a new patient is on the server at once with a code, and else is completed in the demographics', async () => {
   const { page, other } = await practice();
   page.create('Novák Ján 8001014446');
@@ -248,6 +275,10 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   const refusal = await page.dialog();
   expect([refusal.model.body, page.entry()?.id]).toEqual(['Nemáte práva upravovať tento dekurz.', old]);
   refusal.cancel();
+  await page.open(patientId, { changeMode: 'history' });
+  await page.open(patientId, { changeMode: 'session', sessionId: foreign });
+  (await page.dialog()).cancel();
+  expect(page.at()).toBe('patient/history');
 
   // Whoever only looks at a closed entry leaves it closed.
   const shown = () => page.state().patient.sessions[patientId]?.items[closed]?.state;
