@@ -199,12 +199,12 @@ test('tags are completed behind "@"; Escape closes only their list, and a hint t
   using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('@lie');
-  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent).toBe('@liek');
+  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent, PATIENCE).toBe('@liek');
   await userEvent.keyboard('{Escape}');
   expect(document.querySelector('.editor-dropdown')).toBe(null);
   expect(search.store.getState().search.isOpen).toBe(true);
   await userEvent.keyboard('{Control>}a{/Control}@lie');
-  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent).toBe('@liek');
+  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent, PATIENCE).toBe('@liek');
   await userEvent.keyboard('{Enter}at');
   expect([line(), document.querySelector('mark')?.textContent]).toEqual(['@liek at', '@liek']);
 
@@ -212,9 +212,9 @@ test('tags are completed behind "@"; Escape closes only their list, and a hint t
   await expect.poll(() => rows().length, PATIENCE).toBeGreaterThan(0);
   expect(rows().filter((row) => !/at/i.test(foldText(row)))).toEqual([]);
   await userEvent.keyboard('c=');
-  await expect.poll(() => rows().length).toBe(1);
+  await expect.poll(() => rows().length, PATIENCE).toBe(1);
   await userEvent.keyboard('{Enter}');
-  await expect.element(field).toHaveFocus();
+  await expect.element(field, PATIENCE).toHaveFocus();
   await userEvent.keyboard('M01');
   expect(line()).toBe('@liek atc=M01');
 });
@@ -225,8 +225,8 @@ test('however a menu closes, the keys are back in the line; what is not found ca
   await userEvent.keyboard('nov');
   await expect.poll(options, PATIENCE).toBe(2);
   const isBack = async () => {
-    await expect.element(field).toHaveFocus();
-    await expect.poll(rows).toEqual([]);
+    await expect.element(field, PATIENCE).toHaveFocus();
+    await expect.poll(rows, PATIENCE).toEqual([]);
   };
   await userEvent.keyboard('{Alt>}a{/Alt}');
   await expect.poll(rows, PATIENCE).toContainEqual(expect.stringMatching(/^assignment_ind\s*Údaje/));
@@ -253,6 +253,6 @@ test('selected patients are merged into the one that is chosen for it; Enter ope
   await userEvent.click(page.getByRole('option', { name: 'Nováková' }).getByTitle(/menu akcií/));
   await userEvent.click(page.getByText('Zlúč do tohto pacienta'));
   const merged = () => search.dispatched('SER_MERGE_PATIENT');
-  await expect.poll(merged).toEqual([{ targetId: 'Nováková', sourceIds: ['Noga', 'Novák'] }]);
+  await expect.poll(merged, PATIENCE).toEqual([{ targetId: 'Nováková', sourceIds: ['Noga', 'Novák'] }]);
   expect(search.opened()).toEqual([null]);
 });
