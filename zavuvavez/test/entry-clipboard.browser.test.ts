@@ -35,6 +35,10 @@ test('sections are copied, cut and pasted as sections, and each paste is one ste
   editor.focusField('s');
   await userEvent.keyboard('{Alt>}oo{/Alt}{Control>}x{/Control}');
   expect(editor.read()).toBe('t:|');
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}a{/Control}{Control>}x{/Control}');
+  expect(editor.read()).toBe('t:|');
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(editor.read().replace('|', '')).toBe('s:a\ndate:1.2. text:b\n');
 });
 
 test.each([

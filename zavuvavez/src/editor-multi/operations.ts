@@ -118,13 +118,13 @@ function remove(editor: EditorMultiCtl, sections: readonly HTMLElement[], keepCa
   const all = withMembers(editor, sections).filter((section) => sections.includes(section) || !mustAsk(editor, section));
   const after = nextShown(sections.at(-1));
   const next = after ?? previousShown(sections[0]);
-  editor.undoManager.expectChange();
   const details = all.map((section) => editor.getSectionEventDetail(section));
-  if (all.some((section) => section.contains(editor._currentSection ?? null))) abandonContext(editor);
-  for (const section of all) section.remove();
-  announceRemoved(editor, details);
-  if (!keepCaret && !(next && focusSection(editor, next, !after))) editor.fixVisual();
-  editor.undoManager.record();
+  editor.asOneStep(() => {
+    if (all.some((section) => section.contains(editor._currentSection ?? null))) abandonContext(editor);
+    for (const section of all) section.remove();
+    announceRemoved(editor, details);
+    if (!keepCaret && !(next && focusSection(editor, next, !after))) editor.fixVisual();
+  });
 }
 
 // --- Moving and collapsing
