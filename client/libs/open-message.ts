@@ -2,7 +2,6 @@ import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo'
 import { openPrompt } from '#libs/dialogs';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
-import { uiHtmlPopup } from '#libs/popups.tsx';
 import { loadPart } from '#libs/report-error';
 import { sendToServer } from '#libs/send-to-server';
 import { globalStore } from '#libs/store';
@@ -20,8 +19,10 @@ interface OpenMode {
   readonly open: (message: UiMessage, anchor?: Element | null) => void;
 }
 
-const popup = ({ allowSameOrigin, hasOpenInNewWin = true }: UiMessage, source = '', isHtml = false) =>
-  void uiHtmlPopup(source, isHtml, { allowSameOrigin, hasOpenInNewWin });
+async function popup({ allowSameOrigin, hasOpenInNewWin = true }: UiMessage, source = '', isHtml = false): Promise<void> {
+  const loaded = await loadPart(() => import('#libs/popups.tsx'));
+  void loaded?.uiHtmlPopup(source, isHtml, { allowSameOrigin, hasOpenInNewWin });
+}
 
 async function openGrid(message: UiMessage): Promise<void> {
   const loaded = await loadPart(() => import('#resources/navigation/components/grid-dialog.tsx'));
@@ -40,8 +41,8 @@ function searchInField({ section, field, search: query }: UiMessage): void {
 
 /** The ways in which a message can be opened, the first choice first. */
 const openModes: readonly OpenMode[] = [
-  { mode: 'html', label: 'HTML', icon: 'chrome_reader_mode', open: (message) => popup(message, message.html, true) },
-  { mode: 'view', label: 'HTML', icon: 'chrome_reader_mode', open: (message) => popup(message, message.view) },
+  { mode: 'html', label: 'HTML', icon: 'chrome_reader_mode', open: (message) => void popup(message, message.html, true) },
+  { mode: 'view', label: 'HTML', icon: 'chrome_reader_mode', open: (message) => void popup(message, message.view) },
   { mode: 'browser', label: 'Odkaz', icon: 'link', open: ({ browser = '' }) => openUrl(browser) },
   {
     mode: 'download',
