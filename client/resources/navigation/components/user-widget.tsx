@@ -25,11 +25,11 @@ const quit: Link = { icon: 'close', label: 'Ukončiť', run: () => dispatch(serQ
 const backup: Link = { icon: 'backup', label: 'Zálohovať', run: () => globalThis.host?.send('ui-backup-dlg') };
 
 /** Only the desktop program can be ended from here, and only the data server that it has started is backed up by it. */
-const linkRows = (): readonly (readonly Link[])[] => {
+function offeredLinks(): readonly Link[] {
   const { host } = globalThis;
-  if (!host) return [[help, logout]];
-  return host.shared.get('qvMdStarting') ? [[help, logout, quit], [backup]] : [[help, logout, quit]];
-};
+  if (!host) return [help, logout];
+  return host.shared.get('qvMdStarting') ? [help, logout, quit, backup] : [help, logout, quit];
+}
 
 /** Who works here, and how he leaves. `close` closes the menu before something is done. */
 export function UserWidget({ close }: { readonly close: () => void }) {
@@ -49,18 +49,16 @@ export function UserWidget({ close }: { readonly close: () => void }) {
           {ci?.replace('_', '/')}
         </p>
       )}
-      {linkRows().map((links) => (
-        <div key={links[0]?.label} className="links">
-          {links.map((link) => (
-            <button key={link.label} type="button" onClick={run(link)}>
-              <span className="icon" aria-hidden="true">
-                {link.icon}
-              </span>
-              {link.label}
-            </button>
-          ))}
-        </div>
-      ))}
+      <div className="links">
+        {offeredLinks().map((link) => (
+          <button key={link.label} type="button" onClick={run(link)}>
+            <span className="icon" aria-hidden="true">
+              {link.icon}
+            </span>
+            {link.label}
+          </button>
+        ))}
+      </div>
     </header>
   );
 }
