@@ -26,6 +26,15 @@ test('a click beside the fields puts the caret into the field it was meant for',
   expect(await clickAndType(editor.shown()[0]?.querySelector('aside'))).toBe('id:xx|a schedule:xb qty:2\ns:c');
 });
 
+test('selected text that is dragged stays where it is, and can still be typed over', async () => {
+  editor.load(entryOf(['r', { id: 'a', schedule: 'bolesti' }], ['s', { s: 'c' }]));
+  editor.caretIn('schedule', 0, 0, 7);
+  await userEvent.dragAndDrop(editor.field('schedule'), editor.field('s', 1));
+  await expect.poll(() => editor.elEdit.contains(document.activeElement)).toBe(true);
+  await userEvent.keyboard('x');
+  expect(editor.read()).toBe('id:a schedule:x|\ns:c');
+});
+
 test('who leaves a changed section is told of it between the fields and the new place', async () => {
   editor.load(entryOf(['s', { s: 'a' }], ['vd', { poznamka: 'b' }]));
   editor.focusField('s');

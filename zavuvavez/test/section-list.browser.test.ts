@@ -50,6 +50,16 @@ describe('the list of sections', () => {
     expect(types()).toEqual(['vd']);
   });
 
+  test('letters typed behind a word that they do not go on with are searched alone, and the word stays', async () => {
+    write('');
+    editor.focusField('t');
+    await userEvent.keyboard('Kašle, kontrola{F2}');
+    expect(list().$searchBox?.value).toBe('kontrola');
+    await userEvent.keyboard('vd{Enter}');
+    expect(types()).toEqual(['t', 'vd']);
+    expect(editor.field('t').textContent).toBe('Kašle, kontrola');
+  });
+
   test('a word typed before is what is searched for, and goes with the choice; one undo brings it back', async () => {
     write('');
     editor.focusField('t');

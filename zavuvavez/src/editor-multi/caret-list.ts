@@ -16,6 +16,8 @@ export class CaretList<T> extends Dropdown<T> {
   protected readonly editor: EditorMultiCtl;
   private place: { readonly field: HTMLElement; readonly selection: SavedSelection } | undefined;
   private word = '';
+  /** What was typed behind the word has nothing to do with it. */
+  private isApart = false;
 
   constructor(editor: EditorMultiCtl, options: DropdownOptions<T>) {
     super({ closeOnEsc: true, closeOnOutsideClick: true, advancedPositionCalculation: true, adjustExactPosition: 25, ...options });
@@ -30,6 +32,7 @@ export class CaretList<T> extends Dropdown<T> {
     const field = editor.getContext();
     if (this.isOpen() || !isField(field)) return false;
     this.place = { field, selection: editor._saveSelection(field) };
+    this.word = '';
     const word = this.searchBox ? editor.selectCurrentWord(field, true) : '';
     this.word = word && this.itemSearch?.(word, this.items, true).indexes?.length ? word : '';
     this.setSearchString(this.word);
@@ -51,10 +54,20 @@ export class CaretList<T> extends Dropdown<T> {
   /** Closes the list. The word at the caret is selected if it was what the list was searched by: the choice takes its place. */
   closeAtWord(): boolean {
     const { editor, word, $searchBox } = this;
-    const isSearched = word !== '' && $searchBox?.value.startsWith(word);
+    const isSearched = word !== '' && !this.isApart && $searchBox?.value.startsWith(word);
     this.close();
     const field = editor.getContext();
     return Boolean(isSearched && isField(field) && editor.selectCurrentWord(field));
+  }
+
+  /** Letters typed behind the word at the caret go on with it. Where both together find nothing, the letters alone are meant. */
+  protected behindWord(find: NonNullable<Dropdown<T>['itemSearch']>): NonNullable<Dropdown<T>['itemSearch']> {
+    return (typed, items, first) => {
+      const found = find(typed, items, first);
+      const more = this.word && typed.startsWith(this.word) ? typed.slice(this.word.length).trim() : '';
+      this.isApart = more !== '' && !found.indexes?.length;
+      return this.isApart ? find(more, items, first) : found;
+    };
   }
 
   /** Sees every key before the list. Tab would lead out of the entry. */

@@ -174,6 +174,13 @@ function holdCaret(editor: EditorMultiCtl): void {
   selectPlaces(editor, [anchorNode, anchorOffset], [focusNode, focusOffset]);
 }
 
+/** A press on selected text that is then dragged takes the focus from its field, but leaves it selected. */
+export function regainFocus(editor: EditorMultiCtl): void {
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {};
+  if (document.activeElement !== document.body || !anchorNode || !focusNode || !editor.elEdit.contains(anchorNode)) return;
+  selectPlaces(editor, [anchorNode, anchorOffset], [focusNode, focusOffset]);
+}
+
 /** Puts the caret at the start of an element. The editor has the focus then. */
 function placeCaret(editor: EditorMultiCtl, element: Element): void {
   selectPlaces(editor, startOf(element));

@@ -3,7 +3,7 @@ import { Field } from '../field.ts';
 import { hideMessage, type MessageContent, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { copy, paste } from './clipboard.ts';
-import { findField, followCaret, handleBlur, handleScroll, markEmpty, throttle, watchSelection } from './context.ts';
+import { findField, followCaret, handleBlur, handleScroll, markEmpty, regainFocus, throttle, watchSelection } from './context.ts';
 import { showContextMenu } from './context-menu.ts';
 import { fieldOf, isField, sectionOf } from './entry-dom.ts';
 import { evaluateSection } from './evaluation.ts';
@@ -76,6 +76,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
     'pointerup',
     ({ target }) => {
       if (!pointerIsDown && !elEdit.contains(target as Node)) return;
+      if (pointerIsDown) later(() => regainFocus(editor));
       pointerIsDown = false;
       later(findField);
       later(() => followCaret(editor));
