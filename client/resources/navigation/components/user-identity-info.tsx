@@ -25,7 +25,7 @@ function labelOf(code: string, { info }: Identity): string {
     small(info.code.slice(-3)),
     escapeHtml(info.display || info.name || code),
     small(line ? `${line} ${providerOf(code).slice(0, 5)}` : shortenLekar(code)),
-    colour && `<span class="icon mark" style="color: ${escapeHtml(colour)}">brightness_1</span>`,
+    colour && `<span class="mark" style="background: ${escapeHtml(colour)}"></span>`,
   ]
     .filter(Boolean)
     .join(' ');
