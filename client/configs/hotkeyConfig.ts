@@ -1,6 +1,7 @@
 import { patientModes } from 'shared/cs/entries';
 import { multiEditHotkeyHelp } from 'zavuvavez/editor-multi/bindings';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
+import { offeredTags } from '#configs/search-tags';
 import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
@@ -116,6 +117,11 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'Vybrať identitu',
     exec: () => eventAggregator.publish('select_identity', undefined),
   }),
+  openHelpSearch: keys('openHelpSearch', {
+    caption: 'Nápoveda',
+    isEnabled: () => offeredTags.includes('?'),
+    exec: createCbDispatchSearch(`@?${endCharacter}`),
+  }),
   expandAllSections: keys('expandAllSessions', { caption: 'Rozbaliť históriu' }),
   collapseAllSections: keys('collapseAllSessions', { caption: 'Zbaliť históriu' }),
   reloadPatientDemogr: keys('reloadPatientDemogr', {
@@ -132,6 +138,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     isEnabled: isAdmin,
     exec: () => auth.find(path`${selCurrentUser(globalState()).id}/settings/reload`),
   }),
+  showSessionJson: keys('showSessionJson', { exec: () => eventAggregator.publish('toggleSessionJson', undefined) }),
   userLogout: keys('userLogout', { caption: 'Odhlásiť', exec: () => dispatch(serCuLogout()) }),
   devicesGetData: keys('devicesGetData', { caption: 'Zoznam zariadení', category: 'Verozi editor', exec: searches('zdroj') }),
   documentOpenFolder: keys('documentOpenFolder', {

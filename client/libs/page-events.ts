@@ -26,6 +26,8 @@ export interface PageEvents {
   readonly 'history-redraw': unknown;
   /** The history draws one entry again. */
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
+  /** Developers see the data of the current entry beside it, or no longer. */
+  readonly toggleSessionJson: undefined;
   /** Whether the entry's editor shows a form in place of itself; false closes it. */
   readonly session_form_open: unknown;
   /** What came of the form: its result goes to the field that asked for it. */

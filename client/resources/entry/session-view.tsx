@@ -13,6 +13,7 @@ import { selCurrentPatient } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { Session } from '#resources/entry/session';
+import { SessionJson, useShowsJson } from '#resources/entry/session-json.tsx';
 import { Toolbar } from '#resources/entry/toolbar.tsx';
 import { sessionDataModel as model } from '#resources/models/live';
 import { editEntryCode } from '#resources/patient/patient-code.tsx';
@@ -33,14 +34,18 @@ export default function SessionView() {
     return () => session.detach();
   }, [session]);
   const hasToolbar = useSelector((state: StoreState) => selUserPrefs(state, 'editor_prefs').sectionHotkeys !== 0);
+  const showsJson = useShowsJson();
   return (
-    <section className="session-view" aria-label="Dekurz">
-      {hasToolbar && <Toolbar session={session} />}
-      <div className="scroller" ref={scroller}>
-        <EditorPlace editor={session.editor} scrollContainer={scrollContainer} />
-      </div>
-      <EntryBar session={session} />
-    </section>
+    <>
+      <section className="session-view" aria-label="Dekurz">
+        {hasToolbar && <Toolbar session={session} />}
+        <div className="scroller" ref={scroller}>
+          <EditorPlace editor={session.editor} scrollContainer={scrollContainer} />
+        </div>
+        <EntryBar session={session} />
+      </section>
+      {showsJson && <SessionJson session={session} />}
+    </>
   );
 }
 
@@ -84,7 +89,7 @@ async function changeType(session: Session, type: string): Promise<void> {
     const { refKey } = model;
     const question = 'Zmena na tento typ dokladu vymaže jeho aktuálny obsah. Súhlasíte so zmazaním ?';
     if (!(await simpleConfirmDialog(question)) || model.refKey !== refKey) return;
-    session.clear();
+    session.replace();
   }
   model.edit('type', type);
 }

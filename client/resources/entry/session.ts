@@ -1,7 +1,7 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
-import type { DekurzSectionRecord } from 'shared/entry-json';
-import { dekurzToJSON } from 'zavuvavez/data';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import type { SectionEventDetail } from 'zavuvavez/editor-multi/announce';
 import { parseMarkup } from 'zavuvavez/markup';
 import { type ButtonTarget, runButtonAction } from '#libs/editor-hotkey-buttons';
@@ -234,10 +234,10 @@ export class Session implements ViewModel {
     this.runAction({ editor: { action: 'append_section', data: { section, options: { searchHistory, insertVdForR: false } } } });
   }
 
-  /** Takes everything out of the entry. */
-  clear(): void {
-    this.editor.setValue('', this.#shown);
-    this.pushEditorToModel(false, { ref: 'session.type-change' });
+  /** Other sections take the place of all that is written; without any the entry is empty. */
+  replace(data: DekurzJSON = {}): void {
+    this.editor.setValue(JSONToDekurz(data, this.#sectionsFor(model.values.type ?? '')), this.#shown);
+    this.pushEditorToModel(false, { ref: 'session.replace' });
   }
 
   // --- What happens in the editor

@@ -179,3 +179,22 @@ test('what was asked for together with the patient comes into his entry, and the
   expect(texts()[0]).toBe('prvý');
   expect(sessionDataModel.values.summary).toBe('angína');
 });
+
+test('developers see the data of the entry, and what they paste takes its place', async () => {
+  await open();
+  eventAggregator.publish('toggleSessionJson', undefined);
+  const shown = () => document.querySelector('.session-json pre')?.textContent ?? '';
+  await vi.waitFor(() => expect(shown()).toContain('"value": "prvý"'));
+  const paste = (text: string) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    document.getElementById('jsonPaste')?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  };
+  paste('{"t": 1}');
+  expect(texts()[0]).toBe('prvý');
+  paste(shown().replace('prvý', 'z iného dekurzu'));
+  await vi.waitFor(() => expect(shown()).toContain('z iného dekurzu'));
+  expect([texts()[0], inModel()]).toEqual(['z iného dekurzu', ['z iného dekurzu']]);
+  eventAggregator.publish('toggleSessionJson', undefined);
+  await vi.waitFor(() => expect(document.querySelector('.session-json')).toBeNull());
+});
