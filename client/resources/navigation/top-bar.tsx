@@ -15,7 +15,7 @@ import { UserIdentityInfo } from '#resources/navigation/components/user-identity
 import { openHelp } from '#resources/navigation/components/user-widget.tsx';
 import { SpeedDialDropdown } from '#resources/navigation/speed-dial-dropdown.tsx';
 
-const selIsCritical = (state: StoreState) => selIsPrimusConnected(state) === false && !selUiFlag(state, 'disableDisconnectAnimation');
+const selIsCritical = (state: StoreState) => !selIsPrimusConnected(state) && !selUiFlag(state, 'disableDisconnectAnimation');
 
 const NAME_LENGTH = 9;
 
@@ -32,10 +32,11 @@ function CurrentPatient() {
   );
 }
 
-/** The bar across the top. It turns red while the server's pushes don't come through. */
+/** The bar across the top. It is red while the server's pushes don't come through. */
 export function TopBar() {
   const title = useSelector(selRouteTitle);
   const isCritical = useSelector(selIsCritical);
+  const isLost = useSelector(selIsPrimusConnected) === false;
   return (
     <header className={`top-bar ${isCritical ? 'topBarCritical' : 'topBarNormal'}`}>
       <div className="title">
@@ -50,7 +51,7 @@ export function TopBar() {
         </button>
         <div>
           <h1>{title}</h1>
-          <p role="status">{isCritical && LOST_CONNECTION}</p>
+          <p role="status">{isLost && LOST_CONNECTION}</p>
         </div>
       </div>
       <SearchBar />

@@ -12,12 +12,12 @@ interface Link {
 
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
-/** Shows what helps to go on. */
-export const openHelp = (): void => {
+/** Finds instructions; without any there is the help of the keys. */
+export function openHelp(): void {
   const { openHelpSearch, showHotkeyHelp } = globalHotkeyHelp;
-  const help = openHelpSearch ?? showHotkeyHelp;
+  const help = openHelpSearch?.isEnabled?.() ? openHelpSearch : showHotkeyHelp;
   if (help) Hotkeys.execute(help);
-};
+}
 
 const help: Link = { icon: 'help_outline', label: 'Nápoveda', run: openHelp };
 const logout: Link = { icon: 'exit_to_app', label: 'Odhlásiť', run: () => dispatch(serCuLogout()) };
