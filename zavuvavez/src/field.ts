@@ -46,7 +46,7 @@ export interface FieldAction {
   readonly [other: string]: unknown;
 }
 
-const NAVIGATION = /^(?:Enter|PageUp|PageDown|End|Home|Arrow(?:Left|Up|Right|Down)|F\d+)$/;
+const NAVIGATION = /^(?:Enter|Escape|PageUp|PageDown|End|Home|Arrow(?:Left|Up|Right|Down)|F\d+)$/;
 
 /** Set while a section is inserted whose first field opens the search in the patient's history. */
 let historySearch: boolean | string = false;
