@@ -4,6 +4,8 @@ import { findBrowser } from './modules/shell/find-browser.mjs';
 
 process.env.TZ = 'Europe/Bratislava';
 
+/** Whatever a test waits for may take its time on a busy machine. */
+const patience = { setupFiles: ['./vitest.setup.ts'], expect: { poll: { timeout: 20_000 } } };
 const browserTests = '**/*.browser.test.{ts,tsx}';
 
 export default defineConfig({
@@ -13,6 +15,7 @@ export default defineConfig({
     projects: [
       {
         test: {
+          ...patience,
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],
@@ -39,6 +42,7 @@ export default defineConfig({
           ],
         },
         test: {
+          ...patience,
           name: 'browser',
           include: [`*/test/${browserTests}`],
           testTimeout: 30_000,

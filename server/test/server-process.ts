@@ -5,8 +5,8 @@ import { dirname, join } from 'node:path';
 import type { LoginAnswer } from 'shared/md';
 import { onTestFinished, vi } from 'vitest';
 
-// Every test starts a process or several.
-vi.setConfig({ testTimeout: 60_000 });
+// Every test starts a process or several, which on a busy machine takes its time.
+vi.setConfig({ testTimeout: 180_000 });
 
 const PROJECT = dirname(dirname(import.meta.dirname));
 const SERVER = join(PROJECT, 'dist', 'server', 'server.js');

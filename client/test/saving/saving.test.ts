@@ -9,9 +9,6 @@ vi.mock('../../configs/saga.ts', async (original) => {
   return { default: { ...config, debounce: { ...config.debounce, watchForChangesToSaveToMd: { signal: 50, timeout: 300 } } } };
 });
 
-// Every test starts processes.
-vi.setConfig({ testTimeout: 60_000 });
-
 // Every test has a page of its own, with a new store and new models.
 beforeEach(() => {
   vi.resetModules();

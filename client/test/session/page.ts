@@ -29,6 +29,8 @@ function standInForBrowser(url: string) {
   vi.stubGlobal('location', { href: `${url}ui/`, hash: '', assign: vi.fn() });
   vi.stubGlobal('history', { back: vi.fn(), state: { depth: 1 } });
   vi.stubGlobal('getSelection', () => null);
+  vi.stubGlobal('addEventListener', () => {});
+  vi.stubGlobal('removeEventListener', () => {});
   const append = (script: { onload(): void }) => {
     vi.stubGlobal('Primus', Primus.createSocket({ transformer: 'websockets', pathname: '/primus' }));
     script.onload();

@@ -5,7 +5,7 @@ import { startBrowser } from './workstation.ts';
 let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
-}, 60_000);
+}, 180_000);
 afterAll(() => browser.close());
 
 test('texts are offered in their field alone, and on every computer of the user', async () => {

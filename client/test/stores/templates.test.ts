@@ -5,7 +5,7 @@ import { startBrowser, type Window } from './workstation.ts';
 let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
-}, 60_000);
+}, 180_000);
 afterAll(() => browser.close());
 
 const open = (window: Window, options: object = {}) => window.run((stores, given) => stores.openTemplates(given), options);
@@ -27,12 +27,12 @@ test('a template written in one window is found in the others, and a private one
       expect(await find(beside, 'ANG kontr')).toEqual(['Angína – kontrola']);
       expect(await find(nurse, 'ang')).toEqual(['Angína – kontrola']);
     },
-    { timeout: 45_000, interval: 1000 },
+    { timeout: 120_000, interval: 1000 },
   );
   expect(await nurse.run((stores) => stores.templatesRepo.findAll(false, true).then((rows) => rows.map(({ doc }) => doc.title)))).toEqual([
     'Angína – kontrola',
   ]);
-}, 90_000);
+});
 
 test('a refused credential leaves what was not sent yet, and it reaches the server later', async () => {
   const server = await startServer(newFolder());

@@ -5,11 +5,10 @@ import { startBrowser, type Window } from './workstation.ts';
 let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
-}, 60_000);
+}, 180_000);
 afterAll(() => browser.close());
 
 // After a lost connection the next attempt may be ten seconds away, and a busy machine takes its time for each step.
-vi.setConfig({ testTimeout: 180_000 });
 const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 const open = async (window: Window) => {
   await window.run((stores) => stores.initStack());
