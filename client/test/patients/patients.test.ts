@@ -244,6 +244,26 @@ test('of five switches at once the last patient is open, and each text is with i
   expect([await texts(one), await texts(two), page.entry()?.patientId]).toEqual([['prvý'], [], three]);
 });
 
+test('an empty entry goes over to the identity that the doctor changes to; a written one keeps its owner', async () => {
+  const { page, other } = await practice();
+  const { cuChangeIdentity } = await import('../../reducers/current-user.ts');
+  const { sessionDataModel } = await import('../../resources/models/live.ts');
+  const { ci = '', identities = {} } = page.state().currentUser;
+  const next = Object.keys(identities).find((code) => code !== ci) ?? '';
+  const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(first.id, { changeMode: 'session' });
+  page.store.dispatch(cuChangeIdentity({ identity: next, autoSwitch: true }));
+  await vi.waitFor(() => expect(sessionDataModel.values.ownerId).toBe(next), 10_000);
+  page.type('pod druhou identitou');
+  await page.open(second.id, { changeMode: 'session' });
+  expect(await other.entries(first.id)).toMatchObject([{ ownerId: next }]);
+
+  await page.open(first.id, { changeMode: 'session', sessionId: (await other.entries(first.id))[0]?.id ?? null });
+  page.store.dispatch(cuChangeIdentity({ identity: ci, autoSwitch: true }));
+  await page.open(null); // behind the change in the queue
+  expect(await other.entries(first.id)).toMatchObject([{ ownerId: next }]);
+}, 60_000);
+
 const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
 
 test('entries of the history: what is closed, old or filtered opens as the doctor may expect', async () => {
