@@ -171,7 +171,9 @@ export class EntryHistory extends UndoManager<Snapshot> {
   private read(): string[] {
     this.forget(this.observer.takeRecords());
     return [...this.editor.elEdit.children].map((section) => {
-      const html = this.known.get(section) ?? section.outerHTML;
+      const known = this.known.get(section);
+      if (known !== undefined) return known;
+      const html = section.outerHTML;
       this.known.set(section, html);
       return html;
     });

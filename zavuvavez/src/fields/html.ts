@@ -82,7 +82,9 @@ export class FieldHtml extends Field {
 
   private _offerTextFormats(): void {
     const { editor } = this;
-    const selected = getSelection()?.toString() ?? '';
+    const selection = getSelection();
+    // Asked after every letter: to read what is selected, the page would have to be laid out.
+    const selected = selection?.isCollapsed ? '' : String(selection ?? '');
     if (!editor || editor.injected.prefs?.autoTextDropdown === 0 || !selected || selected === this._selectedText) return;
     this._selectedText = selected;
     editor.openTextSelectionDropdown();
