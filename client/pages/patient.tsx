@@ -18,8 +18,9 @@ import {
   signalPushModelsToMD,
   unsetVmRef,
 } from '#libs/view-models';
-import { redPageSplitSetFocusedView, sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
+import { redPageSplitSetFocusedView, sagaSetSpeedDialItems, selBusy, selPageSplit, serNavigateTo } from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
 import { redAddUiMessage } from '#reducers/messages';
 import {
   type PatientMode,
@@ -114,6 +115,7 @@ function prepareEntry(): void {
   focusEditorIfPossible();
 }
 
+const selIsBusy = (state: StoreState) => selBusy(state).active > 0;
 const storedPosition = () => localStorage.getItem('historyPosition') ?? prefDefaults.historyPosition;
 
 /** The patient's card: personal data, the entry that is being written, and the history. */
@@ -155,6 +157,15 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     if (mode === MODE_DEMOGRAPHICS) document.getElementById('title')?.focus();
     if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
   }, [mode]);
+  // Work that the user had to wait for has taken the focus from him.
+  const isBusy = useSelector(selIsBusy);
+  useEffect(() => {
+    if (isBusy || document.activeElement !== document.body || dialogActive()) return;
+    const state = globalState();
+    const currentMode = selCurrentPatientMode(state);
+    if (currentMode === MODE_HISTORY || selPageSplit(state).focusedView === 'history') history.current?.focusEntry();
+    else if (writes(currentMode)) focusEditorIfPossible();
+  }, [isBusy]);
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items: actions })), [actions]);
   useCardKeys(actions);
 

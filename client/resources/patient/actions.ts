@@ -7,10 +7,8 @@ import {
   createCbNavigateToEditClosedDekurz,
   createCbNavigateToEditDekurz,
 } from '#libs/callback-repo';
-import { exclusiveTimeout } from '#libs/page-helpers';
 import { globalState, globalStore } from '#libs/store';
 import { canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
-import { focusEditorIfPossible } from '#libs/view-models';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredSessionMode } from '#reducers/current-user';
 import {
@@ -85,8 +83,6 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
   ];
 }
 
-const CARET_RETURNS = 300;
-
 /** `focusedEntry` tells which entry of the history has the focus. */
 export function cardActions(focusedEntry: () => SessionRecord | undefined): readonly CardAction[] {
   // While the user writes, the key is the editor's.
@@ -95,8 +91,6 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
   const prepareNew = () => {
     const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
     dispatch(serPrepareNewHr({ switch: true, targetMode }));
-    // A new entry in which nothing was written yet stays, and the caret returns to it.
-    exclusiveTimeout('patient.newEntry', () => document.activeElement === document.body && focusEditorIfPossible(), CARET_RETURNS);
   };
   return [
     {
