@@ -189,6 +189,12 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
   expect(line()).toBe('@liek malá');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => told, PATIENCE).toEqual(['Nováková', 'Malá']);
+  ask(3);
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('nov');
+  await expect.poll(options, PATIENCE).toBe(2);
+  await userEvent.keyboard('á{Enter}');
+  await expect.poll(() => told, PATIENCE).toEqual(['Nováková', 'Malá', 'Novák']);
   stop();
 });
 

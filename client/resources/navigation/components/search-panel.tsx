@@ -101,12 +101,19 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     refused.current = line.text;
     dispatch(redAddUiMessage(NOTHING_FOUND));
   };
-  /** Nobody has seen these results yet. An entry gets of them only what was surely meant: other drugs may bear the same name. */
+  /** The result that was highlighted last in this search. */
+  const highlighted = useRef<string>(undefined);
+  /**
+   * Enter came before these results. An entry gets of them only what was surely meant, by what was highlighted, by its code or as
+   * the only one: other drugs may bear the same name.
+   */
   const chooseUnseen = () => {
     const [first, other] = results;
-    const code = String(first?.displayCode1 ?? '').toLowerCase();
+    const code = line.text.trim().toLowerCase().split(/\s+/).at(-1);
+    const meant = results.find(({ itemId }) => itemId === highlighted.current);
     if (token && !first) refuse();
-    else if (!token || !other || line.text.trim().toLowerCase().split(/\s+/).at(-1) === code) choose(first);
+    else if (!token || !other || String(first?.displayCode1 ?? '').toLowerCase() === code) choose(first);
+    else choose(meant);
   };
 
   // What waits for the answer: Enter that came too early, or what was to run on the only result.
@@ -228,6 +235,8 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   };
   useLayoutEffect(() => {
     keys.current = onKey;
+    if (!isOpen) highlighted.current = undefined;
+    else if (focused && !wantsFirst.current) highlighted.current = focused.itemId;
   });
 
   if (!isListed) return null;
