@@ -72,7 +72,10 @@ async function addFromCodeList(section: string, typed: string, found: string): P
   await press('Return');
   await focusIn(SEARCH);
   await type(typed);
-  await page.getByRole('option').filter({ hasText: found }).first().waitFor();
+  await until(`nothing but ${found}`, async () => {
+    const options = await page.getByRole('option').allInnerTexts();
+    return options.length > 0 && options.every((option) => option.includes(found));
+  });
   await press('Return');
 }
 
