@@ -48,6 +48,9 @@ export const ATTACHMENTS = 'attachments';
 
 const THUMB = 'thumb-';
 const TEMPORARY = 'tmp';
+const KEPT_DAYS = 7;
+/** Where files grow until they are complete. What a killed server leaves there is nobody's. */
+const UNFINISHED = '.unfinished';
 
 /** A name that is one file or folder on every system, and nothing else. */
 function cleanName(name: string): string {
@@ -64,6 +67,16 @@ export class Attachments {
   constructor(folder: string) {
     mkdirSync(folder, { recursive: true });
     this.#root = realpathSync(folder);
+    rmSync(join(this.#root, UNFINISHED), { recursive: true, force: true });
+    mkdirSync(join(this.#root, UNFINISHED));
+    this.#forgetTemporary();
+  }
+
+  #forgetTemporary(): void {
+    const folder = join(this.#root, TEMPORARY);
+    const oldest = Date.now() - KEPT_DAYS * 24 * 3600 * 1000;
+    for (const name of existsSync(folder) ? readdirSync(folder) : [])
+      if (statSync(join(folder, name)).mtimeMs < oldest) rmSync(join(folder, name), { recursive: true, force: true });
   }
 
   #resolve(path: string): string {
@@ -84,9 +97,14 @@ export class Attachments {
   async store(folder: string, { name, content }: { readonly name: string; readonly content: Buffer }): Promise<FileRecord> {
     const place = this.#resolve(folder);
     mkdirSync(place, { recursive: true });
-    const unfinished = join(place, `.${newId()}`);
-    await writeFile(unfinished, content, { flush: true });
     const clean = cleanName(basename(name.replaceAll('\\', '/')).replace(/^\.+/, '_'));
+    const unfinished = join(this.#root, UNFINISHED, newId());
+    try {
+      await writeFile(unfinished, content, { flush: true });
+    } catch (error) {
+      rmSync(unfinished, { force: true });
+      throw error;
+    }
     const [stem, ending] = [clean.slice(0, clean.length - extname(clean).length), extname(clean)];
     let target = join(place, clean);
     for (let copy = 2; existsSync(target); copy++) target = join(place, `${stem} (${copy})${ending}`);

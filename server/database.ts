@@ -140,7 +140,18 @@ export function openDatabase(folder: string): Database {
     },
     all: <T extends Row>(sql: string, ...values: Value[]) => prepare(sql).all(...values) as T[],
     run: (sql, ...values) => prepare(sql).run(...values).changes,
-    transaction: (work) => (db.inTransaction ? work() : db.transaction(work)()),
+    transaction(work) {
+      if (db.inTransaction) return work();
+      db.exec('BEGIN');
+      try {
+        const result = work();
+        db.exec('COMMIT');
+        return result;
+      } catch (error) {
+        if (db.inTransaction) db.exec('ROLLBACK'); // a full disk has ended it already
+        throw error;
+      }
+    },
     exec: (sql) => void db.exec(sql),
     copyTo: (file) => void db.prepare('VACUUM INTO ?').run(file),
     close: () => void db.close(),

@@ -19,3 +19,9 @@ export const told = (statusCode: number, message: string, details: ServerErrorDe
 // Clients know these two texts.
 export const notLoggedIn = () => new ApiError(401, 'Authorization Required');
 export const notFound = (id: string) => new ApiError(404, `No instance with id ${id}`);
+
+/** Whether a write found no room on the disk; files and the two stores say so in their own ways. */
+export function isDiskFull(error: unknown): boolean {
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(String(code)) || /no space left/i.test(String(message));
+}

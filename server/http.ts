@@ -3,7 +3,7 @@ import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest }
 import qs from 'qs';
 import type { Identity, ServerError } from 'shared/md';
 import type { Accounts, Session } from '#accounts';
-import { ApiError, notLoggedIn, told } from '#errors';
+import { ApiError, isDiskFull, notLoggedIn, told } from '#errors';
 import type { Log } from '#log';
 
 declare module 'fastify' {
@@ -110,7 +110,8 @@ export function createHttp(log: Log): FastifyInstance {
   app.setErrorHandler((error: FastifyError | ApiError, request, reply) => {
     const known = (error.statusCode ?? 500) < 500 || error instanceof ApiError;
     if (!known) log.error(`${request.method} ${request.routeOptions.url ?? 'unknown route'} failed`, error);
-    const answer = describe(known ? error : told(500, 'Na serveri nastala chyba, údaje neboli spracované.'));
+    const failure = isDiskFull(error) ? 'Na disku servera nie je miesto' : 'Na serveri nastala chyba';
+    const answer = describe(known ? error : told(500, `${failure}, údaje neboli spracované.`));
     reply.code(answer.statusCode).send({ error: answer });
   });
   app.setNotFoundHandler(() => {

@@ -25,7 +25,12 @@ export function openLog(folder: string): Log {
   // The desktop program may be gone while the server goes on: nobody reads the output then.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined);
   const write = (level: string, text: string) => {
-    if (open) writeSync(descriptor, `${new Date().toISOString()} ${level} ${text}\n`);
+    if (!open) return;
+    try {
+      writeSync(descriptor, `${new Date().toISOString()} ${level} ${text}\n`);
+    } catch {
+      // A full disk: what is being told goes on without its record.
+    }
   };
   return {
     file,

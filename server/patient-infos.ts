@@ -7,7 +7,7 @@ import { mergeDeep } from 'shared/merge-deep';
 import type { KapLogItem, PatientInfo, PatientRecord } from 'shared/records';
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
-import type { Database } from '#database';
+import type { Database, Value } from '#database';
 
 type Patient = PatientRecord & { readonly id: string };
 
@@ -72,12 +72,15 @@ export class PatientInfos {
     return this.#registrations('patientId = ?', patientId).map(({ item }) => item);
   }
 
-  /** With whom each patient of a doctor's specialisation is registered now, by the patient's id. */
-  registered(doctor: string): Map<string, KapLogItem> {
+  /**
+   * With whom patients are registered now in a doctor's specialisation, by the patient's id. `patients` is a query for the ids
+   * of those who matter.
+   */
+  registered(doctor: string, patients: string, ...values: Value[]): Map<string, KapLogItem> {
     const specialization = getSpecLekara(doctor);
     const today = isoDate2YYYYMMDD(new Date());
     const latest = new Map<string, KapLogItem>();
-    for (const { patientId, item } of this.#registrations('TRUE')) {
+    for (const { patientId, item } of this.#registrations(`patientId IN (${patients})`, ...values)) {
       if (item.d > today || getSpecLekara(item.ownerId) !== specialization) continue;
       const known = latest.get(patientId);
       if (!known || known.d <= item.d) latest.set(patientId, item);
@@ -85,12 +88,13 @@ export class PatientInfos {
     return new Map([...latest].filter(([, { s }]) => s === 'kp'));
   }
 
-  #registrations(condition: string, ...values: string[]): { patientId: string; item: KapLogItem }[] {
+  #registrations(condition: string, ...values: Value[]): { patientId: string; item: KapLogItem }[] {
+    // With the "+" the few entries of these sections are sorted; without it all entries are gone through by their time.
     const rows = this.#db.all<{ patientId: string; time: string; ownerId: string; zp: string; kp: string | null; xkp: string | null }>(
       `SELECT patientId, record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record ->> 'billTo' AS zp,
               record -> '$.data.kp' AS kp, record -> '$.data.xkp' AS xkp
        FROM hr WHERE ${condition} AND (record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL)
-         AND record ->> 'type' NOT LIKE '%:del' ORDER BY time`,
+         AND record ->> 'type' NOT LIKE '%:del' ORDER BY +time`,
       ...values,
     );
     return rows.flatMap(({ patientId, time, ownerId, zp, ...sections }) =>

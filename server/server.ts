@@ -15,6 +15,7 @@ import { hrRoutes } from '#api/hrs';
 import { memoRoutes } from '#api/memos';
 import { outsideServices } from '#api/outside';
 import { patientInfoRoutes } from '#api/patient-infos';
+import { patientMessages } from '#api/patient-messages';
 import { patientRoutes } from '#api/patients';
 import { queryRoutes } from '#api/queries';
 import { sequenceRoutes } from '#api/sequences';
@@ -30,6 +31,7 @@ import { prepareAccounts } from '#demo/accounts';
 import { addCodeLists } from '#demo/code-lists/index';
 import { planHistories, writeHistories } from '#demo/histories';
 import { addPatients } from '#demo/patients';
+import { isDiskFull } from '#errors';
 import { createHttp, serveApi } from '#http';
 import { serveIndications } from '#indications';
 import { forgetOldJournal } from '#journal';
@@ -165,6 +167,7 @@ async function run(options: Options): Promise<void> {
       customRoutes,
       terminologyRoutes,
       outsideServices,
+      patientMessages,
     ])
       family(api, practice);
   });
@@ -210,6 +213,7 @@ async function main(): Promise<void> {
 }
 
 main().catch((error: unknown) => {
-  console.error(error instanceof StartError || error instanceof OptionError ? error.message : error);
+  if (isDiskFull(error)) console.error('Na disku s údajmi nie je miesto. Uvoľnite ho a spustite server znova.');
+  else console.error(error instanceof StartError || error instanceof OptionError ? error.message : error);
   process.exit(1);
 });

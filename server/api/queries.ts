@@ -1,6 +1,6 @@
 import type { FastifyInstance } from 'fastify';
 import { analyzePatientCode, mergeHrReporting } from 'shared/cleverUtils';
-import { hrModes, hrStates, testHrState } from 'shared/cs/entries';
+import { hrModes, hrStates } from 'shared/cs/entries';
 import { moveDate, parseDate } from 'shared/dates';
 import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
@@ -49,7 +49,7 @@ const addRange = (conditions: Conditions, column: string, from: unknown, until: 
 
 /** Lists over all patients: the ambulatory book and its like. */
 export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, patientInfos, records }: Practice): void {
-  api.get<{ Querystring: Query }>('/hrs/query', async ({ query }) => {
+  api.get<{ Querystring: Query }>('/hrs/query', async ({ query }, reply) => {
     const conditions = new Conditions();
     addRange(conditions, `record ->> 'time'`, query.examinedFrom, query.examinedUntil);
     conditions.oneOf(`record ->> 'type'`, query.type);
@@ -58,23 +58,30 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
     conditions.oneOf('patientId', query.patientId);
     const rc = textOf(query.patientRc);
     if (rc) conditions.add(`patientId IN (SELECT id FROM patient WHERE ? IN (record ->> 'rc', record ->> 'code'))`, rc);
-    const rows = db.all<{ record: string }>(`SELECT record FROM hr WHERE ${conditions} ORDER BY record ->> 'time'`, ...conditions.values);
-
     const state = textOf(query.hrState);
+    if (state) conditions.add(`(coalesce(record ->> 'state', 0) & ${hrStates.closed}) = ?`, isTrue(state) ? hrStates.closed : 0);
+    const rows = db.all<{ record: string; patientId: string; hasCopy: number }>(
+      `SELECT record, patientId, EXISTS (SELECT id FROM reporting WHERE hrId = hr.id) AS hasCopy
+       FROM hr WHERE ${conditions} ORDER BY record ->> 'time'`,
+      ...conditions.values,
+    );
+
+    // A month has thousands of entries. Most go out as they are stored, without being read.
     const sections = listOf(query.filterSections);
+    const isWanted = ({ data }: HrDocument) => sections.some((code) => data?.[code]?.length);
+    const patients = new Map<string, string>();
+    const patientOf = (id: string): string => {
+      const patient = patients.get(id) ?? JSON.stringify(records.get('patient', id));
+      patients.set(id, patient);
+      return patient;
+    };
     const entries = rows
-      .map(({ record }): HrDocument => JSON.parse(record))
-      .filter((entry) => !state || testHrState(entry.state, hrStates.closed) === isTrue(state))
-      .filter(({ data }) => sections.length === 0 || sections.some((code) => data?.[code]?.length));
-    const patients = new Map<string, PatientRecord | undefined>();
-    return entries.map((entry) => {
-      const { patientId } = entry;
-      if (!patients.has(patientId)) patients.set(patientId, records.find('patient', patientId));
-      return {
-        ...(isTrue(query.mergeReporting) ? asReported(entry) : entry),
-        ...(isTrue(query.enrich) && { _patient: patients.get(patientId) }),
-      };
-    });
+      .filter(({ record }) => sections.length === 0 || isWanted(JSON.parse(record)))
+      .map(({ record, patientId, hasCopy }) => {
+        const entry = hasCopy && isTrue(query.mergeReporting) ? JSON.stringify(asReported(JSON.parse(record))) : record;
+        return isTrue(query.enrich) ? `${entry.slice(0, -1)},"_patient":${patientOf(patientId)}}` : entry;
+      });
+    return reply.type('application/json').send(`[${entries.join()}]`);
   });
 
   /** The entry with its regular accounting copy in place of what that reports. */
@@ -99,7 +106,8 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
       ...conditions.values,
     );
 
-    const registered = patientInfos.registered(accounts.doctorOf(identityOf(accounts, request).code));
+    const doctor = accounts.doctorOf(identityOf(accounts, request).code);
+    const registered = patientInfos.registered(doctor, `SELECT id FROM patient WHERE ${conditions}`, ...conditions.values);
     const [kapit, nonsk] = [textOf(query.kapit), textOf(query.nonsk)];
     const isForeign = ({ code, billTo }: PatientRecord) => analyzePatientCode(code, billTo).stat !== 'SK';
     const [appoFrom, appoUntil = appoFrom] = (textOf(query.appoDate) ?? '').split(',');

@@ -167,6 +167,8 @@ test('lists show with whom a patient is registered, his terms and his last visit
     await call('GET', 'hrs/query?examinedFrom=2026-01-05&examinedUntil=2026-01-05&type[]=examination&patientRc=7501011111&enrich=1')
   ).body;
   expect(book).toMatchObject([{ _patient: { lastName: 'Kmeťová' } }]);
+  const found = async (query: string) => (await call('GET', `hrs/query?patientRc=7501011111&${query}`)).body.length;
+  expect([await found('hrState=0&filterSections[]=kp'), await found('hrState=1'), await found('filterSections[]=vd')]).toEqual([1, 0, 0]);
   expect((await call('GET', 'hrs/query?patientId[]=')).body).toEqual([]); // nobody
 });
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import Primus from 'primus';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { exitOf, newFolder, type RunningServer, runServer, startServer } from './server-process.ts';
+import { exitOf, newFolder, page, type RunningServer, runServer, startServer } from './server-process.ts';
 
 const Client = Primus.createSocket({ transformer: 'websockets', pathname: '/primus' });
 
@@ -110,6 +110,48 @@ test('pages learn what others hold, and when an entry is closed', async () => {
 
   one.socket.end();
   await vi.waitFor(async () => expect(await holds()).not.toHaveProperty(spark));
+});
+
+test('a page learns what was prescribed to the patient whom it opens', async () => {
+  const server = await startServer(newFolder());
+  const { token, make } = await page(server);
+  const patient = await make('patients', { code: '1' });
+  const field = (value: string) => ({ value, props: {} });
+  const drug = (name: string, barcode = '') => ({
+    id: 1,
+    order: 0,
+    props: {},
+    value: { id: field(name), schedule: field('1-0-0'), qty: field('2'), barcode: field(barcode) },
+  });
+  const entry = (data: object, others = {}) =>
+    make('hrs', { patientId: patient.id, type: 'examination', state: 0, time: new Date().toISOString(), data, ...others });
+  await entry({ r: [drug('PARALEN &amp; SPOL')], 'r-p': [drug('zrušený', '77')] });
+  await entry({ xr: [drug('', '77')] });
+  await entry({ r: [drug('zo zrušeného dekurzu')] }, { state: 3 });
+  await entry({ r: [drug('z vymazaného dekurzu')] }, { type: 'examination:del' });
+  await entry({ r: [drug('dávny')] }, { time: '2019-01-05T08:00:00.000Z' });
+
+  const [one, other] = [connect(server, token), connect(server, token)];
+  await Promise.all([one.connected(), other.connected()]);
+  const activate = (id: string) => one.socket.write({ msg: 'UI_PATIENT_ACTIVATED', payload: { patient: { id } } });
+  const told = async (count: number) => {
+    await vi.waitFor(() => expect(one.frames.filter(({ type }) => type === 'END')).toHaveLength(count), 20_000);
+    return one.frames.splice(0);
+  };
+  activate(patient.id);
+  const [start, message, end] = await told(1);
+  expect(start).toMatchObject({ type: 'START', payload: { text: expect.stringContaining('pacient') } });
+  expect(message).toMatchObject({ type: 'MESSAGE', payload: { id: `${patient.id}|DajLiekovuKartu`, patient: patient.id } });
+  expect(message?.payload.grid.data).toEqual([expect.objectContaining({ drug: 'PARALEN &amp; SPOL', schedule: '1-0-0', packages: '2' })]);
+  expect(end).toEqual({ type: 'END', payload: { id: start?.payload.id } });
+
+  // Somebody has just deleted him.
+  activate('missing');
+  expect((await told(1)).map(({ type, payload }) => [type, Boolean(payload.error)])).toEqual([
+    ['START', false],
+    ['END', true],
+  ]);
+  expect(other.frames).toEqual([]);
 });
 
 test('a request that never comes to its end does not keep the server from ending', async () => {

@@ -1,0 +1,83 @@
+import type { FastifyInstance } from 'fastify';
+import { hrStates } from 'shared/cs/entries';
+import { taskStatusStates } from 'shared/cs/practice';
+import { moveDate } from 'shared/dates';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { innerOf } from '#http';
+import type { Practice } from '#practice';
+
+const PRESCRIPTIONS = ['r', 'r-p', 'r-ml'];
+/** Sections that call a sent prescription back, by its bar code. */
+const CANCELLATIONS = ['xr', 'xro'];
+
+/** Prescriptions are dispensed for a year at the longest. */
+const MONTHS = 12;
+
+const fields = {
+  date: { label: 'Dátum' },
+  drug: { label: 'Liek' },
+  schedule: { label: 'Dávkovanie' },
+  packages: { label: 'Balení', align: 'right' },
+  doctor: { label: 'Predpísal' },
+} as const;
+
+const sectionsOf = (data: DekurzJSON, codes: readonly string[]) =>
+  codes.flatMap((code): readonly DekurzSectionRecord[] => data[code] ?? []);
+
+/** What the practice has prescribed to a patient in the last year, newest first. The texts of entries are HTML. */
+function prescribed({ accounts, db }: Practice, patientId: string): Record<keyof typeof fields, string>[] {
+  const rows = db.all<{ time: string; ownerId: string | null; data: string }>(
+    `SELECT record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record -> '$.data' AS data FROM hr
+     WHERE patientId = ? AND record ->> 'time' > ? AND record ->> 'type' NOT LIKE '%:del' AND NOT coalesce(record ->> 'state' & ${hrStates.canceled}, 0)
+     ORDER BY +time DESC`,
+    patientId,
+    moveDate(new Date(), -MONTHS, 'M').toISOString(),
+  );
+  const entries = rows.map(({ data, ...entry }) => ({ ...entry, data: JSON.parse(data) as DekurzJSON }));
+  const cancelled = new Set(entries.flatMap(({ data }) => sectionsOf(data, CANCELLATIONS).map(({ value }) => value.barcode?.value)));
+  return entries.flatMap(({ time, ownerId, data }) =>
+    sectionsOf(data, PRESCRIPTIONS)
+      .filter(({ value }) => !value.barcode?.value || !cancelled.has(value.barcode.value))
+      .map(({ value }) => ({
+        date: time,
+        drug: (value.id ?? value.title)?.value ?? '',
+        schedule: value.schedule?.value ?? '',
+        packages: value.qty?.value ?? '',
+        doctor: accounts.identityInfo(ownerId ?? '')?.name ?? '',
+      })),
+  );
+}
+
+/** What the server tells a page by itself: how the services outside the practice do, and what it knows of a patient who is opened. */
+export function patientMessages(_api: FastifyInstance, practice: Practice): void {
+  const { log, push, records } = practice;
+  push.onFrame(({ msg, payload }, from) => {
+    const tell = (type: string, content: unknown) => push.send(type, content, ({ id }) => id === from.id);
+
+    if (msg === 'LOGIN_INFO_OPEN') {
+      const status = { state: taskStatusStates.normal, title: 'eZdravie', info: 'služba nie je k tomuto serveru pripojená' };
+      tell('PLUGIN_STATUSES', { EZDRAVIE_CLIENT: { id: '__status|EZDRAVIE_CLIENT', status, hide: true } });
+    }
+
+    if (msg !== 'UI_PATIENT_ACTIVATED') return;
+    const id = 'patient-messages';
+    tell('START', { id, processId: id, text: 'Zisťujem informácie o pacientovi' });
+    try {
+      const patient = records.get('patient', String(innerOf(innerOf(payload).patient).id));
+      const data = prescribed(practice, patient.id);
+      const label = 'Lieky predpísané v ambulancii za posledný rok';
+      if (data.length > 0)
+        tell('MESSAGE', {
+          id: `${patient.id}|DajLiekovuKartu`,
+          processId: id,
+          patient: patient.id,
+          text: label,
+          grid: { data, def: { label, fields } },
+        });
+      tell('END', { id });
+    } catch (error) {
+      log.error('the messages about a patient are incomplete', error);
+      tell('END', { id, error: 'Informácie o pacientovi nie sú úplné.' });
+    }
+  });
+}
