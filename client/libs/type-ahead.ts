@@ -91,8 +91,12 @@ export function keepTypingFor(patientId: string): void {
  * belongs to the field after it, never to the searched text. When nothing is found it belongs nowhere.
  */
 export function keepTypingForNextField(isWaiting: () => boolean): void {
+  let hasBegun = false;
   keepTyping((active) => {
-    if (inEntry(active)) return 'type';
-    return isWaiting() || active === document.body ? 'wait' : 'drop';
+    // From there the keys may lead on, into a list or another search.
+    hasBegun ||= inEntry(active);
+    if (active === document.body) return 'wait';
+    if (hasBegun) return 'type';
+    return isWaiting() ? 'wait' : 'drop';
   });
 }
