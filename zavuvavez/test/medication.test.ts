@@ -7,10 +7,11 @@ import {
   liekToERecept,
 } from 'zavuvavez/erecept-ciselniky';
 import { dataToString, parse, type Schedule, typeToString } from 'zavuvavez/medication';
+import { dosageFromText } from 'zavuvavez/typed-dosage';
 
 /** What was read, in one line: doses, then the rest that isn't empty. */
-function read(text: string): string {
-  const schedule = parse(text) as Schedule & { forma1?: { id: string } | null };
+function read(text: string, reader: (text: string) => object = parse): string {
+  const schedule = reader(text) as Schedule & { forma1?: { id: string } | null };
   const { parts, hours, unitsperhour, unit, period, way, forma1, text: said, forDays } = schedule;
   const doses = parts
     ? [parts.morning, parts.noon, parts.evening, parts.sleepTime].join('-')
@@ -91,13 +92,74 @@ describe('repeated doses fall on the times of day that the text names', () => {
   ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
 });
 
+describe('details are read in any order', () => {
+  test.each([
+    ['2x10 gtt', '10-0-10-0 KVA'],
+    ['2x1 cps.', '1-0-1-0 KAP'],
+    ['1x10 IU s.c.', '10-0-0-0 JED SC'],
+    ['1x1 PL', '1-0-0-0 LYZ'],
+    ['1x1 10 dní', '1-0-0-0 10d'],
+    ['1-0-1 tbl po jedle 2 týždne', '1-0-1-0 TAB 14d "po jedle"'],
+    ['1x1 10 dní pred operáciou', '1-0-0-0 "10 dní pred operáciou"'],
+    ['1x1 ráno obdeň', '1-0-0-0 OB "ráno"'],
+    ['1x1 každý druhý deň', '1-0-0-0 OB'],
+    ['1x1 každé 2 dni', '1-0-0-0 OB'],
+    ['1x1 týždenne', '1-0-0-0 1T'],
+    ['1x1 každý týždeň', '1-0-0-0 1T'],
+    ['1x1 pp.', '1-0-0-0 P'],
+    ['1x1 do nosa v prípade potreby', '1-0-0-0 P "do nosa"'],
+    ['1x1 pri bolesti max 3x denne', '1-0-0-0 P "pri bolesti max 3x denne"'],
+    ['1x1 per os podľa potreby', '1-0-0-0 P PO'],
+    ['1x1 denne okrem nedele', '1-0-0-0 D "okrem nedele"'],
+    ['2x2 hodinu pred jedlom', '2-0-2-0 "hodinu pred jedlom"'],
+    ['1x1 nanoc', '0-0-0-1 "nanoc"'],
+  ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
+});
+
+describe('typing habits are read in the dosage field', () => {
+  test.each([
+    ['1 - 0 – 1', '1-0-1-0'],
+    ['1/2-0-½', '0.5-0-0.5-0'],
+    ['1½-0-1-1/4', '1.5-0-1-0.25'],
+    ['1x 1', '1-0-0-0'],
+    ['2 X 1/2 tbl.', '0.5-0-0.5-0 TAB'],
+    ['1x1 1/2 tbl', '1.5-0-0-0 TAB'],
+    ['1x1 1/2 hod pred jedlom', '1-0-0-0 "1/2 hod pred jedlom"'],
+    ['2x denne 1 tbl', '1-0-1-0 TAB'],
+    ['5 ml 3x denne, 7 dní', '5-5-5-0 ML 7d'],
+    ['2x týždenne 1 tbl', '1-0-0-0 TAB 2T'],
+    ['4 tbl 1x týždenne', '4-0-0-0 TAB 1T'],
+    ['1 tbl denne', '1-0-0-0 TAB D'],
+    ['1 tbl pri bolesti, max 3x denne', '1-0-0-0 TAB P "pri bolesti, max 3x denne"'],
+    ['ráno 1, večer 2', '1-0-2-0'],
+    ['20j ráno, 10j obed a 18j večer', '20-10-18-0 JED'],
+    ['2 vdychy ráno a večer', '2-0-2-0 VDY'],
+    ['1 tbl. večer pred spaním', '0-0-0-1 TAB'],
+    ['À 8 hod. 1 tbl', '8h 1 TAB'],
+    ['1 tbl každých 12 hodín, 7 dní', '12h 1 TAB 7d'],
+    ['1x1 tbl, po jedle, zapiť vodou, 10 dní.', '1-0-0-0 TAB 10d "po jedle, zapiť vodou"'],
+    ['Podľa odporúčania', 'DOP'],
+  ])('%s: %s', (typed, result) => expect(read(typed, dosageFromText)).toBe(result));
+
+  test.each(
+    [
+      ['2x denne', '1x1-2', '1-2 tbl 3x denne', '2-3x denne 1 tbl', '5x1', '6 x5 na bolesť', '1 tbl', '10 ml'],
+      ['1-0-1 1/2', '1x1/3', '1.0.1', 'O-0-1', '1-0-1(2)', '1-0-1, 5'],
+      ['1-0-1 7 dní, potom 1-0-0', '2-0-2 3 dni, 1-0-1 3 dni', '1x1 tbl 3 dni, potom 1/2 tbl', '1x1 21 dní, 7 dní pauza'],
+      ['ráno 1 tbl večer 2 cps', '1 tbl ráno a večer 2 tbl', '1 ráno, večer 2', 'ráno 1 ráno 2', 'ráno 1 a večer 2 týždne', '1 ráno 1 tbl'],
+    ].flat(),
+  )('%s is refused', (typed) => expect(() => dosageFromText(typed)).toThrow(/^Expected .* found\.$/));
+
+  test('of a drug that is counted in pieces, "2x denne" is one each time', () => {
+    expect(read('2x denne natierať', (text) => dosageFromText(text, true))).toBe('1-0-1-0 "natierať"');
+    expect(() => dosageFromText('2x denne pol tbl', true)).toThrow();
+  });
+});
+
 test('periods of the code list are read back with and without diacritics', () => {
-  expect(['1-0-0-0, tableta(y) 1x tyzdenne perorálne', '1x1 1x týždenne v pondelok', '1x1 mesacne', '1x1 Obdeň ráno'].map(read)).toEqual([
-    '1-0-0-0 TAB 1T PO',
-    '1-0-0-0 1T "v pondelok"',
-    '1-0-0-0 M',
-    '1-0-0-0 OB "ráno"',
-  ]);
+  expect(
+    ['1-0-0-0, tableta(y) 1x tyzdenne perorálne', '1x1 1x týždenne v pondelok', '1x1 mesacne', '1x1 Obdeň ráno'].map((text) => read(text)),
+  ).toEqual(['1-0-0-0 TAB 1T PO', '1-0-0-0 1T "v pondelok"', '1-0-0-0 M', '1-0-0-0 OB "ráno"']);
 });
 
 describe('what could mean another dose is refused', () => {
@@ -139,17 +201,20 @@ describe('what could mean another dose is refused', () => {
       ['1x10 dní', '1x10 min pred jedlom', '2x2 týždne', 'á 8 h 10 dní', 'á 8 h', 'á 0 h 1'],
       // a rhythm that is none of the periods: the usual "daily" would stand beside it
       [
-        '1x1 týždenne',
         '2x1 týždenne',
+        '2x1 mesačne',
+        '1x1 týždeň',
+        '1x1 každých 14 dní',
+        '1x1 1x za 2 týždne',
+        '1x1 Po-Pi',
+        '1x1 denne v pondelok',
         '1x1 v pondelok',
-        '1x1 ráno obdeň',
-        '1x1 každý druhý deň',
-        '1x1 každé 2 dni',
         '1x1 za týždeň',
-        '1x1 v prípade potreby',
         '1x1 striedavo',
-        '1x1 per os podľa potreby',
       ],
+      // measures that the code list lacks, units and routes where they aren't read: the drug's own would contradict them
+      ['1x1 g', '2x100 mcg', '1x2 ks', '2x10 do nosa kvapky', '1x1 ml/kg', '1x1 dlhodobo s.c.'],
+      ['1x0,5 dní', '0-0-0', 'á 8 h 0', '1x1 (2)'],
       // other times of day than there are doses
       ['2x1 ráno', '1x1 ráno alebo večer', '3x1 ráno a večer'],
       [

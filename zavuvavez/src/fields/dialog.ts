@@ -1,7 +1,8 @@
 import { htmlToText } from '../clean-html.ts';
 import { type CodeWithLabel, type DrugValue, type EReceptDrug, liekToERecept } from '../erecept-ciselniky.ts';
 import { Field, type FieldInput, OPEN_ON_HOTKEY, type ValueRecord } from '../field.ts';
-import { dataToString, parse, type Schedule, type ScheduleCode } from '../medication.ts';
+import { dataToString, type Schedule, type ScheduleCode } from '../medication.ts';
+import { dosageFromText } from '../typed-dosage.ts';
 import { writeInner } from '../write-html.ts';
 import { askHost, sectionDataOf, takeAnswer } from './ask-host.ts';
 import { FieldN } from './number.ts';
@@ -60,6 +61,9 @@ FieldInlineForm.prototype._our = 'FieldInlineForm';
 
 const coded = (pair: CodeWithLabel | undefined): ScheduleCode | null => (pair?.code ? { id: pair.code, t: pair.t } : null);
 
+/** Units of which one is taken when no amount is told. */
+const countedUnits = new Set<string | undefined>(['TAB', 'KAP', 'DRG', 'CAP', 'GLOB', 'NAP', 'APL']);
+
 /** How a drug is taken, typed in the doctors' short notation or put together in a dialog. */
 export class FieldMedicationSchedule extends FieldModalDialog {
   override _usedWizardId = 'MedicationSchedule';
@@ -91,8 +95,9 @@ export class FieldMedicationSchedule extends FieldModalDialog {
     const text = htmlToText(value).trim();
     if (!text) return {};
     try {
-      const { forma1, ...schedule }: Schedule & { readonly forma1?: ScheduleCode | null } = parse(text);
       const drug = this._prescribedDrug();
+      const isCounted = countedUnits.has(drug?.unit?.code);
+      const { forma1, ...schedule }: Schedule & { readonly forma1?: ScheduleCode | null } = dosageFromText(text, isCounted);
       const props: Schedule = {
         ...schedule,
         ...(forma1 && { form: forma1 }),

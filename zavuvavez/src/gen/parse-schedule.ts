@@ -50,9 +50,14 @@ export interface IntervalSchedule {
 
 export type ParsedSchedule = SpecialSchedule | DailySchedule | IntervalSchedule;
 
+export interface ParseOptions {
+  /** Commas may stand between all parts and within the free text, as in "1x1 tbl, po jedle, zapiť vodou". */
+  readonly commas?: boolean;
+}
+
 /** Reads the whole text as one schedule, or throws a `SyntaxError` that tells where reading ended. */
-export function parse(text: string): ParsedSchedule {
-  const input = new Input(text.normalize('NFC').replaceAll('\u00a0', ' '));
+export function parse(text: string, { commas = false }: ParseOptions = {}): ParsedSchedule {
+  const input = new Input(text.normalize('NFC').replaceAll('\u00a0', ' '), commas);
   const schedule = input.attempt(specialSchedule) ?? input.attempt(intervalSchedule) ?? input.attempt(dailySchedule);
   if (schedule && input.rest === '') return schedule;
   if (schedule) input.expect({ type: 'end' });
@@ -81,7 +86,7 @@ const entriesOf = (list: readonly CodeItem[], others: { readonly [id: string]: s
   list.filter(({ id }) => id).map(({ id, label }) => ({ value: { t: label, id }, words: [label, ...(others[id]?.split('|') ?? [])] }));
 
 /** Small letters without diacritics, one for each letter of the text. */
-const fold = (text: string): string =>
+export const fold = (text: string): string =>
   Array.from({ length: text.length }, (_, index) => text.charAt(index).normalize('NFD').charAt(0).toLowerCase().charAt(0)).join('');
 
 /** For words that may be typed in any case and without diacritics. */
@@ -96,37 +101,38 @@ const units = folded(
   entriesOf(csJednotkaDavkovania, {
     AMP: 'amp|ampula|ampulu|ampuly|ampule|ampúl',
     APL: 'apl|dávka|dávku|dávky|dávok',
-    CAP: 'cap|čapík|čapíky|čapíkov',
+    CAP: 'cap|čapík|čapíky|čapíkov|sup|supp',
     DIE: 'die|dielik|dieliky|dielikov',
     DRG: 'drg',
-    GLOB: 'glob|globulka|globulku|globulky|globuliek',
+    GLOB: 'glob|globulka|globulku|globulky|globuliek|globula|globulu|globuly|glb',
     INF: 'inf|infúzia|infúziu|infúzie|infúzií',
     INH: 'inh|inhaláciu|inhalácie|inhalácií',
-    INJE: 'inje|injekcia|injekciu|injekcie|injekcií',
-    JED: 'jed|jednotka|jednotku|jednotky|jednotiek',
-    KAP: 'kap|kapsula|kapsulu|kapsuly|kapsule|kapsúl',
-    KAV: 'lk|kav',
-    KVA: 'kva|kvapka|kvapku|kvapky|kvapiek',
-    LYZ: 'lp|lyz',
+    INJE: 'inje|inj|injekcia|injekciu|injekcie|injekcií',
+    JED: 'jed|jednotka|jednotku|jednotky|jednotiek|j|m.j.|mj|iu|i.u.',
+    KAP: 'kap|kaps|cps|tob|tobolka|tobolku|tobolky|toboliek|kapsula|kapsulu|kapsuly|kapsule|kapsúl',
+    KAV: 'lk|kav|čl|k.l.|kávová lyžička|kávovú lyžičku|kávové lyžičky|lyžička|lyžičku|lyžičky|lyžičiek',
+    KVA: 'kva|kv|kvap|gtt|gtts|kvapka|kvapku|kvapky|kvapiek',
+    LYZ: 'lp|lyz|pl|p.l.|polievková lyžica|polievkovú lyžicu|polievkové lyžice|lyžica|lyžicu|lyžice|lyžíc',
     MG: 'mg|miligram|miligramy|miligramov',
     ML: 'ml|mililiter|mililitre|mililitrov',
     NAP: 'nap|náplasť|náplasti|náplastí',
     OBV: 'obv|obväz|obväzy|obväzov',
     ODM: 'odm|odmerka|odmerku|odmerky|odmeriek',
-    STR: 'str|strek|streky|strekov',
-    TAB: 'tab|tbl|tableta|tabletu|tablety|tabliet',
+    STR: 'str|strek|streky|strekov|vstrek|vstreky|vstrekov',
+    TAB: 'tab|tbl|tabl|tableta|tabletu|tablety|tabliet',
     VDY: 'vdy|vdych|vdychy|vdychov',
-    VRE: 'ver|vrecko|vrecká|vreciek',
+    VRE: 'ver|vrecko|vrecká|vreciek|vrecúško|vrecúška|vrecúšok|sáčok|sáčky|sáčkov',
   }),
 );
 
 const routes = folded(
   entriesOf(csSposobPodania, {
-    PO: 'per os',
-    SC: 'subkutánne|s.c.',
-    IV: 'intravenózne|i.v.',
-    IM: 'intramuskulárne|i.m.',
-    SL: 'sublingválne|pod jazyk',
+    PO: 'per os|p.o.',
+    RE: 'p.r.|per rectum',
+    SC: 'subkutánne|s.c.|sc',
+    IV: 'intravenózne|i.v.|iv',
+    IM: 'intramuskulárne|i.m.|im',
+    SL: 'sublingválne|s.l.|pod jazyk',
     IE: 'inak',
   }),
 );
@@ -139,7 +145,18 @@ const periodWords: { readonly [id: string]: string } = {
   M: 'mesačne',
   J: 'jednorázovo',
 };
-const periods = folded(entriesOf(csPeriodaDavkovania, {})).map(({ value: { t, id }, words }) => ({
+const periods = folded(
+  entriesOf(csPeriodaDavkovania, {
+    D: 'každý deň|za deň',
+    OB: 'ob deň|každý druhý deň|každý 2. deň|každý 2.deň|každé 2 dni|á 2 dni',
+    '3D': 'každý tretí deň|každý 3. deň|každý 3.deň|á 3 dni',
+    '1T': 'týždenne|1x za týždeň|raz týždenne|raz za týždeň|každý týždeň',
+    '2T': '2x za týždeň|2x do týždňa|dvakrát týždenne|dvakrát za týždeň',
+    '3T': '3x za týždeň|3x do týždňa|trikrát týždenne|trikrát za týždeň',
+    M: '1x mesačne|1x za mesiac|raz mesačne|raz za mesiac|každý mesiac',
+    P: 'pp|p.p.|p. p.|v prípade potreby|pri potrebe|prn|sos|s.o.s.',
+  }),
+).map(({ value: { t, id }, words }) => ({
   value: { t: periodWords[id] ?? t, id },
   words,
 }));
@@ -169,11 +186,14 @@ function intervalSchedule(input: Input): IntervalSchedule | null {
   if (!hours || !['hodiny', 'hod.', 'hod', 'h'].some((word) => input.word(word))) return null;
   input.blanks();
   const unitsperhour = dose(input);
-  if (unitsperhour === null) return null;
-  const unit = dosingUnit(input);
-  const way = input.foldedOneOf(routes);
+  if (!unitsperhour) return null;
   input.separator();
-  return { type: 'PEV2', hours, unitsperhour, unit, way, text: freeText(input), forDays: input.attempt(duration) };
+  const details: Details = { unit: null, way: null, forDays: null };
+  takeDetails(input, details);
+  input.separator();
+  const text = freeText(input, details);
+  const { unit, way, forDays } = details;
+  return { type: 'PEV2', hours, unitsperhour, unit, way, text, forDays: forDays ?? input.attempt(duration) };
 }
 
 function dailySchedule(input: Input): DailySchedule | null {
@@ -181,17 +201,75 @@ function dailySchedule(input: Input): DailySchedule | null {
   const repeated = listed ? null : input.attempt(repeatedDoses);
   if (!listed && !repeated) return null;
   input.separator();
-  const unit = dosingUnit(input);
-  const period = input.foldedOneOf(periods);
-  input.blanks();
-  const way = input.foldedOneOf(routes);
-  input.blanks();
   const start = input.position;
-  const text = freeText(input);
+  const details: Details = { unit: null, period: null, way: null, forDays: null };
+  takeDetails(input, details);
+  const when = input.attempt(whenBefore(details));
+  const remark = freeText(input, details);
+  const [, words = '', need] =
+    /^(.*?)(?:^|,? )(podla potreby|v pripade potreby|pri potrebe|pp|p\. ?p|prn|sos|s\.o\.s)\.?$/.exec(fold(remark ?? '')) ?? [];
+  const text = joined(when, need ? (remark ?? '').slice(0, words.length) || null : remark);
+  const said = fold(text ?? '');
   const parts = listed ?? (repeated && spread(repeated, text ?? ''));
-  if (!parts || (!period && otherRhythm.test(fold(text ?? '')))) throw input.errorAt(start, { type: 'end' });
-  return { type: 'PEV1', parts, unit, period, way, text, forDays: input.attempt(duration) };
+  // "2x1 týždenne" may be two a week or two on one day of it.
+  const isUnclear = (repeated?.times ?? 1) > 1 && /^(?:tyz|mes|jed|kazdy (?:tyz|mes))/.test(details.often ?? '');
+  const period = details.period ?? (need || complaint.test(said) ? asNeeded : null);
+  const isDaily = (!details.period || details.period.id === 'D') && !/^(?:okrem|mimo)\b/.test(said);
+  // "21 dní, potom 7 dní pauza" would be written in another order.
+  const isSequel = details.forDays !== null && sequel.test(fold(remark ?? ''));
+  if (!parts || isUnclear || isSequel || !Object.values(parts).some(Boolean) || (isDaily && otherRhythm.test(said)))
+    throw input.errorAt(start, { type: 'end' });
+  const forDays = details.forDays ?? input.attempt(duration);
+  return { type: 'PEV1', parts, unit: details.unit, period, way: details.way, text, forDays };
 }
+
+interface Details {
+  unit: CodeRecord | null;
+  /** Only where there can be one. */
+  period?: CodeRecord | null;
+  /** The period as typed. */
+  often?: string;
+  way: CodeRecord | null;
+  forDays: number | null;
+}
+
+/** Takes unit, period, route and a duration that ends the text, in whatever order they stand. Tells whether there was any. */
+function takeDetails(input: Input, details: Details): boolean {
+  const start = input.position;
+  for (let last = -1; last !== input.position; ) {
+    last = input.position;
+    details.unit ??= dosingUnit(input);
+    if (details.period === null) {
+      const rest = input.foldedRest;
+      details.period = input.foldedOneOf(periods);
+      if (details.period) input.word('.', { silent: true });
+      details.often = rest.slice(0, rest.length - input.rest.length);
+    }
+    input.blanks();
+    details.way ??= input.foldedOneOf(routes);
+    input.blanks();
+    details.forDays ??= input.attempt(bareDuration);
+    if (last !== input.position) input.looseComma();
+  }
+  return input.position > start;
+}
+
+/** When the drug is taken, in front of further details: "ráno" of "1x1 ráno obdeň". */
+const whenBefore =
+  (details: Details) =>
+  (input: Input): string | null => {
+    const length = whenWords.exec(input.foldedRest)?.[0].length ?? 0;
+    const text = input.rest.slice(0, length).trim();
+    input.position += length;
+    input.looseComma();
+    return length && takeDetails(input, details) ? text : null;
+  };
+
+const mealtime = '(?:jedl[ao]|jedlom|jedle|jedeni|ranajkami|ranajkach|obedom|obede|vecerou|veceri)';
+const when = `(?:rano|vecer|napoludnie|nalacno|na (?:obed|noc|lacno)|(?:pred|po|pri|s|v) (?:${mealtime}|spanim|noci))`;
+const whenWords = new RegExp(`^${when}(?:(?: a| aj|,)? ${when})*[ \\t]*(?![a-z])`);
+
+const joined = (first: string | null, second: string | null): string | null => (first && second ? `${first} ${second}` : (first ?? second));
 
 /** 1-0-2 or 1-0-2-1 */
 function listedDoses(input: Input): DayParts | null {
@@ -220,7 +298,7 @@ const namedTimes: readonly (readonly [keyof DayParts, RegExp])[] = [
   ['morning', /\b(?:rano|ranaj)/],
   ['noon', /\b(?:obed|poludn|napoludn)/],
   ['evening', /\bvecer(?! pred spa)/],
-  ['sleepTime', /\b(?:na noc|v noci|span|spat)/],
+  ['sleepTime', /\b(?:na ?noc|v noci|span|spat)/],
 ];
 
 const usualTimes: readonly (readonly (keyof DayParts)[])[] = [
@@ -239,9 +317,27 @@ function spread({ times, amount }: RepeatedDose, text: string): DayParts | null 
   return { morning: at('morning'), noon: at('noon'), evening: at('evening'), sleepTime: at('sleepTime') };
 }
 
+/** Taken when it hurts: as needed, not daily. */
+const complaint = /\b(?:pri|na) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)/;
+const asNeeded = periods.find(({ value }) => value.id === 'P')?.value ?? null;
+const sequel = /\b(?:potom|nasledne|dalej|neskor|pauz|prestavk|zvys|zniz|\d+ ?(?:d|dni|tyz\w*|mes\w*)\b)/;
+
+const weekday = '(?:po|ut|st|stv|pi|so|ne)';
+
 /** A text that tells how often in words that aren't a period of the list: the usual "daily" must not stand beside it. */
-const otherRhythm =
-  /\b(?:ob ?den|tyzdenne|mesacne|jednorazovo|potreb|(?:ne)?parn\w+ d|za (?:tyzden|mesiac|\d+ (?:dn|tyz|mes))|kazd\w+ (?:\d|druh|tret|stvrt|piat|siest|siedm)|pondel|utor|stred[auy]\b|stvrto?k|piato?k|sobot|nedel|vikend|strieda)/;
+const otherRhythm = new RegExp(
+  [
+    '^den\\b|\\b(?:pp|prn|sos|p\\. ?p|s\\.o\\.s)\\b',
+    '\\b(?:ob ?den|jednorazovo|narazovo|potreb|(?:ne)?parn\\w+ d|strieda|(?:s )?prestavk|vynechat)',
+    '(?:tyzdenne|tyzdnovo|mesacne|rocne|kvartalne)',
+    '\\b(?:za|do|raz) (?:tyzd|mesiac|rok|\\d+ (?:dn|tyz|mes))',
+    '\\bkazd\\w+ (?:\\d|druh|tret|stvrt|piat|siest|siedm|desiat|tyzd|mesiac|rok|pol)',
+    '\\b(?:a|po) \\d+ (?:d|dni|dnoch|t|tyz\\w*|mes\\w*)\\b',
+    '^tyzden\\b|^mesiac\\b',
+    '\\b(?:pondel|utor|stred[auy]\\b|stvrto?k|piato?k|sobot|nedel|vikend|pracovn\\w+ dn)',
+    `\\b${weekday}\\.? ?(?:[-,+/]|a) ?${weekday}\\b`,
+  ].join('|'),
+);
 
 function dosingUnit(input: Input): CodeRecord | null {
   input.blanks();
@@ -253,32 +349,75 @@ function dosingUnit(input: Input): CodeRecord | null {
 
 const timeWord =
   '(?:d|den|dni|dnov|h|hod|hodin[auy]?|min|minut[auy]?|sek|sekund[auy]?|tyzden|tyzdne|tyzdnov|mes|mesiac|mesiace|mesiacov|rok|roky|rokov|krat)\\b';
-const isTime = new RegExp(`^\\s*${timeWord}`);
-const startsAsText = new RegExp(`^(?:[a-z(]|\\d+(?:\\s*[-–]\\s*\\d+)?\\s*${timeWord})`);
-const unitWord = units.flatMap(({ words }) => words.filter((word) => /^[a-z]+$/.test(word))).join('|');
+/** What a number other than 1 can count: "2 hodiny", but not "hodinu pred jedlom". */
+const isTime = /^\s*(?:d|dni|dnov|h|hod|hodiny?|min|minuty?|sek|sekundy?|tyzdne|tyzdnov|mes|mesiace|mesiacov|roky|rokov|krat)\b/;
+const startsAsText = new RegExp(`^(?:[a-z]|\\([a-z]|(?:[½¼¾]|[13]/[24]) ?h|\\d+(?:\\s*[-–]\\s*\\d+)?\\s*${timeWord})`);
+/** The words of a code list, without diacritics, for a pattern. */
+const wordsOf = (entries: readonly Entry<CodeRecord>[]): string =>
+  entries
+    .flatMap(({ words }) => words)
+    .sort((a, b) => b.length - a.length)
+    .map((word) => word.replace(/[.()/]/g, '\\$&'))
+    .join('|');
+
+export const unitWord = wordsOf(units);
+export const periodWord = wordsOf(periods);
 
 /** Signs of a further dose or of a fraction. */
 const anotherDose = new RegExp(
   [
     '\\d\\s*(?:[x×](?![a-z])|krat)',
     '\\d\\s*-\\s*\\d\\s*-\\s*\\d',
-    '[½¼¾]|polovic|stvrtin|\\b(?:pol|stvrt)\\b(?! hod)',
-    '(?<!\\d)\\d\\s*/\\s*\\d(?!\\d)',
-    `(?:\\d|\\b(?:dv[ae]|tri|styri|pat))\\s*(?:${unitWord})\\b`,
+    '[½¼¾](?! ?h)|polovic|stvrtin|\\b(?:pol|stvrt)\\b(?! hod)',
+    '(?<!\\d)\\d\\s*/\\s*\\d(?!\\d| ?h)',
+    `(?:\\d|\\b(?:dv[ae]|tri|styri|pat))\\s*(?:${unitWord})(?![a-z])`,
     `^(?:a|aj|i|az|alebo|plus)\\s+\\d+(?:[.,]\\d+)?(?!\\d|\\s*${timeWord})`,
     '(?<!\\bo )\\b\\d+\\s+(?:rano|na obed|vecer|na noc)\\b',
   ].join('|'),
 );
 
-/** Whatever else the doctor says, up to a comma. Refused when it seems to go on with the dose: "1x1/2", "1x1 až 2", "1x1 5 ml". */
-function freeText(input: Input): string | null {
-  const text = /^[^,]*/.exec(input.rest)?.[0] ?? '';
-  if (!text) return null;
-  const folded = fold(text);
+/** Measures that the code list of dosing units lacks: the drug's usual unit must not stand before them. */
+const unknownUnit =
+  /^(?:g|gr|gram\w*|mcg|ug|mikrogram\w*|l|dl|cl|cm|mm|mmol|ks|kus\w*|pohar\w*|salk\w*|hrst\w*|pipet\w*|klik\w*|puf\w*|pump\w*|stlacen\w*)\b/;
+const unitWithin = new RegExp(`(?<![a-z.])(?:${unitWord})(?![a-z])`);
+const routeWithin = new RegExp(`(?<![a-z.])(?:${wordsOf(routes.filter(({ value }) => value.id !== 'IE'))})(?![a-z])`);
+
+/**
+ * Whatever else the doctor says, up to a comma. Refused when it seems to go on with the dose ("1x1/2", "1x1 až 2", "1x1 5 ml"), or
+ * names a unit or route in a place where it isn't read: those of the drug would contradict it.
+ */
+function freeText(input: Input, { unit, way, period }: Partial<Details>): string | null {
+  const text = (input.commas ? /^.*?(?=[ \t]*,[ \t]*$|$)/s : /^[^,]*/).exec(input.rest)?.[0] ?? '';
+  const end = input.commas ? text.search(lastDuration) : -1;
+  const said = end < 0 ? text : text.slice(0, end);
+  if (!said) return null;
+  const words = fold(said);
+  const isAsNeeded = period?.id === 'P' || complaint.test(words);
+  const folded = isAsNeeded ? words.replace(dailyLimit, 'max') : words;
   const isApart = /[\s,.]/.test(input.text.charAt(input.position - 1));
-  if (!isApart || !startsAsText.test(folded) || anotherDose.test(folded)) throw input.errorAt(input.position, { type: 'end' });
-  input.position += text.length;
-  return text;
+  const isText = folded.split(',').every((part) => startsAsText.test(part.trimStart()));
+  const isMeasured = !unit && (unknownUnit.test(folded) || unitWithin.test(folded));
+  if (!isApart || !isText || isMeasured || (!way && routeWithin.test(folded)) || anotherDose.test(folded)) {
+    throw input.errorAt(input.position, { type: 'end' });
+  }
+  input.position += said.length;
+  return said;
+}
+
+/** "max 3x denne" tells no dose where the drug is taken as needed. */
+const dailyLimit = /\b(?:max(?:imalne)?|najviac)\.? \d+ ?(?:x|krat|tbl|tab\w*|cps|kaps\w*)? ?(?:denne|za den)\b/;
+
+const lastDuration = /[ \t]*,[ \t]*(?:po dobu[ \t]*)?\d+[ \t]*(?:dní|dni|d)$/;
+
+/** "10 dní" or "2 týždne", not followed by a text of its own: "10 dní pred operáciou" is another matter. */
+function bareDuration(input: Input): number | null {
+  const found = /^(?:(?:po dobu|pocas|na) )?(\d+) ?(dni|den|d|tyzden|tyzdne|tyzdnov)(?![a-z])\.?[ \t]*/.exec(input.foldedRest);
+  const [all = '', count, word = ''] = found ?? [];
+  const isOne = word === 'den' || word === 'tyzden';
+  if (!all || isOne !== (count === '1' && word !== 'd')) return null;
+  input.position += all.length;
+  const isLast = /^(?:,|$)/.test(input.rest) || [units, periods, routes].some((codes) => new Input(input.rest).foldedOneOf(codes));
+  return isLast ? Number(count) * (word.startsWith('tyz') ? 7 : 1) : null;
 }
 
 /** ", po dobu 10 dní" or ", 10d" */
@@ -326,12 +465,14 @@ function integer(input: Input): number | null {
 class Input {
   readonly text: string;
   position = 0;
+  readonly commas: boolean;
   private readonly folded: string;
   private furthest = 0;
   private expected: Expectation[] = [];
 
-  constructor(text: string) {
+  constructor(text: string, commas = false) {
     this.text = text;
+    this.commas = commas;
     this.folded = fold(text);
   }
 
@@ -363,9 +504,15 @@ class Input {
 
   /** An optional comma, unless a duration begins with it. */
   separator(): void {
-    if (this.rest.startsWith(',') && duration(new Input(this.rest)) !== null) return;
+    const behind = new Input(this.rest);
+    if (duration(behind) !== null && /^[ \t]*(?:,|$)/.test(behind.rest)) return;
     this.word(',');
     this.blanks();
+  }
+
+  /** A comma between two parts, where commas are allowed. */
+  looseComma(): void {
+    if (this.commas) this.separator();
   }
 
   digits({ silent = false } = {}): string {

@@ -1,0 +1,115 @@
+import { type DayParts, fold, type ParsedSchedule, parse, periodWord, unitWord } from './gen/parse-schedule.ts';
+
+/**
+ * The dosage that a doctor typed. Habits that mean exactly one thing are read as well as the short notation itself: "1 - 0 - ½",
+ * "2x denne 1 tbl", "ráno 1, večer 2", "1 tbl každých 8 hodín"; of a drug that is counted in pieces, "2x denne" is one each time. Throws the error of the notation when it can't be read.
+ */
+export function dosageFromText(text: string, isCounted = false): ParsedSchedule {
+  const typed = text.normalize('NFC').replace(/\s+/g, ' ').trim();
+  try {
+    return parse(typed);
+  } catch (error) {
+    const sentence = typed.replace(/(?<=\d|(?<!\.)\p{L})\.$/u, '');
+    const notation = inNotation(isCounted ? sentence.replace(timesOnly, '$1x1') : sentence);
+    try {
+      if (notation) return parse(notation, { commas: true });
+    } catch {
+      // What is shown is where the typed text could not be read, not the one made of it.
+    }
+    throw error;
+  }
+}
+
+const time = '(?:d|dni|h|hod|hodiny?|min|minuty?|tyzdn\\w+|mes|mesiac\\w+)\\b';
+const plain = `(?:\\d+[½¼¾]|[½¼¾]|[13]/[24](?!\\d)|\\d+(?:[.,]\\d+)?(?![\\d/½¼¾]))(?! ?${time})`;
+/** With a fraction behind a blank, "1 1/2", which is one number only where nothing else could begin there. */
+const amount = `(\\d+ [13]/[24](?!\\d| ?${time})|\\d+ [½¼¾](?! ?${time})|${plain})`;
+const dash = ' ?[-–—−] ?';
+const times = '([1-4]) ?(?:x|×|krat) ?';
+const hours = '(?:a|kazdych|kazde|po) ?(\\d+) ?(?:hodin[a-z]*|hod|h)\\b\\.?,? ?';
+const unit = `((?:${unitWord})(?![a-z])\\.?)?`;
+const day = '(?:denne|za den)';
+
+const start = (pattern: string) => new RegExp(`^${pattern}`);
+
+/** Beginnings of texts, and what the notation has for them. `rest` is the text behind. */
+const habits: readonly (readonly [RegExp, (parts: readonly string[], rest: string) => string])[] = [
+  [
+    start(`${amount}${dash}${amount}${dash}(${plain})(?:${dash}(${plain}))?`),
+    (parts, rest) => `${parts.filter(Boolean).map(decimal).join('-')}${rest}`,
+  ],
+  [start(`${times}(?:${day} )?(?:po )?${amount}`), ([count, dose = ''], rest) => `${count}x${decimal(dose)}${rest}`],
+  [
+    start(`${times}(?:tyzdenne|za tyzden|do tyzdna) (?:po )?${amount}`),
+    ([count, dose = ''], rest) => `1x${decimal(dose)} ${count}x týždenne${rest}`,
+  ],
+  [start(`${hours}(?:po )?${amount}`), ([interval, dose = ''], rest) => `á ${interval} h ${decimal(dose)}${rest}`],
+  [start(`${amount} ?${unit} ?${times}${day}`), ([dose = '', of = '', count], rest) => `${count}x${decimal(dose)} ${of}${rest}`],
+  [start(`${amount} ?${unit} ?${hours}`), ([dose = '', of = '', interval], rest) => `á ${interval} h ${decimal(dose)} ${of} ${rest}`],
+  [start('podla (?:doporucenia|odporucania)'), (_parts, rest) => `pd${rest}`],
+  [start('podla rozpisu'), (_parts, rest) => `pr${rest}`],
+  [start('dla rady'), (_parts, rest) => `dr${rest}`],
+  [start('ad manus medici'), (_parts, rest) => `amm${rest}`],
+];
+
+function inNotation(text: string): string | undefined {
+  const folded = fold(text);
+  for (const [beginning, write] of habits) {
+    const [found, ...parts] = beginning.exec(folded) ?? [];
+    if (found !== undefined) return write(parts, text.slice(found.length));
+  }
+  return byTimesOfDay(text, folded) ?? oncePerPeriod(text, folded);
+}
+
+const timesOnly = new RegExp(`^${times}${day}(?! (?:po )?[\\d½¼¾])`, 'i');
+
+const fractions: { readonly [sign: string]: number } = { '½': 0.5, '¼': 0.25, '¾': 0.75, '1/2': 0.5, '1/4': 0.25, '3/4': 0.75, '2/4': 0.5 };
+
+/** "1 1/2" as "1.5" */
+function decimal(number: string): string {
+  const [, whole = '', fraction = ''] = /^(\d+(?![\d/]))? ?([½¼¾]|\d\/\d)$/.exec(number) ?? [];
+  return fraction ? String(Number(whole) + (fractions[fraction] ?? Number.NaN)) : number.replace(',', '.');
+}
+
+const timesOfDay: readonly (readonly [keyof DayParts, string])[] = [
+  ['sleepTime', '(?:vecer )?pred spanim|na noc'],
+  ['morning', 'rano|na ranajky'],
+  ['noon', 'na obed|obed|napoludnie'],
+  ['evening', 'vecer|na veceru'],
+];
+const timeOfDay = `(?:${timesOfDay.map(([, words]) => words).join('|')})(?![a-z])`;
+const separator = '(?: ?(?:,|;|\\+|a(?= )))? ?';
+const listOfTimes = `(${timeOfDay}(?:${separator}${timeOfDay})*)`;
+const timesFirst = new RegExp(`^${separator}${listOfTimes}:? ?(?:po )?${amount} ?${unit}`);
+const doseFirst = new RegExp(`^${separator}${amount} ?${unit} ?${listOfTimes}`);
+
+/** "ráno 1, večer 2" or "1 tbl ráno a večer" */
+function byTimesOfDay(text: string, folded: string): string | undefined {
+  const isDoseFirst = doseFirst.test(folded);
+  const doses = new Map<keyof DayParts, string>();
+  const units = new Set<string>();
+  let end = 0;
+  for (;;) {
+    const [found, ...parts] = (isDoseFirst ? doseFirst : timesFirst).exec(folded.slice(end)) ?? [];
+    if (found === undefined) break;
+    const [dose = '', of, times = ''] = isDoseFirst ? parts : [parts[1], parts[2], parts[0]];
+    for (const [word] of times.matchAll(new RegExp(timeOfDay, 'g'))) {
+      const [time] = timesOfDay.find(([, words]) => new RegExp(`^(?:${words})$`).test(word)) ?? [];
+      if (!time || doses.has(time)) return undefined;
+      doses.set(time, decimal(dose));
+    }
+    if (of) units.add(of.replace('.', ''));
+    end += found.length;
+  }
+  if (!end || units.size > 1 || new RegExp(timeOfDay).test(folded.slice(end))) return undefined;
+  const parts = (['morning', 'noon', 'evening', 'sleepTime'] as const).map((time) => doses.get(time) ?? 0).join('-');
+  return `${[parts, ...units].join(' ')}${text.slice(end).replace(/^(?=[^ ,])/, ' ')}`;
+}
+
+/** "1 tbl denne", "1 tbl obdeň": the period says how often. */
+function oncePerPeriod(text: string, folded: string): string | undefined {
+  const found = new RegExp(`^${amount}(?= ?${unit} ?(?:(?:${periodWord})(?![a-z])|(?:pri|na) ))`).exec(folded);
+  const notation = found && `1x${decimal(found[1] ?? '')}${text.slice(found[0].length)}`;
+  const schedule = notation && parse(notation, { commas: true });
+  return schedule && schedule.type === 'PEV1' && schedule.period ? notation : undefined;
+}
