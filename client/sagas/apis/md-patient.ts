@@ -3,6 +3,7 @@ import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from
 import { createError } from '#libs/errors';
 import type { HrAlteration } from '#reducers/patient';
 import { apiToValues, orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
+import { noteVersion } from '#sagas/apis/patient-versions';
 import { apiS, type Criteria, path } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
@@ -51,6 +52,7 @@ export const mdFetchPatient = (id: string) =>
       console.error(`mdFetchPatient: patient, entries and accounting copies came as ${kinds}`);
       throw createError('Údaje pacienta sa nepodarilo načítať.');
     }
+    noteVersion(patient);
     return {
       patient: apiToValues(patient),
       sessions: valuesOf(entries).map(withoutContent),

@@ -32,6 +32,7 @@ import {
   StoreModel,
 } from '#resources/models/live';
 import { mdDispatch, mdFieldErrors, mdSafeNet } from '#sagas/apis/api-helpers';
+import { noteVersion } from '#sagas/apis/patient-versions';
 import { handlePostToMdErrorResponse } from '#sagas/saga-helpers';
 import { apiS, type Path, path } from '#services/endpoints';
 
@@ -216,6 +217,7 @@ const echoed = ['time', 'owner', 'ownerId', 'type', 'summary', 'billTo', 'state'
  */
 function* takeAnswer(ref: Ref, { body: sent, before }: Request, answer: Answer): Generator<unknown, void> {
   const { id, mt } = answer;
+  if (ref.type === 'patient') noteVersion({ ...sent, ...answer });
   if (!before || (before.id && before.id !== id)) return; // it isn't in the store, or a copy was made of it
   const ownKey = ref.secId ?? ref.primId;
   if (ownKey && !before.id) {

@@ -1,3 +1,4 @@
+import type { PatientRecord } from 'shared/records';
 import { call, delay, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
@@ -5,10 +6,11 @@ import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { type SessionRecord, type sagaModelConflictDecision, selCurrentPatientSession, serSwitchCurrentPatient } from '#reducers/patient';
 import { redStoreDismissChange } from '#reducers/store-changes';
-import { findLiveModel, type LiveModel } from '#resources/models/live';
+import { findLiveModel, type LiveModel, patientDataModel } from '#resources/models/live';
 import { type ConflictModel, ModelConflictDecision } from '#resources/navigation/components/dialogs/model-conflict-decision.tsx';
-import { mdSafeNet } from '#sagas/apis/api-helpers';
+import { apiToValues, mdSafeNet } from '#sagas/apis/api-helpers';
 import { getMdModelHandler, workSaveHr } from '#sagas/apis/md-post';
+import { takeUntouched } from '#sagas/apis/patient-versions';
 import { workPushEditorsToModel } from '#sagas/saga-helpers';
 import { saveRecord } from '#sagas/store-changes-saga';
 import { dialogActive, openDialog } from '#services/dialogs';
@@ -27,6 +29,11 @@ function journal(event: 'catched' | 'resolve', action: Conflict, model: LiveMode
 /** The user's version takes the place of the other one. */
 export function* workModelConflictDecisionApplyMine(action: Conflict, model: LiveModel): Generator<unknown, void> {
   journal('resolve', action, model, { resolve: 'override', storeHr: (yield* select(selCurrentPatientSession)) ?? null });
+  // Of personal data his version is what he has changed: a telephone number that a colleague has corrected meanwhile stays.
+  const theirs = action.payload.serverData as PatientRecord | undefined;
+  if (model === patientDataModel && theirs) {
+    patientDataModel.assign(takeUntouched(patientDataModel.values, apiToValues(theirs)) as typeof patientDataModel.values);
+  }
   model._solveConflict = 'override';
   model.unfreeze();
   yield* saveRecord(keyOf(action));

@@ -124,6 +124,23 @@ test.each([
   expect((await texts(patientId)).sort()).toEqual(stored);
 });
 
+test('a patient changed on two workstations: who keeps his version takes no change from the other', async () => {
+  const { page, other } = await practice();
+  const { patientDataModel } = await import('../../resources/models/live.ts');
+  const { id } = await page.newPatient('1');
+  await page.open(id, { changeMode: 'demographics' });
+  patientDataModel.edit('city', 'Trnava');
+  await vi.waitFor(async () => expect((await other.call('GET', `patients/${id}`)).city).toBe('Trnava'), 10_000);
+  await other.call('PUT', `patients/${id}`, { telephone: '+421905111222', lastName: 'Vydatá', city: 'Nitra', birthDate: '1985-02-15' });
+  patientDataModel.edit('comment', 'volať po 15:00');
+  patientDataModel.edit('lastName', 'Malá');
+  expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
+  await vi.waitFor(() => expect(page.pending()).toEqual([]), 10_000);
+  const merged = { telephone: '+421905111222', city: 'Nitra', lastName: 'Malá', comment: 'volať po 15:00' };
+  expect(await other.call('GET', `patients/${id}`)).toMatchObject(merged);
+  expect(patientDataModel.values).toMatchObject(merged);
+});
+
 test('a copy that can not be saved leaves the text where it was', async () => {
   const { page, patientId, server, data } = await conflict();
   await page.dialog();
