@@ -62,6 +62,12 @@ async function openKeyHelp(): Promise<void> {
   if (loaded) await openDialog(loaded.HotKeyHelpDialog, forHotkeyHelp());
 }
 
+/** A plain browser has a search of its own for it. */
+async function searchInPage(): Promise<void> {
+  const loaded = await loadPart(() => import('#resources/navigation/find-in-page'));
+  loaded?.findInPage();
+}
+
 // --- Administrator
 
 const isAdmin = () => onlyForAdmin();
@@ -99,6 +105,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'Hlavné vyhľadávanie',
     exec: () => dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true })),
   }),
+  searchInPage: keys('searchInPage', { isEnabled: () => Boolean(globalThis.host), exec: searchInPage }),
   showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
   showPatientDemographics: keys('pagePacientDemographics', {
