@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
-import hotkeyMap from '#configs/hotkeyMap';
 import { LOST_CONNECTION } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
 import { globalStore } from '#libs/store';
@@ -8,6 +7,7 @@ import { selIsPrimusConnected, selRouteTitle, showSidebar } from '#reducers/app'
 import { selUiFlag } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { selCurrentPatient } from '#reducers/patient';
+import { qvTooltip } from '#resources/components/qv-tooltip';
 import { MessagesBadge } from '#resources/navigation/components/messages-badge.tsx';
 import { SearchBar } from '#resources/navigation/components/search-bar.tsx';
 import { TasksBadge } from '#resources/navigation/components/tasks-badge.tsx';
@@ -44,7 +44,7 @@ export function TopBar() {
           type="button"
           className="icon"
           aria-label="Hlavné menu"
-          title={`Hlavné menu (${hotkeyMap.menuMain})`}
+          title={qvTooltip('menuMain')}
           onClick={() => globalStore().dispatch(showSidebar(true))}
         >
           menu

@@ -25,6 +25,7 @@ import {
   serFilterSessions,
 } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
+import { qvTooltip } from '#resources/components/qv-tooltip';
 import { patientDataModel as model } from '#resources/models/live';
 import { expandAll, leaveBin } from '#resources/patient/actions';
 import { keysOf, MODES, offeredModes } from '#resources/patient/modes';
@@ -177,7 +178,7 @@ function HistoryTools() {
             <button
               type="button"
               aria-label="Poradie"
-              title={`Poradie (${hotkeyMap.toggleHistoryOrder})`}
+              title={qvTooltip('toggleHistoryOrder', 'Poradie')}
               onClick={() => updateHistoryOrder()}
             >
               <Icon name={sortOrder === 'asc' ? 'arrow_downward' : 'arrow_upward'} />

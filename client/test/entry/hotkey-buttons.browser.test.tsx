@@ -7,6 +7,7 @@ import { noteAnswered } from '../../libs/answered-actions.ts';
 import { getEditorHotkeyButtons, getUserPrintX, initEditorHotkeyButtons } from '../../libs/editor-hotkey-buttons.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
 import { redSwitchCurrentPatient, redSwitchCurrentSession, redUpsertPatient, serCreateVzor } from '../../reducers/patient.ts';
+import { qvTooltip } from '../../resources/components/qv-tooltip.ts';
 import SessionView from '../../resources/entry/session-view.tsx';
 import { destroyModel, sessionDataModel } from '../../resources/models/live.ts';
 import type { TemplateRow } from '../../sagas/apis/templates.ts';
@@ -100,5 +101,10 @@ test('the alternative keys of the editor swap moving and stepping, and leave the
   expect([Object.keys(multiEditHotkeyHelp).length, Object.values(globalHotkeyHelp).map(({ comb }) => comb)]).toEqual([count, global]);
   updateHotkeys({ ...former, search: 'alt+j' });
   expect([actions()[1], globalHotkeyHelp.showMainSearch?.comb, hotkeyMap.search]).toEqual(['moveSectionUp', 'alt+j', 'alt+j']);
+  expect([qvTooltip('search'), qvTooltip('search', 'Hľadať'), qvTooltip('menuMain')]).toEqual([
+    '(alt+j)',
+    'Hľadať (alt+j)',
+    'Hlavné menu (alt+m)',
+  ]);
   updateHotkeys({ search: 'alt+h' });
 });

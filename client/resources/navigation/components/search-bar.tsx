@@ -10,6 +10,7 @@ import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
 import { selRouteName, setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
 import { actionDropdownActive } from '#resources/components/action-dropdown';
+import { qvTooltip } from '#resources/components/qv-tooltip';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
 import { currentSearch, giveUp } from '#resources/navigation/components/search-end';
 import type { SearchLine } from '#resources/navigation/components/search-menus';
@@ -214,10 +215,10 @@ export function SearchBar() {
         placeholder={`Pacient: meno a rok narodenia (${hotkeyMap.search})`}
         onFocus={() => isByProgram.current || activate()}
         onCtrlEnter={showCreateOptions}
-        iconTitle={`Nápoveda (${hotkeyMap.sbShowHints})`}
+        iconTitle={qvTooltip('sbShowHints', 'Nápoveda')}
         onIconAction={showHints}
         onAction={onAction}
-        actionTitle={`Vytvor nový záznam (${hotkeyMap.sbCreateShowOptions})`}
+        actionTitle={qvTooltip('sbCreateShowOptions', 'Vytvor nový záznam')}
         role="combobox"
         aria={{
           'aria-label': 'Vyhľadávanie',

@@ -1,9 +1,9 @@
 import { type MouseEvent, memo, type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { constructAgeString } from 'shared/cleverData';
 import { parseMarkup } from 'zavuvavez/markup';
-import hotkeyMap from '#configs/hotkeyMap';
 import type { SearchItem, SearchState } from '#reducers/search';
 import { Html } from '#resources/components/html.tsx';
+import { qvTooltip } from '#resources/components/qv-tooltip';
 import { VeskIcon } from '#resources/components/vesk-icon.tsx';
 import { classToIcon } from '#resources/converters/class-to-icon';
 import { classToIconStyle } from '#resources/converters/class-to-icon-style';
@@ -84,14 +84,14 @@ export function SearchResults({ state, isAnswered, isFieldSearch, ...given }: Re
           <button
             type="button"
             tabIndex={-1}
-            title={`Spôsob zobrazenia záznamov výsledku (${hotkeyMap.sbChangeViewMode})`}
+            title={qvTooltip('sbChangeViewMode', 'Spôsob zobrazenia záznamov výsledku')}
             onClick={given.onChangeViewMode}
           >
             {viewMode === 'normal' ? 'Zhustené' : 'Bežné'}
           </button>
           <p role="status">{error ? `${error} [vyhľadávanie]` : isAnswered && info.join(' ')}</p>
           {isEnrichable && (
-            <button type="button" tabIndex={-1} title={`Zobraziť viac informácií (${hotkeyMap.sbEnrichResults})`} onClick={given.onEnrich}>
+            <button type="button" tabIndex={-1} title={qvTooltip('sbEnrichResults', 'Zobraziť viac informácií')} onClick={given.onEnrich}>
               Zistiť viac
             </button>
           )}
@@ -221,7 +221,7 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
           <RowButton
             id={`${rowId(index)}-menu`}
             icon="menu"
-            title={`Ukáž menu akcií (${hotkeyMap.sbShowAllActions})`}
+            title={qvTooltip('sbShowAllActions', 'Ukáž menu akcií')}
             onClick={() => setTimeout(() => row.actions.current.onMenu(index))}
           />
         )}
