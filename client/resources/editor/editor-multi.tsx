@@ -17,6 +17,7 @@ import { globalState, globalStore } from '#libs/store';
 import { selUserPrefs } from '#reducers/current-user';
 import { type FileSet, selToolboxConfig, toolboxCleanEditorFiles } from '#reducers/toolbox';
 import { contextMenu } from '#resources/components/context-menu';
+import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import { EditorRouting } from '#resources/editor/routing';
 import { Busy } from '#services/Busy';
 import { dialogActive } from '#services/dialogs';
@@ -35,6 +36,9 @@ const menu: ContextMenu = {
   dropdown: contextMenu.dropdown,
   open: (items, { left, top }, callbacks) => contextMenu.open(items, left, top, callbacks),
 };
+
+const ask = ({ lineLabel: label, ...model }: PromptModel) =>
+  openPrompt({ ...model, ...(label && { form: { view: SimpleTextForm, fields: { value: { label } } } }) });
 
 /** The editors on the page, the one that had the focus last at the end: it answers what is meant for "the editor". */
 const attached: EditorMulti[] = [];
@@ -88,7 +92,7 @@ export class EditorMulti {
       busy: Busy,
       templateToHtml: templateToHtml as NonNullable<EditorServices['templateToHtml']>,
       dekurzToText: (json, flag, labDefinition) => dekurzToText(json, flag, labDefinition as LabTransform | false),
-      prompt: (model: PromptModel) => openPrompt(model as Parameters<typeof openPrompt>[0]),
+      prompt: ask,
     };
     this.ctl = new EditorMultiCtl(this.el, services, options);
     this.ctl.setParentNode(this.el);

@@ -11,13 +11,18 @@ beforeEach(() => destroyModel(sessionDataModel));
 
 const field = (name: string) => document.querySelector<HTMLElement>(`.session-view section[data-type="r"] div[data-name="${name}"]`);
 
-async function openPrescription() {
+async function openPrescription(values: Readonly<Record<string, { value: string }>> = {}) {
   const shown = await show(<p />);
   const { store } = shown;
   store.dispatch(appNavigationSuccess({ name: 'patient' }));
   store.dispatch(redChangeCurrentPatientMode('session'));
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
-  const record = { id: 1, order: 0, props: { type: 'r', priority: 10 }, value: { id: { value: '[7] PARALEN', props: { id: '7' } } } };
+  const record = {
+    id: 1,
+    order: 0,
+    props: { type: 'r', priority: 10 },
+    value: { id: { value: '[7] PARALEN', props: { id: '7' } }, ...values },
+  };
   store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions: [entry('a1', { data: { r: [record] } })] }));
   store.dispatch(redSwitchCurrentSession({ sessionId: 'a1' }));
   shown.render(<SessionView />);
@@ -37,4 +42,14 @@ test('a drug that no list has is written with its code; blank ones are not taken
   await userEvent.click(confirm());
   await vi.waitFor(() => expect(field('id')?.textContent).toBe('[X1] Kvapky <5%'));
   expect([field('id')?.dataset.id, field('id')?.dataset.propCustom]).toEqual(['X1', 'true']);
+});
+
+test('the barcode of a prescription that nobody knows of is typed in', async () => {
+  await openPrescription({ status: { value: '-9' }, error_zp: { value: 'bez odpovede' } });
+  await userEvent.click(document.querySelector('.session-view .recept.unknown') as Element);
+  await vi.waitFor(() => expect(document.querySelectorAll('.editor-dropdown li')).toHaveLength(2));
+  await userEvent.click(document.querySelectorAll('.editor-dropdown li')[1] as Element);
+  await vi.waitFor(() => expect(document.activeElement?.matches('[role="dialog"] input')).toBe(true));
+  await userEvent.keyboard('8601234{Enter}');
+  await vi.waitFor(() => expect([field('barcode')?.textContent, field('error_zp')?.textContent]).toEqual(['8601234', '']));
 });

@@ -20,8 +20,8 @@ export interface ContextMenu {
 export interface PromptModel {
   readonly body?: string;
   readonly okText?: string;
-  readonly header?: string;
-  readonly form?: object;
+  /** The label of a line to fill in. What was written there is `data.value` of the output. */
+  readonly lineLabel?: string;
 }
 export interface PromptResult {
   readonly wasCancelled: boolean;

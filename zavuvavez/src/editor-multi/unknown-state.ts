@@ -17,10 +17,7 @@ export function openUnknownStateMenu(editor: EditorMultiCtl, icon: Element, sect
   };
   const { prompt } = editor.injected;
   const askForBarcode = async () => {
-    const answer = await prompt?.({
-      body: 'Zadajte čiarový kód',
-      form: { view: 'prompt/simple-text-form', fields: { value: { label: 'Kód', value: '' } } },
-    });
+    const answer = await prompt?.({ body: 'Zadajte čiarový kód', lineLabel: 'Kód' });
     if (!answer || !editor.elEdit.contains(section)) return;
     editor.focusSection(section);
     const barcode = (answer.output as { data?: { value?: string } } | null | undefined)?.data?.value?.trim();
