@@ -68,7 +68,9 @@ function realDate({ D, M, Y, h, hh, m, mm }: { [part: string]: string | undefine
   const hour = Number(h ?? hh ?? 0);
   const minute = Number(m ?? mm ?? 0);
   const date = new Date(year, month - 1, dayOfMonth, hour, minute);
-  const real = year >= 1000 && date.getMonth() === month - 1 && date.getDate() === dayOfMonth && hour < 24 && minute < 60;
+  // No other century is meant: "23.9. 1740" is a time, "5.3.2206" a slip. A clock time that summer time skips is none either.
+  const isDay = year >= 1900 && year <= 2100 && date.getMonth() === month - 1 && date.getDate() === dayOfMonth;
+  const real = isDay && date.getHours() === hour && date.getMinutes() === minute;
   return real ? date : null;
 }
 

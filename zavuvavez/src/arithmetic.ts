@@ -84,11 +84,18 @@ export function calculate(operator: Operator, left: number, right: number): numb
   return operator === '*' ? left * right : left / right;
 }
 
-/** The number that a text such as "7,5", "1,5+2,5" or "3*(2+1)" stands for; null when it stands for none. */
+/** Thousands set apart: "1 500" is one number, "1 50" isn't. */
+const groupedDigits = /(?<![\d.,] ?)\d{1,3}(?:[ \u00a0\u202f]\d{3})+(?![ \u00a0\u202f]?\d)/g;
+
+/** The number that a text such as "7,5", "1 500", "1,5+2,5" or "3*(2+1)" stands for; null when it stands for none. */
 export function readNumber(text: string): number | null {
+  const plain = text
+    .replace(groupedDigits, (digits) => digits.replace(/\D/g, ''))
+    .replaceAll(',', '.')
+    .replaceAll('\u2212', '-');
   try {
     const result = evaluate<never>(
-      parseExpression(text.replaceAll(',', '.')),
+      parseExpression(plain),
       (name) => {
         throw new Error(`${name} is no number`);
       },

@@ -1,5 +1,6 @@
 import { type DateParts, endOf, isValidDate, moveDate, moveDateBy, startOf } from 'shared/dates';
 import { calculate, evaluate, namesIn, type Operator, parseExpression } from './arithmetic.ts';
+import { durationFromString } from './stringtoduration.ts';
 
 /** What a name in a date expression stands for: a moment, an amount of one unit, a number of days, or nothing. */
 export type DateExpressionValue = Date | DateParts | number | null;
@@ -41,10 +42,13 @@ const units: { readonly [letter: string]: 'days' | 'weeks' | 'months' | 'years' 
 function valueOfName(name: string): DateExpressionValue {
   const namedDate = namedDates.get(shortNames.get(name) ?? name);
   if (namedDate) return namedDate();
-  const [, unit = '', amount] = name.match(/([dtmr])(\d+)/) ?? [];
+  const [, unit = '', amount, ending] = name.match(/([dtmr])(\d+)(.*)/) ?? [];
   const key = units[unit];
-  if (!key) throw new Error(`invalid variable name '${name}'`);
-  return { [key]: Number(amount) };
+  // "10min" came here as "m10in": ten minutes, not months.
+  const written = ending ? durationFromString(`${amount} ${unit}${ending}`) : key && { [key]: Number(amount) };
+  if (!written) throw new Error(`invalid variable name '${name}'`);
+  const { operation, ...parts } = { operation: 1, ...written };
+  return parts;
 }
 
 function moved(date: Date, by: DateExpressionValue, direction: 1 | -1): Date | null {

@@ -19,6 +19,18 @@ export function dateFromExpression(text: string, options?: DateExpressionOptions
   }
 }
 
+/** The sign in front counts for all amounts: "- 1 rok 2 mes" is fourteen months back. */
+function withSigns(distance: string): string {
+  const sign = distance.charAt(0);
+  return (
+    sign +
+    distance
+      .slice(1)
+      .trimStart()
+      .replace(/(?<=\s)(?=\d)/g, sign)
+  );
+}
+
 /**
  * The date that somebody typed: in digits ("5.3.26"), as a distance ("+2 t") or as an expression ("zajtra"). What can't be read
  * gives null, never today.
@@ -26,7 +38,7 @@ export function dateFromExpression(text: string, options?: DateExpressionOptions
 export function dateFromText(text: string, { from = () => new Date(), expected, ...options }: TypedDateOptions = {}): Date | null {
   const typed = text.trim();
   if (!/^[+-]/.test(typed)) return /[a-z]/i.test(typed) ? dateFromExpression(typed, options) : readTypedDate(typed, expected);
-  const distance = durationFromString(typed);
+  const distance = durationFromString(withSigns(typed));
   const start = distance && from();
   const date = distance && start && moveDateBy(start, distance);
   return isValidDate(date) ? date : null;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { readNumber } from 'zavuvavez/arithmetic';
 import evaluateDateExpression from 'zavuvavez/date-eval';
 import stringToDuration, { durationFromString, MAP_EN } from 'zavuvavez/stringtoduration';
+import { dateFromText } from 'zavuvavez/typed-date';
 
 test.each([
   ['7,5', 7.5],
@@ -16,7 +17,13 @@ test.each([
   ['7,5 kg', null],
   ['abc', null],
   ['', null],
-  ['1 500', null],
+  ['1 500', 1500],
+  ['12\u00a0345\u00a0678,5', 12345678.5],
+  ['\u22125', -5],
+  ['1 50', null],
+  ['1500 200', null],
+  ['120 80', null],
+  ['1,5 200', null],
   ['1,2,3', null],
   ['1/0', null],
   ['(1+2', null],
@@ -58,6 +65,8 @@ describe('a date expression', () => {
     ['-d', '05.03.2026 00:00'],
     ['zt3', '26.03.2026 10:20'],
     ['T3', '26.03.2026 10:20'],
+    ['10min', '05.03.2026 10:30'],
+    ['2mes', '05.05.2026 10:20'],
     ['km+1m', '30.04.2026 23:59'],
     ['3+4', null],
     ['t3+2', null],
@@ -72,8 +81,23 @@ describe('a date expression', () => {
     expect(date && formatDate(date, 'DD.MM.YYYY HH:mm')).toBe(expected);
   });
 
-  test.each(['xyz', 'začiatok_týždňa', 'constructor', '3T', 'dnes 3', '(d', 'd+', '', 'd$'])('%j is refused', (text) => {
-    expect(() => evaluateDateExpression(text)).toThrow();
+  test.each(['xyz', 'začiatok_týždňa', '3t2d', '5dec', '12mar', 'constructor', '3T', 'dnes 3', '(d', 'd+', '', 'd$'])(
+    '%j is refused',
+    (text) => {
+      expect(() => evaluateDateExpression(text)).toThrow();
+    },
+  );
+
+  test.each([
+    ['+ 7', '12.03.2026 10:20'],
+    ['-1 rok 2 mes', '05.01.2025 10:20'],
+    ['- 1 t 2 d', '24.02.2026 10:20'],
+    ['+1 t 2 d', '14.03.2026 10:20'],
+    ['+-3', null],
+    ['+', null],
+  ])('the distance %j leads to %s', (text, expected) => {
+    const date = dateFromText(text);
+    expect(date && formatDate(date, 'DD.MM.YYYY HH:mm')).toBe(expected);
   });
 
   test('the caller knows the time of the entry, which stays as it is', () => {

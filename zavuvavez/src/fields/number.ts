@@ -11,6 +11,12 @@ function round(value: number, decimals: number): number {
   return Number.isNaN(shifted) ? value : (Math.sign(value) * Math.round(shifted)) / 10 ** decimals;
 }
 
+/** Two figures of one finding, "120/80" or "110-120": not to be divided or subtracted unless an "=" asks for it. */
+function isPairOfFigures(text: string): boolean {
+  const [, left = '', sign, right = ''] = /^\s*(\d+)\s*([-/–])\s*(\d+)\s*$/.exec(text) ?? [];
+  return sign === '/' ? left.length > 1 && right.length > 1 : Boolean(sign) && Number(left) < Number(right);
+}
+
 /** A number, typed as such or as arithmetic. */
 export class FieldN extends Field {
   _decimals = 0;
@@ -34,7 +40,7 @@ export class FieldN extends Field {
   /** What can't be read stays as it was typed, with an error: a guessed figure in a record is worse than none. */
   override _formatValue(value: FieldInput): ValueRecord {
     if (typeof value !== 'string' && typeof value !== 'number') return super._formatValue(value);
-    const result = this._evaluate(value);
+    const result = typeof value === 'string' && isPairOfFigures(htmlToText(value)) ? null : this._evaluate(value);
     if (result) return this._record(result);
     if (typeof value === 'number' || !htmlToText(value).trim()) return {};
     this.setError(UNREADABLE);
