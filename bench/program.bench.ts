@@ -117,8 +117,8 @@ export const rows: readonly BenchRow[] = [
     name: 'scripts of the first page, compressed',
     goal: '200 kB',
     run: async () => ({
-      value: `${Math.round(sizeOf('index', 'application', 'home') / 1000)} kB`,
-      baseline: `${Math.round(sizeOf('index') / 1000)} kB before it is known who is logged in`,
+      value: `${Math.round(sizeOf('page', 'application', 'home') / 1000)} kB`,
+      baseline: `${Math.round(sizeOf('page') / 1000)} kB before it is known who is logged in`,
     }),
   },
 ];

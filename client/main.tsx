@@ -28,20 +28,25 @@ function render(page: ReactNode): void {
   );
 }
 
-logToHost();
-try {
-  const starting = start();
-  if (getAccessToken()) void import('./application.tsx'); // it comes while the server answers
-  const shown = await starting;
-  if (shown.root === 'logout') await logout();
-  else if (shown.root === 'app') {
-    const { showApplication } = await import('./application.tsx');
-    await showApplication(render, shown.currentUser);
-  } else {
-    const { Login } = await import('#pages/login.tsx');
-    render(<Login />);
+/** Not awaited where the file is loaded: the application uses what came with it, and would wait for the end of this. */
+async function showPage(): Promise<void> {
+  try {
+    const starting = start();
+    if (getAccessToken()) void import('./application.tsx'); // it comes while the server answers
+    const shown = await starting;
+    if (shown.root === 'logout') await logout();
+    else if (shown.root === 'app') {
+      const { showApplication } = await import('./application.tsx');
+      await showApplication(render, shown.currentUser);
+    } else {
+      const { Login } = await import('#pages/login.tsx');
+      render(<Login />);
+    }
+  } catch (error) {
+    console.error('the application did not start', error);
+    window.loadError(error);
   }
-} catch (error) {
-  console.error('the application did not start', error);
-  window.loadError(error);
 }
+
+logToHost();
+void showPage();

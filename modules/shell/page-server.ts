@@ -76,7 +76,8 @@ export async function servePages(pages: string, parts: Parts): Promise<PageServe
       etag,
       'content-length': size,
       'content-type': mimeType(file),
-      'cache-control': 'no-cache',
+      // Built files carry their content's hash in the name. Kept unasked, they also keep the browser's translation of them.
+      'cache-control': url.includes('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
       'x-content-type-options': 'nosniff',
       'content-security-policy': "frame-ancestors 'self'",
     });
