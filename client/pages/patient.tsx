@@ -156,6 +156,8 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     // The first field that changes nothing when it is only passed.
     if (mode === MODE_DEMOGRAPHICS) document.getElementById('title')?.focus();
     if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
+    // Deleted entries are looked at in the history; beside an editor they would pass for all that there is.
+    if (mode !== MODE_HISTORY) dispatch(redSetCurrentHistoryMode('sessions'));
   }, [mode]);
   // Work that the user had to wait for has taken the focus from him.
   const isBusy = useSelector(selIsBusy);

@@ -6,8 +6,8 @@ import { selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient/sele
 
 // What dialogs show of the records that a question is about.
 
-const row = (label: string, value: string, rowClass = 'row', labelClass = 'col s5') =>
-  `<div class="${rowClass} no-margin"><div class="${labelClass}">${escapeHtml(label)}</div><div class="col s7">${escapeHtml(value)}</div></div>`;
+const cell = (tag: 'td' | 'th', text: string) => `<${tag}>${escapeHtml(text)}</${tag}>`;
+const table = (rows: readonly string[]) => `<table><tbody>${rows.map((row) => `<tr>${row}</tr>`).join('')}</tbody></table>`;
 
 const patientLabels = {
   firstName: 'Meno',
@@ -19,17 +19,17 @@ const patientLabels = {
 
 /** Name, numbers and birthday, as far as they are known. */
 export function renderPatientCard(patient: PatientRecord): string {
-  const rows = Object.entries(patientLabels).map(([name, label]) => {
+  const rows = Object.entries(patientLabels).flatMap(([name, label]) => {
     const value = patient[name as keyof typeof patientLabels];
     const text = value instanceof Date ? formatDate(value, 'DD.MM.YYYY') : value;
-    return text ? row(label, text, 'row', 'col s5 bold') : '';
+    return text ? [cell('th', label) + cell('td', text)] : [];
   });
-  return rows.join('');
+  return table(rows);
 }
 
 /** Time and summary of some entries of the open patient, in history order. */
 export function renderHrList(storeKeys: readonly string[], state = globalState()): string {
   const chosen = [...selCurrentPatientSessionsItemsNotDeleted(state)].filter(([key]) => storeKeys.includes(key));
-  const rows = chosen.map(([, { time, summary }]) => row(formatDate(new Date(time), 'DD.MM.YYYY HH:mm'), summary));
-  return row('Čas', 'Zhrnutie', 'row bold') + rows.join('');
+  const rows = chosen.map(([, { time, summary }]) => cell('td', formatDate(new Date(time), 'DD.MM.YYYY HH:mm')) + cell('td', summary));
+  return table([cell('th', 'Čas') + cell('th', 'Zhrnutie'), ...rows]);
 }

@@ -3,7 +3,7 @@ import { hrAlterOperations, patientModes } from 'shared/cs/entries';
 import { call, put, select } from 'typed-redux-saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
-import { blurActiveElement, popUiState, pushUiState } from '#libs/view-models';
+import { popUiState, pushUiState } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import {
   redPrepareNewHr,
@@ -67,7 +67,7 @@ export function* workSerUnsetCurrentSession(): Generator<unknown, false | undefi
   return yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, sessionId: false }));
 }
 
-const QUESTION = '<br><div class="row bold">Ste si istý, že chcete zmazať označené záznamy o vyšetrení?</div>';
+const QUESTION = '<p><b>Ste si istý, že chcete zmazať označené záznamy o vyšetrení?</b></p>';
 
 type DeleteHrs = ReturnType<typeof serDeleteHrs>['payload'];
 
@@ -81,7 +81,6 @@ function* chooseEntries({ hrIds, silent }: DeleteHrs): Generator<unknown, readon
   }
   const chosen = [...keys];
   if (chosen.length === 0 || silent) return chosen; // another patient was opened, or they are gone already
-  blurActiveElement();
   const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(chosen) + QUESTION };
   return (yield* call(openPrompt, question)).wasCancelled ? [] : chosen;
 }
