@@ -156,7 +156,7 @@ const patients: Engine = (query) => {
     if (number) hints.tel = { op, val: val.endsWith('*') ? `${number}*` : number };
     else delete hints.tel;
   }
-  const words = found.others.filter(Boolean);
+  const words = found.others.filter((word) => /[\p{L}\p{N}]/u.test(word)); // "@" alone begins the name of a source
   const hasHints = Object.keys(hints).length > 0;
   if (!hasHints && words.length === 0) return undefined;
   const valid = hasHints || words.some((word) => !word.startsWith('#') || word.length >= LEAST_MARK);

@@ -33,6 +33,8 @@ test.each<[string, unknown[]]>([
   ['@vzor vsetky=1 bol', ['bol']],
   ['@tlac id="recept"', []],
   ['\u00a0', []],
+  ['@', []],
+  ['nov @', ['@pacient nov ']],
 ])('"%s" asks for', (typed, expected) => expect(asked(typed)).toEqual(expected));
 
 test('a mark is searched from its fourth letter', () => {
