@@ -39,4 +39,6 @@ export async function showApplication(render: (page: ReactNode) => void, current
   // The first patient opens without waiting for his page, the menu at once. What can't be had now is asked for again then.
   import('#pages/patient.tsx').catch(() => {});
   import('#resources/navigation/side-bar.tsx').catch(() => {});
+  // Letters behind Ctrl+F must not get into the entry while its box is on the way.
+  if (globalThis.host) import('#resources/navigation/find-in-page').catch(() => {});
 }

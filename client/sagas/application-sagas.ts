@@ -1,16 +1,18 @@
 import { isTempSessionId } from 'shared/cleverData';
-import { call, delay, put, race, select, spawn } from 'typed-redux-saga';
+import { call, delay, fork, put, race, select, spawn } from 'typed-redux-saga';
 import { ExpandHistory, type PickEntry, type PickHistories } from 'zavuvavez/expand-history';
+import config from '#configs/saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { createError, extendError, LOST_CONNECTION } from '#libs/errors';
 import { askHost } from '#libs/host-messages';
+import { eventAggregator } from '#libs/page-events';
 import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
 import { searchByBarcode } from '#libs/search-by-barcode';
 import { globalState } from '#libs/store';
-import { blurEditors, focusEditorIfPossible, getVmPushable, pushEditorsToModel } from '#libs/view-models';
+import { blurEditors, focusEditorIfPossible, getVmPushable, getVmRef, pushEditorsToModel } from '#libs/view-models';
 import {
   hotkeysEnable,
   redSetCsMeta,
@@ -18,6 +20,7 @@ import {
   SHOW_BARCODE_SCANNER,
   sagaHotkeyAction,
   sagaMetaAction,
+  sagaRedrawHrHistory,
   sagaSaveFiles,
   sagaSetSpeedDialItems,
   serForceCommitAll,
@@ -34,14 +37,14 @@ import { sagaFetchMonths } from '#reducers/month';
 import { type SessionRecord, selCurrentPatientSessionId, selSeesSessionEditor } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
-import { freezeAllModels, isEmptyDocument, unfreezeAllModels } from '#resources/models/live';
+import { freezeAllModels, isEmptyDocument, sessionDataModel, unfreezeAllModels } from '#resources/models/live';
 import { apiToValues } from '#sagas/apis/api-helpers';
 import { loadDevices } from '#sagas/apis/devices';
 import { fetchBundlesMeta, fetchCodeSystemItems } from '#sagas/apis/md-codesystem';
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import { getMdModelHandler } from '#sagas/apis/md-post';
 import { workPushModelsToMd, workPushModelsToStore, workPushSessionModelToMd } from '#sagas/patient/push-models';
-import { handleErrorFromSaga, type SerialMap, takeEach, workPushEditorsToModel } from '#sagas/saga-helpers';
+import { debounceWorkerLeading, handleErrorFromSaga, type SerialMap, takeEach, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
 import { Busy } from '#services/Busy';
 import { hasRoute, navigateToRoute } from '#services/router';
@@ -303,6 +306,16 @@ function* workSerOpenDocById({ payload }: ReturnType<typeof serOpenDocById>): Ge
   }
 }
 
+// --- The history beside the editor ----------------------------------------------------------------------------------
+
+/** It shows the entry as it is being written. */
+function* workRedrawHrHistory(): Generator<unknown, void> {
+  const refId = sessionDataModel._storeSessionId;
+  if (!refId || !getVmRef('history')) return;
+  const { type, data } = yield* call([sessionDataModel, sessionDataModel.dataToState]);
+  if (type && data) eventAggregator.publish('history-redraw-hr', { refId, type, json: data });
+}
+
 // --- Files that the user keeps --------------------------------------------------------------------------------------
 
 const LAST_FOLDER = 'saveFilesDefaultPath';
@@ -339,6 +352,7 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
     if (action === SHOW_BARCODE_SCANNER) yield* call(searchByBarcode);
   });
   yield* takeEach(sagaSaveFiles, workSaveFiles);
+  yield* fork(() => debounceWorkerLeading(sagaRedrawHrHistory, workRedrawHrHistory, undefined, config.debounce.sagaRedrawHrHistory));
   yield* takeEach(sagaSetSpeedDialItems, function* ({ payload }) {
     yield* put(redSetSpeedDialItems(payload));
   });

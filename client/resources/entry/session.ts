@@ -35,6 +35,9 @@ import { dialogActive } from '#services/dialogs';
 const NEW = 'Ctrl+F1:základný dekurz, F2:sekcie, F4:vzor, Shift+F10:funkcie editora';
 const EMPTY = 'toto je uložený dekurz s prázdnym obsahom, zvážte jeho zmazanie';
 
+/** Milliseconds of writing after which what stands in the field counts, though it has not been left: a computer can fail. */
+const KEPT_AFTER = 3000;
+
 /** Workflows that leave the entry. One without content can't be left behind: the user is asked. */
 const leaving = ['workSerSwitchCurrentPatient', 'workSerNavigateTo', 'workSerPrepareNewHr', 'workSerSessionCloseAlreadyClosed'];
 
@@ -55,7 +58,7 @@ const dispatch = (action: Action) => void globalStore().dispatch(action);
 
 /**
  * The current entry in its editor. Editor and live model follow each other: the editor shows what the model holds, and gives
- * it what was written whenever a section or the editor is left, and when a workflow asks.
+ * it what was written whenever a section or the editor is left, when a workflow asks, and every few seconds of a long text.
  */
 export class Session implements ViewModel {
   readonly editor: EditorMulti;
@@ -255,6 +258,20 @@ export class Session implements ViewModel {
         { signal },
       );
     };
+    let isWaiting = false;
+    const keepText = () => {
+      isWaiting = false;
+      // Half a code, a date or a dosage is none yet.
+      if (!signal.aborted && document.activeElement?.matches('.FieldHtml')) this.signalPushModelToMD(false, 'session/writing');
+    };
+    el.addEventListener(
+      'input',
+      () => {
+        if (!isWaiting) setTimeout(keepText, KEPT_AFTER);
+        isWaiting = true;
+      },
+      { signal },
+    );
     const one = (change: 1 | -1) => (detail: SectionEventDetail) => this.#tellOfSections(change, [detail]);
     on('blur', () => {}, 'multi-editor:blur');
     on('multi-editor:section-moved', () => {});

@@ -65,7 +65,6 @@ test('what is typed is in the model when the editor is left, once, and in the ri
   const { store } = await open();
   await userEvent.click(field());
   await userEvent.keyboard('{End} a ďalší');
-  expect(inModel()).toEqual(['prvý']);
   (document.activeElement as HTMLElement).blur();
   expect(inModel()).toEqual(['prvý a ďalší']);
   expect(Object.keys(store.getState().reduxStoreChanges)).toHaveLength(1);
@@ -77,6 +76,16 @@ test('what is typed is in the model when the editor is left, once, and in the ri
   expect(inModel()).toEqual(['druhý pacient']);
   switchTo(store, 'a', 'a1');
   await vi.waitFor(() => expect(texts()[0]).toBe('prvý a ďalší!'));
+});
+
+test('a long text is kept while it is being written, and the caret stays in it', async () => {
+  const { store } = await open();
+  await userEvent.click(field());
+  await userEvent.keyboard('{End} a ďal');
+  await vi.waitFor(() => expect(inModel()).toEqual(['prvý a ďal']), 20_000);
+  expect(Object.keys(store.getState().reduxStoreChanges)).toHaveLength(1);
+  await userEvent.keyboard('ší');
+  expect(texts()[0]).toBe('prvý a ďalší');
 });
 
 test('reading an entry is no change of it, also where sections compute something', async () => {
