@@ -39,6 +39,9 @@ export default defineConfig({
             'linkedom/worker',
             'zxing-wasm/reader',
             'zxing-wasm/writer',
+            ...['', '/daygrid', '/interaction', '/list', '/locales/sk', '/themes/classic', '/timegrid'].map(
+              (part) => `@fullcalendar/react${part}`,
+            ),
           ],
         },
         test: {
