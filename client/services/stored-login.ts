@@ -6,19 +6,34 @@ const now = () => Math.round(Date.now() / 1000);
 /** The server's answer to the login, with the second at which its token ends. */
 type StoredLogin = Pick<LoginAnswer, 'id' | 'replicationToken'> & { readonly expires?: number };
 
-function read(): StoredLogin | undefined {
+function parse(text: string | null): StoredLogin | undefined {
   try {
-    return JSON.parse(localStorage.getItem(authConfig.storageKey) ?? 'null') ?? undefined;
+    return JSON.parse(text ?? 'null') ?? undefined;
   } catch {
     return undefined;
   }
 }
 
+/**
+ * The login that this page has, once another page of the browser has logged in or out. What is written here must not be saved in
+ * the name of who works there.
+ */
+let own: StoredLogin | undefined;
+globalThis.addEventListener?.('storage', ({ key, oldValue }) => {
+  if (key === authConfig.storageKey) own ??= parse(oldValue);
+});
+
+const read = (): StoredLogin | undefined => own ?? parse(localStorage.getItem(authConfig.storageKey));
+
 export function storeLogin(login: LoginAnswer): void {
+  own = undefined;
   localStorage.setItem(authConfig.storageKey, JSON.stringify({ ...login, expires: now() + login.ttl }));
 }
 
-export const forgetLogin = (): void => localStorage.removeItem(authConfig.storageKey);
+export function forgetLogin(): void {
+  if (!own) localStorage.removeItem(authConfig.storageKey);
+  own = undefined;
+}
 
 /** The token that stands for the login in every request, bare. */
 export const getAccessToken = (): string | undefined => read()?.id;

@@ -2,6 +2,7 @@ import type { HostBridge } from 'shared/host';
 import type { HelloAnswer } from 'shared/md';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serverInfo } from '../configs/serverInfo.ts';
+import { forgetLogin } from '../services/stored-login.ts';
 import { endpointUrl, start } from '../start.ts';
 
 const SERVER = 'http://10.0.0.5:3000/';
@@ -75,6 +76,17 @@ test.each([
   store(stored);
   expect((await start()).root).toBe(root);
   expect(localStorage.getItem('keep_login_tmp')).toBe(next);
+});
+
+test('a page goes on under its own login when another page logs in as somebody else, and ends only its own', async () => {
+  store({ vesk_auth: login, lastLogin, keep_login: '1' });
+  const nurse = JSON.stringify({ ...login, id: 'nurse' });
+  localStorage.setItem('vesk_auth', nurse);
+  window.dispatchEvent(new StorageEvent('storage', { key: 'vesk_auth', oldValue: JSON.stringify(login), newValue: nurse }));
+  await start();
+  expect(requests.at(-1)?.token).toBe('token');
+  forgetLogin();
+  expect(localStorage.getItem('vesk_auth')).toBe(nurse);
 });
 
 test('only a server that refuses the login ends it', async () => {
