@@ -78,23 +78,35 @@ const TEXT: sanitizeHtml.IOptions = { allowedTags: [], allowedAttributes: {} };
 /** A "<" that opens no tag ("CRP <5", "a<b") is a sign like any other. */
 const escapeLooseSigns = (html: string): string => html.replace(/<(?![a-z/!?][^<]*>)/gi, '&lt;');
 
+/** Edges of block elements that are dropped; a beginning counts where it ends a line of text. */
+const droppedEnd = /<\/(?:div|section|article|header|footer|dd|dt)\s*>/gi;
+const droppedStart =
+  /(?<!^\s*|<br\s*\/?>\s*|<\/?(?:div|section|article|header|footer|d[ldt]|p|[uo]l|li|h[1-6]|table|t[a-z]+)(?:\s[^<>]*)?>\s*)<(?:div|section|article|header|footer|dd|dt)(?=[\s>])/gi;
+
 /** Rich text without anything harmful, written as `write-html` writes. Clean text comes back unchanged. */
 export function cleanHtml(html: string): string {
   // Nearly every stored text is.
   if (isPlainHtml(html)) return html;
   // What a dropped block element held stays a line of its own.
-  const lines = escapeLooseSigns(html).replace(/<\/(?:div|section|article|header|footer|dd|dt)\s*>/gi, '<br>');
+  const lines = escapeLooseSigns(html).replace(droppedEnd, '<br>').replace(droppedStart, '<br>$&');
   return sanitizeHtml(lines, RICH).replaceAll(' />', '>').replaceAll('\u00a0', '&nbsp;').replaceAll('\r', '&#13;');
 }
 
 const CHARACTERS: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: '\u00a0', '#13': '\r' };
 const decode = (text: string): string => text.replace(/&(amp|lt|gt|quot|nbsp|#13);/g, (_, name: string) => CHARACTERS[name] as string);
 
+/** Where a block begins or ends: "5" and "3" in two cells are no 53. */
+const blockEdges =
+  /(?:\s*<\/?(?:div|section|article|header|footer|p|pre|blockquote|[uod]l|li|d[dt]|h[1-6]|table|caption|t(?:head|body|foot|r|h|d))(?:\s[^<>]*)?>\s*)+/gi;
+
 /** The text that markup shows, on one line. */
 export function htmlToText(html: string): string {
   if (!/[<&]/.test(html)) return html;
   // A line break keeps two words apart; the one that browsers leave at the end of a field says nothing.
-  const line = html.replace(/(?:<br\s*\/?>)+$/i, '').replace(/<br\s*\/?>/gi, ' ');
+  const line = html
+    .replace(/(?:<br\s*\/?>)+$/i, '')
+    .replace(blockEdges, (edges, at: number, all: string) => (at === 0 || at + edges.length === all.length ? '' : ' '))
+    .replace(/<br\s*\/?>/gi, ' ');
   if (!/<|&(?!(?:amp|lt|gt|nbsp|#13);)/.test(line)) return decode(line);
   return decode(sanitizeHtml(escapeLooseSigns(line), TEXT));
 }

@@ -72,6 +72,7 @@ const isUnsafePath = (path: readonly string[]): boolean =>
 export function unflattenObject(flat: unknown): unknown {
   if (typeof flat !== 'object' || flat === null || Array.isArray(flat)) return flat;
   const root: Record<string, unknown> = {};
+  const made = new Set<unknown>([root]);
   for (const [key, value] of Object.entries(flat)) {
     const path = key.split('_');
     if (path.length > 1 ? isUnsafePath(path) : isUnsafeKey(key)) continue;
@@ -81,6 +82,9 @@ export function unflattenObject(flat: unknown): unknown {
       const next = path[index + 1] ?? last;
       const present = Object.hasOwn(container, part) ? container[part] : undefined;
       if (typeof present !== 'object' || present === null) container[part] = /^\d/.test(next) ? [] : {};
+      // A stored record that further keys reach into stays as it is.
+      else if (!made.has(present)) container[part] = Array.isArray(present) ? [...present] : { ...present };
+      made.add(container[part]);
       container = container[part] as Record<string, unknown>;
     });
     container[last] = value;

@@ -8,8 +8,8 @@ type Random = (below: number) => number;
 function random(seed: number): Random {
   let state = seed;
   return (below) => {
-    state = (state * 1103515245 + 12345) % 2147483648;
-    return Math.floor((state / 2147483648) * below);
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+    return Math.floor((state / 4294967296) * below);
   };
 }
 
@@ -23,6 +23,9 @@ const TEXTS = [
   '0123',
   '  medzery  ',
   '&gt; 100 $1 $&amp;',
+  'rozložený z\u030c, 👩‍⚕️, mäkký\u00adspojovník, \u202b2\u202c\u2028\u200b',
+  '{&lt;/div&gt;} &lt;!-- --&gt; [1]\t\n\u202f5\u0085',
+  'dlhý text '.repeat(500),
 ];
 const RICH = [
   '',
