@@ -271,6 +271,8 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     const onWindow = <E extends 'keydown' | 'click'>(type: E, run: (event: WindowEventMap[E]) => void) =>
       window.addEventListener(type, (event) => event !== openedBy && run(event), { signal });
     onWindow('keydown', (event) => this._handleKeyNavigation(event));
+    // Not with the key: on a busy machine its letter comes later than any timer that the key could set.
+    window.addEventListener('input', () => this._searchBestMatch(), { signal });
     // A list that scrolls under a resting pointer also raises this event; the keyboard's choice then stays.
     list.addEventListener('mousemove', (event) => {
       const row = rowAt(event);
@@ -299,12 +301,9 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
       return;
     }
     const action = this._actionOf(event);
-    if (action) {
-      stop(event);
-      action();
-    } else {
-      this._searchBestMatch();
-    }
+    if (!action) return;
+    stop(event);
+    action();
   }
 
   private _actionOf(event: KeyboardEvent): (() => void) | undefined {
@@ -339,7 +338,7 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     else if (below + height > list.clientHeight) list.scrollTop += below - height - reserved;
   }
 
-  /** Highlights what matches the text, on the next turn: the key that asks for it has to reach the text first. */
+  /** Highlights what matches the text, on the next turn: once for letters that come together. */
   private _searchBestMatch(first = false): void {
     const list = this.$dropdown;
     const search = () => {

@@ -66,10 +66,11 @@ test('Enter pressed before the list could follow the typing takes what was typed
   const onSelect = vi.fn();
   await open({ onSelect });
   await press('{ArrowDown}');
-  // As on a busy machine: the keys are there before any timer runs.
+  // As on a busy machine: timers run between a key and its letter, and none before the next key.
   const key = (name: string) => anchor.dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true }));
   key('p');
-  anchor.textContent = 'pan';
+  await settle();
+  document.execCommand('insertText', false, 'pan');
   key('Enter');
   expect(onSelect.mock.calls.map(([value]) => value)).toEqual(['Panadol']);
 });
