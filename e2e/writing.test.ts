@@ -26,12 +26,18 @@ test('a sentence is where it was written: after another patient, and after the w
   expect(await openPatient(page, 'nov')).toBe(first);
   expect(await entryOf(page)).toBe('Pacient sa cíti lepšie');
 
+  // Who looks for the patient that is open goes on writing too.
+  expect(await openPatient(page, 'nov')).toBe(first);
+  await page.keyboard.press('End');
+  await page.keyboard.type(' ako doma');
+  await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma');
+
   // After a reload no patient is open, and none is begun.
   await page.reload();
   await page.getByRole('heading', { name: 'Nástenka' }).waitFor();
   await page.waitForFunction(() => 'safeQuit' in window);
   expect(await openPatient(page, 'nov')).toBe(first);
-  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie');
+  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie ako doma');
 
   await page.keyboard.press('Control+End');
   await page.keyboard.type('Teplota klesla');
@@ -42,7 +48,7 @@ test('a sentence is where it was written: after another patient, and after the w
   const server = spawn(process.execPath, ['dist/server/server.js'], { env: user.env, stdio: 'ignore' });
   try {
     await until('the data server', () => fetch(`${user.serverUrl}_status`).catch(() => undefined));
-    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie', 't Teplota klesla']]);
+    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie ako doma', 't Teplota klesla']]);
     expect((await user.stored(second)).entries).toEqual([['t Kašle']]);
   } finally {
     server.kill();
