@@ -106,7 +106,7 @@ export function withOpenModes(message: UiMessage): UiMessage {
   return { ...message, icon: 'menu', dropdown };
 }
 
-const forms = { sms_code: 'SmsCode', contact_details: 'ContactDetails' } as const;
+const forms = { sms_code: 'SmsCode', contact_details: 'ContactDetails', elab_register: 'ElabRegister' } as const;
 
 async function openForm(name: string, action: MessageAction): Promise<void> {
   if (!Object.hasOwn(forms, name)) return console.error(`${name} dialog is not supported`);

@@ -1,4 +1,6 @@
 import { serverInfo } from '#configs/serverInfo';
+import { isAnswered } from '#libs/answered-actions';
+import { qvEzdravieDetailVysetrenia, qvEzdravieVysetrenieRemove } from '#libs/examinations';
 import { takeMessageEvents } from '#libs/open-message';
 import { qvOpenQueryBuilder } from '#libs/popups.tsx';
 import { globalState, globalStore } from '#libs/store';
@@ -29,11 +31,16 @@ interface FrameMessage {
 }
 
 /** Only our own pages and those of the data server are listened to. */
-function onMessage({ data, origin }: MessageEvent<FrameMessage | undefined>): void {
+async function onMessage({ data, origin, source }: MessageEvent<FrameMessage | undefined>): Promise<void> {
   const own = [location.origin, new URL(serverInfo.endpointUrl, location.href).origin];
   if (!own.includes(origin) || !data?.action) return;
   if (data.action === 'pdfPrint') qvOpenPdf(data.pdf ?? '', { base64: true });
-  else if (data.action === 'evysetrenieUseVl') {
+  else if (data.action === 'detailVysetrenia') {
+    if (data.payload) await qvEzdravieDetailVysetrenia(String(data.payload));
+  } else if (data.action === 'evysetrenieRemove') {
+    const res = await qvEzdravieVysetrenieRemove(data.payload ?? {});
+    source?.postMessage({ res }, { targetOrigin: origin });
+  } else if (data.action === 'evysetrenieUseVl' && isAnswered(sagaPatientEzdravieUseVl.type)) {
     abortAllDialogs();
     globalStore().dispatch(sagaPatientEzdravieUseVl(data.payload as never));
   } else console.warn('Unknown action from iframe', data.action);

@@ -4,6 +4,7 @@ import { refreshMessageButtons } from '../../libs/message-buttons.ts';
 import { executeMessageAction, takeMessageEvents } from '../../libs/open-message.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { primusClose, primusOpen } from '../../reducers/app.ts';
+import { selCurrentUserIdentity } from '../../reducers/current-user.ts';
 import { redAddUiMessage, redSetMessagesButtons, redSetMessagesButtonsContext, type UiMessage } from '../../reducers/messages.ts';
 import { Messages } from '../../resources/navigation/components/messages.tsx';
 import { show } from './page.tsx';
@@ -97,6 +98,25 @@ test('contact details are checked before they are sent with the payment', async 
     msg: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION',
     data: { id: 7, _input: { contact_details: [{ value: { mobile: { value: '0905123456' }, email: { value: '' } } }] } },
   });
+});
+
+test('a laboratory gets the provider and the consent of the doctor who asks it for a login', async () => {
+  const { store, dispatched } = await show(null);
+  store.dispatch(primusOpen());
+  const data = { labName: 'Labor', ICOSVLZ: '123' };
+  void executeMessageAction({ code: 'x', title: '', payload: { _input: 'elab_register', data } });
+  await expect.element(page.getByLabelText('E-mail:')).toHaveFocus();
+  await page.getByLabelText('E-mail:').fill('a@b.sk');
+  await page.getByLabelText('Mobilné číslo:').fill('+421 905 123456');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('Musíte súhlasiť s podmienkami používania')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await userEvent.click(page.getByRole('checkbox'));
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(document.querySelector('.dialog')).toBeNull());
+  const { pzs } = selCurrentUserIdentity(store.getState())?.info ?? {};
+  const value = { ico: { value: pzs?.ico }, email: { value: 'a@b.sk' }, terms: { props: { propValue: true } } };
+  expect(dispatched().at(-1)?.payload).toMatchObject({ msg: 'UI_ELAB_SERVICE_REGISTER', data: { data, _input: { s_elab: [{ value }] } } });
 });
 
 test('an action that asks first runs only when it is confirmed; those of dialogs run without the panel', async () => {

@@ -2,15 +2,18 @@ import { Button, TextInput } from '@mantine/core';
 import { type ReactNode, useRef } from 'react';
 import type { DekurzJSON } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
+import type { IdentityInfo } from 'shared/md';
 import { openPrompt } from '#libs/dialogs';
 import { buildRefKey } from '#libs/ref-helpers';
 import { sendToServer } from '#libs/send-to-server';
 import { globalState, globalStore } from '#libs/store';
+import { selCurrentUserIdentity } from '#reducers/current-user';
 import { type MessageAction, redAddUiMessage } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
 import type { DialogProps } from '#services/dialogs';
 
-type Values = Record<string, string>;
+/** What is typed; a box that is ticked is true. */
+type Values = Record<string, string | boolean>;
 
 /** What is typed, as the server reads it: an entry of one section with these fields. */
 const toEntry = (code: string, values: Values): DekurzJSON => ({
@@ -19,17 +22,30 @@ const toEntry = (code: string, values: Values): DekurzJSON => ({
       id: 1,
       order: 0,
       props: { type: code },
-      value: Object.fromEntries(Object.entries(values).map(([field, text]) => [field, { value: escapeHtml(text), props: {} }])),
+      value: Object.fromEntries(
+        Object.entries(values).map(([field, value]) => [
+          field,
+          typeof value === 'boolean' ? { value: '', props: { propValue: value } } : { value: escapeHtml(value), props: {} },
+        ]),
+      ),
     },
   ],
 });
 
+interface FormField {
+  /** Without one the form's heading says what to fill in. */
+  readonly label?: string;
+  /** What stands there at first. */
+  readonly value?: string | boolean | undefined;
+  readonly readOnly?: boolean;
+}
+
 interface FormDialog extends DialogProps<MessageAction, never> {
   readonly header: string;
   readonly help?: ReactNode;
-  /** Section of the entry, and the labels of its fields by their names. */
+  /** Section of the entry, and its fields by their names. */
   readonly code: string;
-  readonly fields: Readonly<Record<string, string>>;
+  readonly fields: Readonly<Record<string, FormField>>;
   readonly buttons: readonly FormButton[];
 }
 
@@ -46,7 +62,7 @@ interface FormButton {
 
 /** Asks for what a request to the server needs. It stays open until that has gone out. */
 function MessageForm({ model, dialog, header, help, code, fields, buttons }: FormDialog) {
-  const values = useRef<Values>(Object.fromEntries(Object.keys(fields).map((name) => [name, ''])));
+  const values = useRef<Values>(Object.fromEntries(Object.entries(fields).map(([name, { value = '' }]) => [name, value])));
   const press = ({ send, check, run }: FormButton) => {
     const typed = values.current;
     const errors = check?.(typed) ?? [];
@@ -69,15 +85,31 @@ function MessageForm({ model, dialog, header, help, code, fields, buttons }: For
     <Dialog dialog={dialog} header={header} footer={footer} onSubmit={submit}>
       {help}
       <div className="form">
-        {Object.entries(fields).map(([name, label]) => (
-          <TextInput
-            key={name}
-            {...(label ? { label } : { 'aria-label': header })}
-            onChange={({ currentTarget }) => {
-              values.current[name] = currentTarget.value.trim();
-            }}
-          />
-        ))}
+        {Object.entries(fields).map(([name, { label, value = '', readOnly }]) =>
+          typeof value === 'boolean' ? (
+            <label key={name}>
+              <input
+                type="checkbox"
+                defaultChecked={value}
+                onChange={({ currentTarget }) => {
+                  values.current[name] = currentTarget.checked;
+                }}
+              />
+              {label}
+            </label>
+          ) : (
+            <TextInput
+              key={name}
+              {...(label ? { label } : { 'aria-label': header })}
+              defaultValue={value}
+              readOnly={readOnly}
+              data-focus={!readOnly || undefined}
+              onChange={({ currentTarget }) => {
+                values.current[name] = currentTarget.value.trim();
+              }}
+            />
+          ),
+        )}
       </div>
     </Dialog>
   );
@@ -88,7 +120,7 @@ export const SmsCode = (props: DialogProps<MessageAction, never>) => (
     {...props}
     header="Zadajte SMS kod pre ziskanie"
     code="s_smscode"
-    fields={{ smscode: '' }}
+    fields={{ smscode: {} }}
     buttons={[
       { title: 'Zrušiť', run: () => props.dialog.cancel() },
       { title: 'Potvrdiť', send: props.model.code },
@@ -97,8 +129,8 @@ export const SmsCode = (props: DialogProps<MessageAction, never>) => (
 );
 
 const checkContact = ({ mobile, email }: Values): readonly string[] => [
-  ...(mobile && !/^(09|4219)[0-9]{8}$/.test(mobile) ? ['Mobilné číslo nie je v správnom formáte'] : []),
-  ...(email && !/\w+([-+.]\w+)*@\w+([-.]\w+)*\.\w+([-.]\w+)*/.test(email) ? ['Email nie je v správnom formáte'] : []),
+  ...(mobile && !/^(09|4219)[0-9]{8}$/.test(String(mobile)) ? ['Mobilné číslo nie je v správnom formáte'] : []),
+  ...(email && !/\w+([-+.]\w+)*@\w+([-.]\w+)*\.\w+([-.]\w+)*/.test(String(email)) ? ['Email nie je v správnom formáte'] : []),
 ];
 
 /** Ends when the server has the record's changes, with true, or when they could not be saved. */
@@ -121,8 +153,8 @@ async function updatePatient({ mobile, email }: Values): Promise<void> {
   const { patientDataModel } = await import('#resources/models/live');
   const key = buildRefKey('patient', globalState().patient.currentPatient);
   if (patientDataModel.refKey !== key) return;
-  if (mobile) patientDataModel.edit('telephone', mobile);
-  if (email) patientDataModel.edit('email', email);
+  if (mobile) patientDataModel.edit('telephone', String(mobile));
+  if (email) patientDataModel.edit('email', String(email));
   if (!(await whenSaved(key))) return; // the failure is shown by now
   const text = 'Kontaktné údaje boli úspešne aktualizované';
   globalStore().dispatch(redAddUiMessage({ text, severity: 1, when: new Date(), autoremove: 5000 }));
@@ -144,7 +176,7 @@ export const ContactDetails = (props: DialogProps<MessageAction, never>) => (
     header="Kontaktné údaje"
     help={contactHelp}
     code="contact_details"
-    fields={{ mobile: 'mobilné číslo', email: 'email' }}
+    fields={{ mobile: { label: 'mobilné číslo' }, email: { label: 'email' } }}
     buttons={[
       { title: 'Stornovať', apart: true, send: 'UI_PAYMENT_CANCEL' },
       { title: 'Aktualizovať v karte pacienta', check: checkContact, run: (values) => void updatePatient(values) },
@@ -153,3 +185,60 @@ export const ContactDetails = (props: DialogProps<MessageAction, never>) => (
     ]}
   />
 );
+
+const checkRegistration = ({ mobile, email, terms }: Values): readonly string[] => [
+  ...(mobile ? [] : ['Zadajte mobilné číslo']),
+  ...(mobile && !/^\+?[\d ]+$/.test(String(mobile)) ? ['Zadajte mobilné číslo v správnom formáte.'] : []),
+  ...(email ? [] : ['Zadajte email']),
+  ...(email && !/^[A-Z0-9._%+-]+@[A-Z0-9.-]+$/i.test(String(email)) ? ['Zadajte email v správnom formáte.'] : []),
+  ...(terms ? [] : ['Musíte súhlasiť s podmienkami používania']),
+];
+
+const registrationHelp = (
+  <p>
+    1. skontrolujte (doplňte) svoj e-mail a telefónne číslo
+    <br />
+    2. v zozname správ máte možnosť si prečítať podmienky používania služby
+    <br />
+    3. zvoľte Potvrdiť (<kbd>Ctrl</kbd> <kbd>Enter</kbd>) alebo Zrušiť (<kbd>Esc</kbd>)
+  </p>
+);
+
+/** The doctor asks a laboratory for a login to its electronic orders. */
+export function ElabRegister(props: DialogProps<MessageAction, never>) {
+  const info = selCurrentUserIdentity(globalState())?.info;
+  const {
+    ico,
+    code,
+    name,
+    street,
+    zip,
+    city,
+    reg_address: registered,
+    email = '',
+    tel = '',
+  } = info?.pzs ?? ({} as Partial<IdentityInfo['pzs']>);
+  const { labName = '', ICOSVLZ = '' } = (props.model.payload?.data ?? {}) as { readonly labName?: string; readonly ICOSVLZ?: string };
+  const given = (label: string, value = ''): FormField => ({ label, value, readOnly: true });
+  return (
+    <MessageForm
+      {...props}
+      header={`Získanie prihlasovacích údajov do IS SVLZ: ${labName} (${ICOSVLZ})`}
+      help={registrationHelp}
+      code="s_elab"
+      fields={{
+        ico: given('IČO:', ico),
+        address: given('Adresa:', registered || [name, street, zip, city].filter(Boolean).join(', ')),
+        pzs: given('PZS:', code),
+        lekar: given('Lekár:', info && `${info.code} - ${info.name}`),
+        email: { label: 'E-mail:', value: email },
+        mobile: { label: 'Mobilné číslo:', value: tel },
+        terms: { label: 'Súhlasim s podmienkami používania (podmienky môžete otvoriť dvojklikom na pravej lište)', value: false },
+      }}
+      buttons={[
+        { title: 'Zrušiť', run: () => props.dialog.cancel() },
+        { title: 'Potvrdiť', send: 'UI_ELAB_SERVICE_REGISTER', check: checkRegistration },
+      ]}
+    />
+  );
+}
