@@ -73,7 +73,12 @@ function dekurzTable(title: string, rows: readonly Row[], { cssClass = '' }: Tab
   ].join('');
 }
 
-const cut = (text: string, length: number): string => (text.length > length ? `${text.slice(0, length - 3)}...` : text);
+/** The beginning of a long text. No number is cut in two: "10-10-1..." would be read as another dose. */
+function cut(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const beginning = text.slice(0, length - 3);
+  return `${/^[.,]?\d/.test(text.slice(length - 3)) ? beginning.replace(/\d[\d.,]*$/, '') : beginning}...`;
+}
 
 /** A short text that has the whole one as its tooltip. */
 const short = (shown: string, whole: string, cssClass?: string): string =>

@@ -55,6 +55,14 @@ test('texts are cut between signs, not inside the markup that stands for them', 
   expect(rows(html)[1]).toEqual(['check_circle', '', 'A & B <5 mg', '1 <<<<<...', '2', '', '']);
 });
 
+test.each([
+  ['10-10-10-0, ml', '10-10-...'],
+  ['0.5-0-0.5-0', '0.5-0-...'],
+  ['1-0-1-0, tablety', '1-0-1-0...'],
+])('no number of the dosage %s is cut in two', (schedule, shown) => {
+  expect(rows(JSONToDekurz1(entry(['r', drug('X', { schedule })])))[1]?.[3]).toBe(shown);
+});
+
 describe('performances', () => {
   const performance = (code: string, price: unknown, count: string) =>
     ['vv', { id: [`[${code}] x`, { id: code, propCena: price }], count }] as const;
