@@ -1,4 +1,5 @@
 import type { MessageAction } from '#reducers/messages';
+import type { InspectModel } from '#resources/components/inspect.tsx';
 import { Prompt, type PromptModel, type PromptOutput } from '#resources/components/prompt.tsx';
 import { MessageDialog, type MessageDialogModel } from '#resources/navigation/components/message-dialog.tsx';
 import { type DialogResult, openDialog } from '#services/dialogs';
@@ -17,6 +18,14 @@ export async function uiPrompt(body: string, options: PromptModel = {}): Promise
 /** A question to be answered with yes or no. */
 export async function simpleConfirmDialog(body: string, header = 'Otázka'): Promise<boolean> {
   return !(await openPrompt({ header, body })).wasCancelled;
+}
+
+/** Shows developers what a value holds. Builds for use are without it. */
+export async function uiInspect(model: InspectModel): Promise<PromptResult | undefined> {
+  if (!import.meta.env.DEV) return undefined;
+  const { Inspect } = await import('#resources/components/inspect.tsx');
+  const result = await openDialog(Inspect, model);
+  return result.wasCancelled ? undefined : result;
 }
 
 /** Shows one message with its actions; the chosen one is the output. */

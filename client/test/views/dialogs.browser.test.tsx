@@ -1,7 +1,7 @@
 import { Select } from '@mantine/core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { openMessageDialog, openPrompt, simpleConfirmDialog, uiPrompt } from '../../libs/dialogs.ts';
+import { openMessageDialog, openPrompt, simpleConfirmDialog, uiInspect, uiPrompt } from '../../libs/dialogs.ts';
 import { SimpleTextForm } from '../../resources/components/prompt/simple-text-form.tsx';
 import { abortAllDialogs, dialogActive } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
@@ -112,4 +112,19 @@ test('a message dialog answers the chosen action; its own function may close it 
   const all = [openMessageDialog({ body: '1' }), openMessageDialog({ body: '2' })];
   abortAllDialogs();
   expect(await Promise.all(all)).toEqual([{ wasCancelled: true }, { wasCancelled: true }]);
+});
+
+test('developers look into a value without its secrets, and copy it as one line', async () => {
+  await show(null);
+  const json = { chip: { tag: 'td' }, servers: [{ url: 'x', password: 'tajné' }], accessToken: 'tajné' };
+  const closed = uiInspect({ header: 'chip', json });
+  await expect.element(page.getByText('"td"')).toBeVisible();
+  expect(document.querySelector('.dialog')?.textContent).not.toMatch(/tajné|password/);
+  await userEvent.click(page.getByText('Object: {').first());
+  await expect.element(page.getByText('"td"')).not.toBeVisible();
+  const copied = vi.spyOn(DataTransfer.prototype, 'setData');
+  await userEvent.click(page.getByTitle('copy to clipboard'));
+  expect(copied).toHaveBeenCalledWith('text/plain', '{"chip":{"tag":"td"},"servers":[{"url":"x"}]}');
+  await userEvent.keyboard('{Escape}');
+  expect(await closed).toBeUndefined();
 });
