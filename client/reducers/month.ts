@@ -50,10 +50,12 @@ interface FetchMonths {
 export const sagaFetchMonths = action<FetchMonths | undefined>('SAGA_FETCH_MONTHS');
 export const remoteSagaFetchMonths = action<FetchMonths | undefined>('REMOTE_SAGA_FETCH_MONTHS');
 export const sagaSequenceChangeVars = action<{
-  readonly field: string;
   readonly sequenceName: string;
   readonly pattern: string;
-  readonly sequenceResult?: unknown;
+  /** The number that was typed. */
+  readonly sequenceResult: string;
+  /** Takes the number as the series writes it. */
+  readonly write: (result: string) => void;
 }>('SAGA_SEQUENCE_CHANGE_VARS');
 export const sagaUzavierkaRecalculateTlls = action<{
   readonly contextId: string;

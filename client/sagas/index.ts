@@ -5,6 +5,7 @@ import watchApplicationSagas, { serialMap as applicationSerialMap } from '#sagas
 import watchCurrentUserSagas, { serialMap as userSerialMap } from '#sagas/current-user-sagas';
 import detailSagas from '#sagas/detail-sagas';
 import watchMessagesSagas from '#sagas/messages-sagas';
+import monthSagas from '#sagas/month-sagas';
 import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
 import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
@@ -31,6 +32,7 @@ const watchers = {
   watchRealtimeSagas,
   searchSagas,
   detailSagas,
+  monthSagas,
 };
 const RESTART = 1000;
 

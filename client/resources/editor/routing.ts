@@ -6,6 +6,7 @@ import { Field, type FieldInput } from 'zavuvavez/field';
 import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
 import type { FieldFiles } from 'zavuvavez/fields/files';
 import { type FieldSearch, FieldSearchTemplate, type SearchItem } from 'zavuvavez/fields/search';
+import type { TypedNumber } from 'zavuvavez/fields/sequence';
 import type { Section, SectionActionContext } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
@@ -13,6 +14,7 @@ import { globalStore } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
+import { sagaSequenceChangeVars } from '#reducers/month';
 import { serCreateVzor } from '#reducers/patient';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { toolboxShow } from '#reducers/toolbox';
@@ -40,6 +42,18 @@ async function picksOf(field: FieldSearch): Promise<Pick<Emit, 'results'>> {
     console.error('the history of picks can not be read', error);
     return {};
   }
+}
+
+/** The number is written as its series writes it, unless another one stands there by then. */
+function continueSeries({ field, value, series }: TypedNumber): void {
+  const { node } = field;
+  const typed = node?.textContent;
+  const write = (result: string) => {
+    if (node?.isConnected && node.textContent === typed && result !== typed) field._withNode(node, () => field.setValue(result, true));
+  };
+  dispatch(
+    sagaSequenceChangeVars({ sequenceName: series.name, pattern: series.pattern, sequenceResult: String(value.value ?? ''), write }),
+  );
 }
 
 interface DialogRequest {
@@ -84,6 +98,7 @@ export class EditorRouting {
     on<{ instance: Section; searchString?: string }>('open-section-history-search', (detail) => this.#searchHistory(detail));
     on<{ instance: Section; node: HTMLElement }>('open-section-comment-editor', (detail) => this.#editComment(detail));
     on<SectionActionContext>('execute-section-action', (context) => runSectionAction(editor, context));
+    on<TypedNumber>('dispatch-sequence-change', continueSeries);
 
     const hear = <E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void) =>
       signal.addEventListener('abort', eventAggregator.subscribe(event, listener));

@@ -16,6 +16,13 @@ interface Series {
   readonly pattern: string;
 }
 
+/** A number that was typed in place of the next one of its series. */
+export interface TypedNumber {
+  readonly field: Field;
+  readonly value: ValueRecord;
+  readonly series: Series;
+}
+
 /** Fields that are taking a number from their series: setting it must not move the series again. */
 const taking = new WeakSet<Field>();
 
@@ -37,8 +44,8 @@ async function takeNumber(field: Field, series: Series, date?: unknown): Promise
 }
 
 /** Tells the host of a number that was typed: the series goes on from there. */
-function moveSeries(field: Field, value: ValueRecord): void {
-  if (!taking.has(field)) raise(field.editor, 'dispatch-sequence-change', { field, value });
+function moveSeries(field: Field, value: ValueRecord, series: Series): void {
+  if (!taking.has(field)) raise(field.editor, 'dispatch-sequence-change', { field, value, series } satisfies TypedNumber);
 }
 
 export interface SequenceOptions {
@@ -56,7 +63,7 @@ export class FieldSequence extends Field {
   constructor(name: string, title: string, help: string, { name: series = '', defaultPattern = '', patchable }: SequenceOptions) {
     super(name, title, help);
     this.setAutoOpen(OPEN_ON_HOTKEY).setSequenceName(series).setDefaultPattern(defaultPattern);
-    if (patchable && series) this.onSetValue((value, field) => moveSeries(field, value));
+    if (patchable && series) this.onSetValue((value, field) => moveSeries(field, value, { name: this._prefix, pattern: this._pattern }));
   }
 
   setDefaultPattern(pattern: string): this {
@@ -83,7 +90,8 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     super(name, title, help);
     this.options = options;
     this.useWizard('SequenceDynamic').onSetValue((value, field) => {
-      if (value.props?.p === true) moveSeries(field, value);
+      const { p: isPatchable, name, pattern } = value.props ?? {};
+      if (isPatchable === true) moveSeries(field, value, { name: String(name ?? ''), pattern: String(pattern ?? '') });
     });
   }
 
