@@ -6,6 +6,7 @@ import { eventAggregator } from '../../libs/page-events.ts';
 import { addResponseListener } from '../../libs/worker-helpers.ts';
 import {
   redSessionPartialUpdate,
+  redSetCurrentHistoryMode,
   redSwitchCurrentPatient,
   redToggleSessionExpanded,
   redUpsertPatient,
@@ -76,6 +77,28 @@ test('the history is read by the keyboard alone', async () => {
   await vi.waitFor(() => expect(document.activeElement?.getBoundingClientRect().bottom).toBeLessThan(520), PATIENCE);
   await userEvent.keyboard('{ArrowDown}{Enter}');
   expect(focused()).toBe('e0');
+});
+
+test('an entry has a menu: what may not be done with it is not in there', async () => {
+  const { store, dispatched } = await showHistory([day(0), entry('lab', { type: 'lab-results', time: day(1).time }), day(2)]);
+  store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e2', data: { type: 'examination:del' } }));
+  const menuOf = async (place: number) => {
+    await userEvent.click(document.querySelectorAll('.history .entry-header')[place] as HTMLElement, { button: 'right' });
+    return [...document.querySelectorAll('.context-menu li')].map((row) => row.textContent?.replace(/^\w+_?\w*(?=[A-ZŽ])/, ''));
+  };
+  const ofAll = ['Rozbaliť všetko', 'Zabaliť všetko'];
+  expect(await menuOf(1)).toEqual(['Zmazať dekurz', ...ofAll]);
+  expect(await menuOf(0)).toEqual(['Edituj dekurz', 'Zmazať dekurz', ...ofAll]);
+  await userEvent.click(page.getByText('Zmazať dekurz'));
+  store.dispatch(redSetCurrentHistoryMode('sessions-bin'));
+  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(1), PATIENCE);
+  expect(await menuOf(0)).toEqual(['Zruš vymazanie(obnov)']);
+  await userEvent.click(page.getByText('Zruš vymazanie(obnov)'));
+  const sent = dispatched().filter(({ type }) => /^SER_(DELETE_HRS|HR_ALTER)/.test(type));
+  expect(sent.map(({ payload }) => payload)).toMatchObject([
+    { hrIds: ['e0'] },
+    { bulkPayload: [{ hrId: 'e2', payload: { deleted: false } }] },
+  ]);
 });
 
 test('what others wrote is shown as text, in tooltips too', async () => {
