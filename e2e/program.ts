@@ -163,7 +163,7 @@ export class TestUser {
     return readdirSync('/proc')
       .map(Number)
       .flatMap((id) => {
-        const read = (file: string) => readFileSync(`/proc/${id}/${file}`, 'latin1').replaceAll('\0', ' ');
+        const read = (file: string) => readFileSync(`/proc/${id}/${file}`, 'utf8').replaceAll('\0', ' ');
         try {
           return id && read('environ').includes(this.folder) ? [{ id, command: read('cmdline') }] : [];
         } catch {

@@ -30,6 +30,7 @@ export function auditRoutes(api: FastifyInstance, { accounts, db, records }: Pra
       throw told(403, 'Na túto akciu potrebujete oprávnenie správcu.');
     const from = textOf(dateFrom) ? new Date(String(dateFrom)) : new Date(0);
     const until = textOf(dateUntil) ? moveDate(new Date(String(dateUntil)), 1, 'd') : moveDate(new Date(), 1, 'd');
+    if (Number.isNaN(from.getTime()) || Number.isNaN(until.getTime())) throw told(400, 'Chýba obdobie, ktoré sa má prehľadať.');
     const addressees = [...listOf(tel), ...listOf(email)];
     return read('time >= ? AND time < ?', from.toISOString(), until.toISOString())
       .filter((item) => !textOf(patientId) || item.patientId === patientId)

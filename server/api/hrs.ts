@@ -106,7 +106,11 @@ export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: 
     if (!Array.isArray(bulkPayload)) throw told(400, 'Chýba zoznam zmien.');
     const altered = new Map<string, Stored>();
     db.transaction(() => {
-      for (const change of bulkPayload as (Alteration & { hrId?: unknown; patientId?: unknown; onAllHrs?: unknown })[]) {
+      for (const change of bulkPayload.map(recordOf) as unknown as (Alteration & {
+        hrId?: unknown;
+        patientId?: unknown;
+        onAllHrs?: unknown;
+      })[]) {
         const ids = isTrue(change.onAllHrs)
           ? records.idsOf('hr', 'patientId', String(change.patientId ?? ''))
           : [String(change.hrId ?? '')];

@@ -14,6 +14,9 @@ const whole = (value: unknown, missing: number) => {
   return number;
 };
 
+/** So many numbers one request may take. */
+const MOST = 10_000;
+
 export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice): void {
   const sequences = new Sequences(db);
 
@@ -48,7 +51,9 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
 
   api.post('/sequences/sequence', async (request) => {
     const wanted = recordOf(request.body);
-    return sequences.take(seriesOf(request, wanted), whole(wanted.count, 1), whole(wanted.start, 0));
+    const count = whole(wanted.count, 1);
+    if (count < 1 || count > MOST) throw told(400, `Naraz sa dá prideliť 1 až ${MOST} čísel.`);
+    return sequences.take(seriesOf(request, wanted), count, whole(wanted.start, 0));
   });
 
   api.patch<{ Querystring: Wanted }>('/sequences', async (request) =>

@@ -126,6 +126,7 @@ test('numbers are given once', async () => {
     'FA2026/0101',
   );
   expect((await take({ count: 2 })).body).toEqual(['FA2026/0101', 'FA2026/0102']);
+  expect((await take({ count: 1_000_000_000 })).status).toBe(400); // it would keep everybody waiting
 
   const ticket = (op = '') => call('GET', `customs/incremental-counter?dbName=amb-stack&id=stackNumber_a10482${op}`);
   const tickets = await Promise.all(Array.from({ length: 10 }, () => ticket()));
