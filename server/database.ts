@@ -102,6 +102,11 @@ const SCHEMA = [
    CREATE INDEX auditPatient ON audit (patientId, time);
    CREATE INDEX auditTime ON audit (time);
    CREATE TABLE task (id TEXT PRIMARY KEY, record TEXT NOT NULL) STRICT;`,
+  // What every search tells of its patients is answered out of these, without reading their entries.
+  `CREATE INDEX hrVisit ON hr (patientId, record ->> 'type', record ->> 'time', record ->> 'ownerId')
+     WHERE record ->> 'type' NOT LIKE '%:del';
+   CREATE INDEX hrEnd ON hr (patientId)
+     WHERE record -> '$.data.u-umrtie' IS NOT NULL OR record -> '$.data.vyrad' IS NOT NULL OR record -> '$.data.xvyrad' IS NOT NULL;`,
 ];
 
 /**

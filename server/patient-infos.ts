@@ -113,35 +113,34 @@ export class PatientInfos {
     const log = specKapLog({ patient: { kapLog: this.kapLog(patient.id).filter(({ d }) => d <= today) } });
     const last = log[getSpecLekara(identity) ?? '']?.at(-1);
     const owner = last?.s === 'kp' ? last.ownerId : undefined;
-    const times = this.#db.get<{
-      lastHr: string | null;
-      lastLab: string | null;
-      visits: number;
-      isDead: number;
-      out: string;
-      back: string;
-    }>(
+    const visits = this.#db.get<{ lastHr: string | null; lastLab: string | null; count: number }>(
       `SELECT max(record ->> 'time') FILTER (WHERE record ->> 'ownerId' = ?1) AS lastHr,
               max(record ->> 'time') FILTER (WHERE record ->> 'type' = ?2) AS lastLab,
-              count(*) FILTER (WHERE record ->> 'ownerId' = ?1 AND record ->> 'time' > ?3) AS visits,
-              max(record -> '$.data.u-umrtie' IS NOT NULL) AS isDead,
-              coalesce(max(record ->> 'time') FILTER (WHERE record -> '$.data.vyrad' IS NOT NULL), '') AS out,
-              coalesce(max(record ->> 'time') FILTER (WHERE record -> '$.data.xvyrad' IS NOT NULL), '') AS back
+              count(*) FILTER (WHERE record ->> 'ownerId' = ?1 AND record ->> 'time' > ?3) AS count
        FROM hr WHERE patientId = ?4 AND record ->> 'type' NOT LIKE '%:del'`,
       identity,
       hrTypes.labResults,
       moveDate(new Date(), -1, 'M').toISOString(),
       patient.id,
     );
-    const isDead = Boolean(times?.isDead);
+    // The condition in brackets is that of the index.
+    const end = this.#db.get<{ isDead: number | null; out: string; back: string }>(
+      `SELECT max(record -> '$.data.u-umrtie' IS NOT NULL) AS isDead,
+              coalesce(max(record ->> 'time') FILTER (WHERE record -> '$.data.vyrad' IS NOT NULL), '') AS out,
+              coalesce(max(record ->> 'time') FILTER (WHERE record -> '$.data.xvyrad' IS NOT NULL), '') AS back
+       FROM hr WHERE patientId = ? AND record ->> 'type' NOT LIKE '%:del'
+         AND (record -> '$.data.u-umrtie' IS NOT NULL OR record -> '$.data.vyrad' IS NOT NULL OR record -> '$.data.xvyrad' IS NOT NULL)`,
+      patient.id,
+    );
+    const isDead = Boolean(end?.isDead);
     return {
-      ztatuz: { isActive: !isDead && (times?.out ?? '') <= (times?.back ?? ''), jeMrtvy: isDead },
+      ztatuz: { isActive: !isDead && (end?.out ?? '') <= (end?.back ?? ''), jeMrtvy: isDead },
       kapitovany: owner === this.#accounts.doctorOf(identity),
       komuPatri: (owner && this.#accounts.identityInfo(owner)?.name) ?? '',
       nextAppo: this.#appointments.next(patient.id)?.start ?? null,
-      lastHr: times?.lastHr ?? null,
-      lastLab: times?.lastLab ?? null,
-      lmVisits: times?.visits ?? 0,
+      lastHr: visits?.lastHr ?? null,
+      lastLab: visits?.lastLab ?? null,
+      lmVisits: visits?.count ?? 0,
       bilancia: this.#stored(patient.code ?? '', identity).bilancia ?? null,
       'p-telefon': patient.telephone ?? null,
       'p-lang': patient.lang ?? null,

@@ -170,6 +170,15 @@ test('lists show with whom a patient is registered, his terms and his last visit
   const found = async (query: string) => (await call('GET', `hrs/query?patientRc=7501011111&${query}`)).body.length;
   expect([await found('hrState=0&filterSections[]=kp'), await found('hrState=1'), await found('filterSections[]=vd')]).toEqual([1, 0, 0]);
   expect((await call('GET', 'hrs/query?patientId[]=')).body).toEqual([]); // nobody
+
+  const write = (type: string, data: object) => make('hrs', { patientId: patient.id, type, time: '2026-02-01T08:00:00.000Z', data });
+  const status = async () => (await call('GET', `${inspect}&keys[]=ztatuz`)).body['7501011111'][user.ci].ztatuz;
+  await write('examination:del', { 'u-umrtie': [] });
+  expect(await status()).toEqual({ isActive: true, jeMrtvy: false });
+  await write('examination', { vyrad: [] });
+  expect(await status()).toEqual({ isActive: false, jeMrtvy: false });
+  await write('examination', { 'u-umrtie': [] });
+  expect(await status()).toEqual({ isActive: false, jeMrtvy: true });
 });
 
 test('the demo practice has histories, one of them long, also when its first start was cut short', async () => {
