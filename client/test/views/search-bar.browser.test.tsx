@@ -17,20 +17,20 @@ const itemOf = (name: string, classId: string) => ({
   displayName: name,
   payloadSlim: { ids: { id: name, code: name }, props: { lastName: name } },
 });
-const PATIENCE = { timeout: 10_000 };
 const pause = (time: number) => new Promise((done) => setTimeout(done, time));
 
 const field = page.getByRole('combobox');
 const options = () => document.querySelectorAll('[role="option"]').length;
 
-/** The search bar with its workflows, and a server that takes its time. */
-async function showSearch(delay = 0) {
+/** The search bar with its workflows, and a server that answers at once or, from `hold` on, when it is told to. */
+async function showSearch() {
   const asked: string[] = [];
+  let held: PromiseWithResolvers<void> | undefined;
   const find = vi.spyOn(apiS, 'find').mockImplementation(async (path, criteria) => {
     if (!String(path).includes('search')) return {} as never;
     const [query = ''] = (criteria as { readonly queries: readonly string[] }).queries;
     asked.push(query.trim());
-    await pause(delay);
+    await held?.promise;
     const [, source = '', word = ''] = /^@(\S+) (\S*)/.exec(query) ?? [];
     const found = people.filter((name) => name.toLowerCase().startsWith(word));
     return { items: found.map((name) => itemOf(name, source)), sources: [{ src: source, all: true }] } as never;
@@ -51,7 +51,14 @@ async function showSearch(delay = 0) {
     find.mockRestore();
   };
   const ofType = (wanted: string) => dispatched().flatMap(({ type, payload }) => (type === wanted ? [payload] : []));
-  return { store, asked, opened, dispatched: ofType, [Symbol.dispose]: end };
+  const hold = () => {
+    held = Promise.withResolvers();
+  };
+  const answer = () => {
+    held?.resolve();
+    held = undefined;
+  };
+  return { store, asked, hold, answer, opened, dispatched: ofType, [Symbol.dispose]: end };
 }
 
 test('without the server the search says so, and typing on tries again', async () => {
@@ -61,7 +68,7 @@ test('without the server the search says so, and typing on tries again', async (
   await userEvent.keyboard('nov{Enter}');
   await expect.element(page.getByText('Nastal problém so serverom')).toBeVisible();
   await userEvent.keyboard('á{Enter}');
-  await expect.poll(search.opened, PATIENCE).toEqual(['Novák']);
+  await expect.poll(search.opened).toEqual(['Novák']);
 });
 
 test('two prescriptions from the history bring their diagnosis along once', () => {
@@ -84,28 +91,33 @@ test('two prescriptions from the history bring their diagnosis along once', () =
 });
 
 test('Enter opens what the typed text means, never the answer to an earlier one', async () => {
-  using search = await showSearch(400);
+  using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('no');
-  await expect.poll(options, PATIENCE).toBe(3);
+  await expect.poll(options).toBe(3);
+  search.hold();
   await userEvent.keyboard('v{Enter}');
+  await expect.poll(() => search.asked.length).toBe(2);
   expect(search.opened()).toEqual([]);
-  await expect.poll(search.opened, PATIENCE).toEqual(['Novák']);
+  search.answer();
+  await expect.poll(search.opened).toEqual(['Novák']);
   expect(search.asked).toEqual(['@pacient no', '@pacient nov']);
 });
 
 test('results are chosen with the arrows; nothing opens after the search was given up', async () => {
-  using search = await showSearch(200);
+  using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('nov');
-  await expect.poll(options, PATIENCE).toBe(2);
+  await expect.poll(options).toBe(2);
   await userEvent.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}{Enter}');
-  await expect.poll(search.opened, PATIENCE).toEqual(['Nováková']);
+  await expect.poll(search.opened).toEqual(['Nováková']);
   await userEvent.click(page.getByText('inde'));
   await userEvent.click(field);
+  search.hold();
   await userEvent.keyboard('{Control>}a{/Control}mal{Enter}{Escape}');
-  await pause(700);
-  expect(search.asked.at(-1)).toBe('@pacient mal');
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient mal');
+  search.answer();
+  await pause(100);
   await userEvent.click(field);
   await userEvent.keyboard('á{Escape}');
   await pause(700);
@@ -114,22 +126,24 @@ test('results are chosen with the arrows; nothing opens after the search was giv
 });
 
 test('what was to run on the only result runs for its own text alone', async () => {
-  using search = await showSearch(1500);
+  using search = await showSearch();
   const follow = () =>
     search.store.dispatch(sagaSearchEmit({ query: '@pacient noga\u00a0', isOpen: true, focusEditor: true, follow: 'open-history' }));
+  search.hold();
   follow();
-  await expect.poll(() => search.asked.length, PATIENCE).toBe(1);
+  await expect.poll(() => search.asked.length).toBe(1);
   await userEvent.click(field);
   await userEvent.keyboard('{Control>}a{/Control}mal');
-  await expect.poll(options, PATIENCE).toBe(1);
+  search.answer();
+  await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
   await pause(100);
   expect(search.opened()).toEqual([]);
   follow();
-  await expect.poll(search.opened, PATIENCE).toEqual(['Noga']);
+  await expect.poll(search.opened).toEqual(['Noga']);
 });
 
 test('no letter is lost while answers come in, and the focus alone opens nothing', async () => {
-  using search = await showSearch(30);
+  using search = await showSearch();
   await userEvent.click(page.getByText('inde'));
   search.store.dispatch(sagaSearchEmit({ focusEditor: true }));
   await expect.element(field).toHaveFocus();
@@ -155,7 +169,7 @@ test('a field gets the chosen item, nothing after Escape, and Tab moves on', asy
   };
   await ask(1);
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => told, PATIENCE).toEqual([[1, 'Malá']]);
+  await expect.poll(() => told).toEqual([[1, 'Malá']]);
   await ask(2);
   await userEvent.keyboard('{Escape}');
   await ask(3);
@@ -175,26 +189,26 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
   ask(1);
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('nov{Enter}');
-  await expect.poll(options, PATIENCE).toBe(2);
+  await expect.poll(options).toBe(2);
   expect(told).toEqual([]);
   await userEvent.keyboard('{ArrowDown}{Enter}');
-  await expect.poll(() => told, PATIENCE).toEqual(['Nováková']);
+  await expect.poll(() => told).toEqual(['Nováková']);
   ask(2);
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('malx{Enter}');
-  await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE'), PATIENCE).toMatchObject([{ text: 'Nenašli sa žiadne výsledky.' }]);
+  await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE')).toMatchObject([{ text: 'Nenašli sa žiadne výsledky.' }]);
   await userEvent.keyboard('1-0-1{Enter}');
   expect(line()).toBe('@liek malx');
   await userEvent.keyboard('{Backspace}á');
   expect(line()).toBe('@liek malá');
   await userEvent.keyboard('{Enter}');
-  await expect.poll(() => told, PATIENCE).toEqual(['Nováková', 'Malá']);
+  await expect.poll(() => told).toEqual(['Nováková', 'Malá']);
   ask(3);
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('nov');
-  await expect.poll(options, PATIENCE).toBe(2);
+  await expect.poll(options).toBe(2);
   await userEvent.keyboard('á{Enter}');
-  await expect.poll(() => told, PATIENCE).toEqual(['Nováková', 'Malá', 'Novák']);
+  await expect.poll(() => told).toEqual(['Nováková', 'Malá', 'Novák']);
   stop();
 });
 
@@ -205,22 +219,22 @@ test('tags are completed behind "@"; Escape closes only their list, and a hint t
   using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('@lie');
-  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent, PATIENCE).toBe('@liek');
+  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent).toBe('@liek');
   await userEvent.keyboard('{Escape}');
   expect(document.querySelector('.editor-dropdown')).toBe(null);
   expect(search.store.getState().search.isOpen).toBe(true);
   await userEvent.keyboard('{Control>}a{/Control}@lie');
-  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent, PATIENCE).toBe('@liek');
+  await expect.poll(() => document.querySelector('.editor-dropdown .selected')?.textContent).toBe('@liek');
   await userEvent.keyboard('{Enter}at');
   expect([line(), document.querySelector('mark')?.textContent]).toEqual(['@liek at', '@liek']);
 
   await userEvent.keyboard('{F2}');
-  await expect.poll(() => rows().length, PATIENCE).toBeGreaterThan(0);
+  await expect.poll(() => rows().length).toBeGreaterThan(0);
   expect(rows().filter((row) => !/at/i.test(foldText(row)))).toEqual([]);
   await userEvent.keyboard('c=');
-  await expect.poll(() => rows().length, PATIENCE).toBe(1);
+  await expect.poll(() => rows().length).toBe(1);
   await userEvent.keyboard('{Enter}');
-  await expect.element(field, PATIENCE).toHaveFocus();
+  await expect.element(field).toHaveFocus();
   await userEvent.keyboard('M01');
   expect(line()).toBe('@liek atc=M01');
 });
@@ -229,22 +243,22 @@ test('however a menu closes, the keys are back in the line; what is not found ca
   using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('nov');
-  await expect.poll(options, PATIENCE).toBe(2);
+  await expect.poll(options).toBe(2);
   const isBack = async () => {
-    await expect.element(field, PATIENCE).toHaveFocus();
-    await expect.poll(rows, PATIENCE).toEqual([]);
+    await expect.element(field).toHaveFocus();
+    await expect.poll(rows).toEqual([]);
   };
   await userEvent.keyboard('{Alt>}a{/Alt}');
-  await expect.poll(rows, PATIENCE).toContainEqual(expect.stringMatching(/^assignment_ind\s*Údaje/));
+  await expect.poll(rows).toContainEqual(expect.stringMatching(/^assignment_ind\s*Údaje/));
   await userEvent.keyboard('{Escape}');
   await isBack();
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  await expect.poll(rows, PATIENCE).toContainEqual(expect.stringContaining('Vytvor nového pacienta a otvor'));
+  await expect.poll(rows).toContainEqual(expect.stringContaining('Vytvor nového pacienta a otvor'));
   document.querySelector('.list')?.dispatchEvent(new Event('scroll'));
   await isBack();
   await userEvent.keyboard('ý{Control>}{Insert}{/Control}');
   const created = () => search.dispatched('SER_CREATE_PATIENT');
-  await expect.poll(created, PATIENCE).toEqual([expect.objectContaining({ query: 'nový' })]);
+  await expect.poll(created).toEqual([expect.objectContaining({ query: 'nový' })]);
   expect(search.store.getState().search.isOpen).toBe(false);
 });
 
@@ -252,13 +266,13 @@ test('selected patients are merged into the one that is chosen for it; Enter ope
   using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('no');
-  await expect.poll(options, PATIENCE).toBe(3);
+  await expect.poll(options).toBe(3);
   await userEvent.keyboard('{Alt>}p{/Alt}{ArrowDown}{Alt>}p{/Alt}{Enter}');
   const { selectedIds, speedDial } = search.store.getState().search;
   expect([selectedIds.length, speedDial.items.map(({ label }) => label)]).toEqual([2, ['zrušiť výber']]);
   await userEvent.click(page.getByRole('option', { name: 'Nováková' }).getByTitle(/menu akcií/));
   await userEvent.click(page.getByText('Zlúč do tohto pacienta'));
   const merged = () => search.dispatched('SER_MERGE_PATIENT');
-  await expect.poll(merged, PATIENCE).toEqual([{ targetId: 'Nováková', sourceIds: ['Noga', 'Novák'] }]);
+  await expect.poll(merged).toEqual([{ targetId: 'Nováková', sourceIds: ['Noga', 'Novák'] }]);
   expect(search.opened()).toEqual([null]);
 });
