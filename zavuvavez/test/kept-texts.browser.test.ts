@@ -49,8 +49,27 @@ test('long texts are cut in the list; Ctrl+Delete removes one for good', async (
   editor.focusField('s');
   await altCtrl('v');
   await expect.poll(rows).toEqual(['a'.repeat(50), `${'b'.repeat(47)}...`]);
-  await userEvent.keyboard('{ArrowDown}{Control>}{Delete}{/Control}');
+  await userEvent.keyboard('{Control>}{Delete}{/Control}');
   expect([rows().length, kept.map(({ _id }) => _id)]).toEqual([1, ['1']]);
+});
+
+test('kept texts are found by any of their words; without a search the first is at hand', async () => {
+  kept = ['bolí hlava', 'bolí hrdlo', 'kašeľ'].map((text, index) => ({ section: 's', field: 's', query: '*', text, _id: String(index) }));
+  editor.load(entryOf(['s', { s: 'bolí' }]));
+  editor.caretIn('s', 0, 4);
+  await altCtrl('v');
+  const shown = () =>
+    [...document.querySelectorAll('.texts-dropdown li:not(.skip, .hidden)')].map((row) => row.textContent?.replace('clear', ''));
+  await expect.poll(shown).toHaveLength(3);
+  await userEvent.keyboard('HRD');
+  await expect.poll(shown).toEqual(['bolí hrdlo']);
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}');
+  await expect.poll(shown).toHaveLength(3);
+  await userEvent.keyboard('{Escape}');
+  await altCtrl('v');
+  await expect.poll(() => document.querySelector('.texts-dropdown .selected')).not.toBeNull();
+  await userEvent.keyboard('{Enter}');
+  expect(editor.field('s').textContent).toBe('bolíbolí hlava');
 });
 
 test('nothing selected, nothing kept', async () => {

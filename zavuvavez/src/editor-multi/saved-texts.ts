@@ -1,3 +1,4 @@
+import { foldText } from 'shared/search-text';
 import { htmlToText } from '../clean-html.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { CaretList } from './caret-list.ts';
@@ -43,6 +44,10 @@ const shorten = (text: string): string => (text.length > LONGEST ? `${text.slice
 export class SavedTextList extends CaretList<SavedText> {
   constructor(editor: EditorMultiCtl) {
     super(editor, { name: 'texts', mode: 'filter', cssClass: 'texts-dropdown', searchBox: true, showEmptyDropdown: true });
+    // The word at the caret has nothing to do with them. Without a text to look for all are there, the first one at hand.
+    this.itemSearch = (typed, items, first) => ({
+      indexes: first && typed ? [] : items.flatMap((item, index) => (item && foldText(item.key).includes(foldText(typed)) ? [index] : [])),
+    });
     this.onSelect = ({ text }) => {
       this.close();
       pasteText(editor, text);
