@@ -1,4 +1,5 @@
 import { createCbDispatchSearch } from '#libs/callback-repo';
+import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
 
 /** What the host tells the page on its own, on the channel `e2ui`. */
@@ -16,6 +17,8 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
   else if (type === 'dispatch-search-item') {
     const searchBar = getVmRef('searchBar') || undefined;
     if (payload.query) createCbDispatchSearch(String(payload.query), { token: searchBar?.token ?? null })();
+  } else if (type === 'protocol') {
+    if (payload.href) execProtocol(String(payload.href));
   } else console.warn('unknown handleE2Ui message', type, payload);
 }
 

@@ -477,7 +477,9 @@ export function completeButton(added: Action, state: StoreState): Action {
   return { ...added, payload: { ...message, _button: button.id, buttonState: button, ...(hide && { hide }) } };
 }
 
-const isOffered = ({ code, payload, redux }: MessageAction): boolean => !redux || isAnswered(code, payload);
+/** Whether the action can do what it says; the server may know more than this program. */
+export const isOffered = ({ code, payload, redux }: MessageAction): boolean =>
+  !redux || !/^(SAGA|SER)_/.test(code) || isAnswered(code, payload);
 
 const now = <T>(value: T | (() => T)): T => (typeof value === 'function' ? (value as () => T)() : value);
 

@@ -23,7 +23,13 @@ const FOCUSABLE =
 const isVisible = (element: Element) => element.getClientRects().length > 0;
 const LISTS = '.editor-dropdown, .mantine-Popover-dropdown';
 
-/** What all dialogs share: the box, and its keys. The focus stays inside; Escape cancels; the arrows go from button to button. */
+/** By how many of its heights a long text moves. */
+const scrolls: Readonly<Record<string, number>> = { ArrowDown: 0.1, ArrowUp: -0.1, PageDown: 0.9, PageUp: -0.9 };
+
+/**
+ * What all dialogs share: the box, and its keys. The focus stays inside; Escape cancels; on the buttons the arrows go from one to the
+ * next, and up and down in a text that is longer than the screen.
+ */
 export function Dialog({ dialog, header, className, children, footer, onSubmit, onSubmitSpecial, onCancel }: DialogFrame) {
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);
@@ -51,6 +57,9 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
       if (buttons.includes(activeElement as HTMLElement)) {
         if (matchesKey(hotkeyMap.arrowLeft, event)) return () => step(buttons, -1);
         if (matchesKey(hotkeyMap.arrowRight, event)) return () => step(buttons, 1);
+        const text = element.querySelector('.dialog-body');
+        const heights = scrolls[event.key];
+        if (text && heights) return () => text.scrollBy(0, heights * text.clientHeight);
       }
       const all = focusable();
       const isInside = element.contains(activeElement) && activeElement !== element;

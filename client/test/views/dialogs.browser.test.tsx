@@ -55,6 +55,18 @@ test('the focus stays inside: Tab goes round, the arrows go from button to butto
   expect(dialogActive()).toBe(false);
 });
 
+test('a text that is longer than the screen is read by the keyboard', async () => {
+  await show(null);
+  void simpleConfirmDialog('<p>riadok</p>'.repeat(200));
+  await expect.element(page.getByText('riadok').first()).toBeVisible();
+  await expect.element(button('Potvrdiť')).toHaveFocus();
+  const text = document.querySelector('.dialog-body') as HTMLElement;
+  await userEvent.keyboard('{PageDown}{ArrowDown}');
+  expect(text.scrollTop).toBeGreaterThan(text.clientHeight * 0.9);
+  await userEvent.keyboard('{ArrowUp}{PageUp}');
+  expect(text.scrollTop).toBe(0);
+});
+
 test('a dialog over a dialog: keys reach the upper one, the lower one gets the focus back', async () => {
   await show(null);
   const lower = simpleConfirmDialog('dolný');

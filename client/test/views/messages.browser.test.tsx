@@ -100,6 +100,17 @@ test('contact details are checked before they are sent with the payment', async 
   });
 });
 
+test('what the server proposes is offered when this program can do it', async () => {
+  const redux = { title: 'Neznáma akcia', code: 'SAGA_UNKNOWN', redux: true };
+  await showMessages(
+    { id: 'a', text: 'prvá', actions: [redux] },
+    { id: 'b', text: 'druhá', actions: [redux, { code: 'UI_X', title: 'Zaslať' }] },
+  );
+  expect(page.getByRole('button', { name: 'Akcie' }).all()).toHaveLength(1);
+  await userEvent.click(page.getByRole('button', { name: 'Akcie' }));
+  expect([...document.querySelectorAll('.actions-dropdown li')].map((row) => row.textContent)).toEqual(['Zaslať']);
+});
+
 test('a laboratory gets the provider and the consent of the doctor who asks it for a login', async () => {
   const { store, dispatched } = await show(null);
   store.dispatch(primusOpen());

@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core';
+import { isOffered } from '#libs/message-buttons';
 import { eventAggregator } from '#libs/page-events';
 import { globalStore } from '#libs/store';
 import { type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
@@ -17,7 +18,7 @@ interface DialogButton {
 /** One message with everything that can be done about it. The chosen action is the dialog's output; it runs elsewhere. */
 export function MessageDialog({ model, dialog }: DialogProps<MessageDialogModel, MessageAction>) {
   const { id, body = '', hasCancel = true, actions = [], download, grid } = model;
-  const buttons: DialogButton[] = actions.map((action) => ({
+  const buttons: DialogButton[] = actions.filter(isOffered).map((action) => ({
     title: action.title,
     focus: action.focus,
     run: () => (action.execute ? action.execute(dialog) : dialog.ok(action)),

@@ -4,7 +4,7 @@ import { formatDate } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
-import { isUseful } from '#libs/message-buttons';
+import { isOffered, isUseful } from '#libs/message-buttons';
 import { executeMessageAction, openMessage, withOpenModes } from '#libs/open-message';
 import { copyToClipboard } from '#libs/page-helpers';
 import { globalStore } from '#libs/store';
@@ -95,7 +95,8 @@ interface LineProps {
 }
 
 const Line = memo(function Line({ message, onDelete }: LineProps) {
-  const { icon, actions = [], dropdown, from, progress, patient, tiny, severity = 0 } = message;
+  const { icon, dropdown, from, progress, patient, tiny, severity = 0 } = message;
+  const actions = (message.actions ?? []).filter(isOffered);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return; // the buttons in it have their own keys

@@ -1,0 +1,26 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { noteAnswered } from '../../libs/answered-actions.ts';
+import { handleE2Ui } from '../../libs/host-messages.ts';
+import { createPageStore } from '../../libs/page-store.ts';
+import { sagaSearchEmit } from '../../reducers/search.ts';
+
+beforeEach(() => {
+  vi.stubGlobal('document', { activeElement: null });
+  vi.spyOn(console, 'error').mockReturnValue();
+  noteAnswered([sagaSearchEmit.type]);
+});
+
+test.each([
+  ['vesk:query#@pacient%20nov%C3%A1k', '@pacient novák'],
+  ['vesk://query#@vzor vsetky=1', '@vzor vsetky=1'],
+  ['vesk:query#@tlac kniha', undefined], // prints are not there yet
+  ['vesk:page#nowhere', undefined],
+  ['vesk:constructor#x', undefined],
+  ['vesk:query#%', undefined],
+  ['https://query#@pacient', undefined],
+])('the link %s of another program searches for %s', (href, query) => {
+  const { store } = createPageStore();
+  const dispatch = vi.spyOn(store, 'dispatch');
+  handleE2Ui({ type: 'protocol', payload: { href } });
+  expect(dispatch.mock.calls.map(([action]) => (action as ReturnType<typeof sagaSearchEmit>).payload?.query)).toEqual(query ? [query] : []);
+});
