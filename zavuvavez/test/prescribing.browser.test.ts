@@ -86,6 +86,12 @@ test('the dosage is worded for the drug that is prescribed in the end', async ()
   };
   await choose('GTT');
   expect(text('schedule')).toMatch(/^1-0-1-0, kvap\S* denne perorálne$/);
+  await typeInto('schedule', '2x denne');
+  expect([text('schedule'), editor.field('schedule').hasAttribute('data-error')]).toEqual(['2x denne', true]);
+  // Of tablets that says how many.
+  await choose('TBL');
+  expect([text('schedule'), editor.field('schedule').hasAttribute('data-error')]).toEqual(['1-0-1-0, tableta(y) denne perorálne', false]);
+  await choose('GTT');
   await typeInto('schedule', '1-0-1 tbl');
   const typed = text('schedule');
   await choose('TBL');

@@ -81,7 +81,7 @@ export class FieldMedicationSchedule extends FieldModalDialog {
   followDrug(): void {
     const { node } = this;
     const { text, wording } = (node && this.typed.get(node)) ?? {};
-    if (!node || !text || wording !== writeInner(node) || node.hasAttribute('data-error')) return;
+    if (!node || !text || wording !== writeInner(node)) return;
     if (this._formatValue(text).value !== htmlToText(wording)) this.setValue(text);
   }
 
