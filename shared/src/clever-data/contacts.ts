@@ -5,7 +5,10 @@ import type { PatientRecord } from '../records.ts';
 
 const MAX_PHONE = 15;
 
-/** A phone number in its international form; one without a country is Slovak. A text without a digit gives none. */
+/**
+ * A phone number in its international form; one without a country is Slovak. A text without a digit gives none, one with more
+ * digits than a number can have stays: two numbers cut to one would be a stranger's.
+ */
 export function normalizePhoneNumber<T extends string | null | undefined>(text: T): T | string {
   if (!text) return text;
   const typed = text.replace(/[^\d+]/g, '');
@@ -14,7 +17,8 @@ export function normalizePhoneNumber<T extends string | null | undefined>(text: 
   const digits = (typed.startsWith('00') ? typed.slice(2) : typed.startsWith('+') ? typed : `421${national}`).replaceAll('+', '');
   // "+421 0905…": the zero is for calls within the country.
   const country = Object.keys(dialCodes).find((code) => digits.startsWith(`${code}0`));
-  return `+${country ? country + digits.slice(country.length + 1) : digits}`.slice(0, MAX_PHONE);
+  const number = `+${country ? country + digits.slice(country.length + 1) : digits}`;
+  return number.length > MAX_PHONE ? text : number;
 }
 
 export const isEmail = (text?: string | null): boolean => /^[a-z0-9._%+-]+@[a-z0-9.-]+/i.test(text ?? '');
