@@ -120,6 +120,14 @@ export function createHttp(log: Log): FastifyInstance {
   return app;
 }
 
+/** Requests still to be built whose names would pass for ids of records. */
+const AWAITED = [
+  ['GET', '/hrs/edpn-get-active'],
+  ['GET', '/hrs/query-cases'],
+  ['DELETE', '/hrs/doklad-delete'],
+  ['GET', '/patients/kapitacie-porovnanie'],
+] as const;
+
 /** Everything under `/api/`. Each family of routes registers itself in `routes`. */
 export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
   app.register(
@@ -136,6 +144,7 @@ export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api:
         const path = request.url.split('?', 1)[0];
         throw told(501, `Tento server zatiaľ nepozná požiadavku ${request.method} ${path}.`);
       });
+      for (const [method, url] of AWAITED) api.route({ method, url, handler: (_request, reply) => reply.callNotFound() });
       routes(api);
     },
     { prefix: '/api' },

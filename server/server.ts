@@ -194,13 +194,16 @@ async function run(options: Options): Promise<void> {
 
   console.log(`listening on http://127.0.0.1:${port}/`);
   log.user('lokálny server je naštartovaný');
-  setInterval(() => {
-    try {
-      reminders.run();
-    } catch (error) {
-      log.error('reminders could not be sent', error);
-    }
-  }, 60_000).unref();
+  const regularly = (minutes: number, what: string, work: () => void) =>
+    setInterval(() => {
+      try {
+        work();
+      } catch (error) {
+        log.error(`${what} failed`, error);
+      }
+    }, minutes * 60_000).unref();
+  regularly(1, 'sending reminders', () => reminders.run());
+  regularly(24 * 60, 'clearing the journal', () => forgetOldJournal(db)); // some servers run for months
   writeHistories(practice, () => stopping).catch((error: unknown) => log.error('the demo practice is incomplete', error));
 }
 
