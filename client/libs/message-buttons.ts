@@ -9,6 +9,7 @@ import { selCiHasAnyRoles, selPreferredPatientSessionMode, selSupportsTLL, selUs
 import type { StoreState } from '#reducers/index';
 import {
   isAddition,
+  isGrid,
   isValidMessage,
   type MessageAction,
   type MessageButton,
@@ -485,6 +486,13 @@ const now = <T>(value: T | (() => T)): T => (typeof value === 'function' ? (valu
 
 /** What the button offers at this moment: a month, a role or a payer may have changed since it was drawn. */
 export const actionsOf = ({ actions = [] }: MessageButton): readonly MessageAction[] => now(actions).filter(isOffered);
+
+/** The rows of the table that the button opens. */
+export function rowsOf(button: MessageButton | undefined): readonly unknown[] | undefined {
+  const opener = button && actionsOf(button).find(({ code, payload }) => code === '_openMessage' && payload?.mode === 'grid');
+  const { grid } = (opener?.payload?.message ?? {}) as UiMessage;
+  return isGrid(grid) ? grid.data : undefined;
+}
 
 /** How the button looks at this moment. */
 export const lookOf = ({ icon = '', disabled = false }: MessageButton) => ({ icon: now(icon), disabled: now(disabled) });

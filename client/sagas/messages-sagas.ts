@@ -3,7 +3,7 @@ import { actionChannel, call, delay, fork, put, select, spawn, take } from 'type
 import { prefDefaults } from '#configs/defaults';
 import { openMessageDialog, uiPrompt } from '#libs/dialogs';
 import { qvDesktopProcessBundle } from '#libs/host-messages';
-import { actionsOf, refreshMessageButtons } from '#libs/message-buttons';
+import { refreshMessageButtons, rowsOf } from '#libs/message-buttons';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { qvDesktopDownloadFile, qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
@@ -68,11 +68,8 @@ function* removeLater(id: string | number, after: number): Generator<unknown, vo
 function* showExaminations(): Generator<unknown, void> {
   const state = yield* select();
   const wanted = selUserPrefs(state, 'history_prefs').loadEzRecords ?? prefDefaults.historyLoadEzRecords;
-  const button = selMessagesButtonById('eVysetrenia')(state);
-  if (!Number(wanted) || !button) return;
-  const opener = actionsOf(button).find(({ code, payload }) => code === '_openMessage' && payload?.mode === 'grid');
-  const { grid } = (opener?.payload?.message ?? {}) as { readonly grid?: { readonly data?: unknown } };
-  if (grid?.data) yield* put(sagaPatientSetEzdravieHrs(grid.data));
+  const rows = Number(wanted) && rowsOf(selMessagesButtonById('eVysetrenia')(state));
+  if (rows) yield* put(sagaPatientSetEzdravieHrs(rows));
 }
 
 /** Gives a message the effects that it asks for, beside being listed. Only its dialog holds up the next one. */

@@ -110,6 +110,8 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
     patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
     destroy: <T>(resource: Path, criteria?: Criteria) => request<T>({ method: 'DELETE', resource, criteria }),
+    /** For pages of the server that name method and address, with their query, themselves. */
+    request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body }),
     /** Sends files and texts as a form. Answers the response as it came, also a refusal. */
     upload(resource: Path, parts: Readonly<Record<string, string | Blob>>): Promise<Response> {
       const body = new FormData();

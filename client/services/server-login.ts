@@ -239,7 +239,11 @@ export class ServerLogin {
     }
     if (hello.upgrade?.requireUpgrade && globalThis.host) {
       console.log('upgrade required by MD');
-      globalThis.host.sendSync('ui-update-ready', { ...hello.upgrade, baseUrl: `${withoutSlash(address)}/updates` });
+      try {
+        globalThis.host.sendSync('ui-update-ready', { ...hello.upgrade, baseUrl: `${withoutSlash(address)}/updates` });
+      } catch (error) {
+        console.error('the host could not take the upgrade', error); // who must work can do so with the old program
+      }
     }
     this.#checkNews(hello.news);
   }

@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { refreshMessageButtons } from '../../libs/message-buttons.ts';
 import { openWindowBridge } from '../../libs/window-bridge.ts';
 import { primusOpen } from '../../reducers/app.ts';
+import { redAddUiMessage, redSetMessagesButtons } from '../../reducers/messages.ts';
+import { redSwitchCurrentPatient } from '../../reducers/patient.ts';
+import { sagaSearchEmit } from '../../reducers/search.ts';
 import { show } from './page.tsx';
 
 test('only pages of our own and of the data server are listened to', async () => {
@@ -42,4 +46,28 @@ test('a page cancels an examination when there is a reason, and learns whether i
   await vi.waitFor(() => expect(answers).toEqual([undefined, true]));
   const sent = dispatched().filter(({ type }) => type === 'SAGA_REALTIME_MESSAGE_SEND');
   expect(sent).toMatchObject([{ payload: { msg: 'UI_CALL_EVYSETRENIE_REMOVE', data: { data: { id: 7, reason: ' omyl' } } } }]);
+});
+
+type Outside = Record<'qvPatientLiekovaKarta' | 'qvPatientOverviewAction', (...given: unknown[]) => unknown>;
+
+test('an overview gets the medication card of the open patient only, and opens another patient when the user agrees', async () => {
+  const { store, dispatched } = await show(null);
+  openWindowBridge();
+  const { qvPatientLiekovaKarta, qvPatientOverviewAction } = window as unknown as Outside;
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redSetMessagesButtons(refreshMessageButtons([], 'patient')));
+  expect(qvPatientLiekovaKarta('a')).toBe(false);
+  const data = [{ liek: 'PARALEN' }];
+  store.dispatch(redAddUiMessage({ id: 'x|DajLiekovuKartu', text: 'karta', grid: { data } }));
+  expect([qvPatientLiekovaKarta('a'), qvPatientLiekovaKarta('b')]).toEqual([data, false]);
+
+  const searches = () => dispatched().filter(sagaSearchEmit.match);
+  const ask = () => qvPatientOverviewAction({ action: 'openPatient', payload: { query: '@pacient 2', follow: 'open-session' } });
+  void ask();
+  await expect.element(page.getByText('Je potrebné nahrať dáta iného pacienta. Pokračovať ?')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(searches()).toEqual([]);
+  void ask();
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(searches()).toMatchObject([{ payload: { query: '@pacient 2', follow: 'open-session' } }]));
 });
