@@ -2,16 +2,24 @@ import { formatDate } from 'shared/dates';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { runEditorAction } from 'zavuvavez/editor-multi/actions';
-import type { MenuItem } from 'zavuvavez/editor-multi/services';
+import type { ContextMenu, MenuItem } from 'zavuvavez/editor-multi/services';
 import type { FieldSearch } from 'zavuvavez/fields/search';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { entryOf, TestEditor } from './entry-editor.ts';
 
 let editor: TestEditor;
 let menu: readonly MenuItem[] = [];
-const contextMenu = {
-  open: (items: readonly MenuItem[]) => {
+let isMenuOpen = false;
+const contextMenu: ContextMenu = {
+  dropdown: {
+    close: () => {
+      isMenuOpen = false;
+    },
+  },
+  open: (items, _position, { onOpen }) => {
     menu = items;
+    onOpen?.();
+    isMenuOpen = true;
   },
 };
 beforeEach(() => {
@@ -58,6 +66,16 @@ describe('the context menu', () => {
     await rightClick(editor.shown()[0]?.querySelector('.section-label'));
     choose('Vymaž celú sekciu');
     expect(types()).toEqual(['vd', 't']);
+  });
+
+  test('stays open when the pointer is let go', async () => {
+    editor.load(entryOf(['o', { o: 'a' }], ['vd', { text: 'x' }]));
+    editor.focusField('o');
+    for (const section of editor.shown()) {
+      await rightClick(section.querySelector('.section-label'));
+      await new Promise((done) => setTimeout(done, 50)); // the editor looks for the caret a moment later
+      expect(isMenuOpen).toBe(true);
+    }
   });
 
   test('opens by its key below the field, and not in an entry that is only read', async () => {

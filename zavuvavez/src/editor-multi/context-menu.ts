@@ -5,7 +5,7 @@ import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
 import { captionOf, multiEditHotkeyHelp } from './bindings.ts';
 import { findField, followCaret, selectPlaces } from './context.ts';
-import { editablesOf, fieldElements, isField, sectionOf } from './entry-dom.ts';
+import { editablesOf, fieldElements, isField, sectionOf, selectedField } from './entry-dom.ts';
 import { collapseSection, getSelectedSections, uncollapseSection } from './operations.ts';
 import type { MenuItem } from './services.ts';
 
@@ -48,7 +48,12 @@ function targetAt(element: Element): HTMLElement | undefined {
 
 /** The commands work where the caret is. What is selected there stays selected. */
 function takeCaretTo(editor: EditorMultiCtl, target: HTMLElement, section: HTMLElement): void {
-  const isSelected = isField(target) ? target.contains(getSelection()?.anchorNode ?? null) : getSelectedSections(editor).includes(section);
+  const selection = getSelection();
+  // The click itself has put the caret into the label, where it can't stay: moving on later, it would close the menu.
+  const isInLabel = selection?.isCollapsed && !selectedField();
+  const isSelected = isField(target)
+    ? target.contains(selection?.anchorNode ?? null)
+    : !isInLabel && getSelectedSections(editor).includes(section);
   const field = isField(target) ? target : editablesOf(section)[0];
   if (!isSelected && field && getSelectedSections(editor).length < 2) selectPlaces(editor, startOf(field));
   followCaret(editor, { quietly: true });
