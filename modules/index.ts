@@ -14,7 +14,7 @@ import { registerDiscovery } from '#find-md';
 import type { Host } from '#host';
 import { readLocalSettings, registerLocalSettings } from '#local-setting';
 import { type Logs, openLogs } from '#log';
-import { type MainWindow, openMainWindow } from '#main-window';
+import { bringIntoSight, type MainWindow, openMainWindow } from '#main-window';
 import { helpText, type Options, readCommandLine, readOptions, UsageError } from '#options';
 import { runConfigCommand, runSettingsTools } from '#settings-tools';
 import { createDesktop } from '#shell/desktop/desktop';
@@ -214,6 +214,7 @@ async function start({ logs, config, options, userData, program, launch }: Start
     const begin = (name: string, started: Promise<void>) => started.catch((error: unknown) => log('error', `without ${name}:`, error));
     void begin('journal', initDataSafeNet(host));
     await pause(LOGIN_PAGE_FIRST_MS);
+    void begin('a look at where the window is', bringIntoSight(window, host));
     void begin('links', desktop.registerScheme('vesk'));
     if (!options['systray.disable'])
       void begin(

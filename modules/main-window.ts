@@ -29,6 +29,23 @@ export async function resizeToConfig(window: ShellWindow, host: Host): Promise<v
   await window.setState('normal');
   if (saved) await window.setBounds({ x: saved.x, y: saved.y, width: saved.width, height: saved.height });
   await window.setState(savedState(saved));
+  await bringIntoSight(window, host);
+}
+
+const shared = (from: number, size: number, otherFrom: number, otherSize: number) =>
+  Math.max(0, Math.min(from + size, otherFrom + otherSize) - Math.max(from, otherFrom));
+
+/** A window that was saved on a screen that is gone lies where nobody can reach it: it fills one that is there. */
+export async function bringIntoSight(window: ShellWindow, { shell }: Pick<Host, 'shell'>): Promise<void> {
+  const { x, y, width, height, state } = await window.bounds();
+  if (state !== 'normal') return;
+  const seen = (await shell.displays()).map(
+    ({ workArea: area }) => shared(x, width, area.x, area.width) * shared(y, height, area.y, area.height),
+  );
+  if (seen.reduce((sum, part) => sum + part, 0) >= (width * height) / 2) return;
+  const { x: left, y: top } = await shell.workArea();
+  await window.setBounds({ x: left, y: top });
+  await window.setState('maximized');
 }
 
 const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).host : '');

@@ -30,7 +30,7 @@ async function start({ options = {}, server, screen = LARGE }: { options?: objec
   };
   const host = {
     ...{ config, options, server, log: () => {}, applicationFolder: '/app' },
-    shell: { displays: async () => [{ workArea: screen }] },
+    shell: { displays: async () => [{ workArea: screen }], workArea: async () => screen },
     desktop: {
       launchesAtLogin: async () => true,
       setLaunchAtLogin: async (on: boolean) => happened.push(`at login: ${on}`),
@@ -80,6 +80,17 @@ test('a saved window comes back as it was', async () => {
   expect(sizes()).toContain('Ako uložené');
   await click('Ako uložené');
   expect(place).toMatchObject({ width: 1500, height: 900, state: 'maximized' });
+});
+
+test.each([
+  [1060, 'normal'], // half of it is still on the screen
+  [2500, 'maximized'], // its own screen is gone
+])('a window saved %d pixels from the left edge comes back %s', async (x, state) => {
+  const { click, place, config } = await start({ screen: { x: 0, y: 0, width: 1920, height: 1200 } });
+  await click('Uložiť');
+  config.set('win-size.x', x);
+  await click('Ako uložené');
+  expect(place).toMatchObject({ x: state === 'normal' ? x : 0, state });
 });
 
 test('items that need a large screen, a server of this program or an option come only then', async () => {
