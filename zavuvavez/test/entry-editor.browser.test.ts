@@ -114,3 +114,21 @@ test('a held key ends at the bounds of its field, and a letter typed meanwhile f
   await release();
   expect(shown()).toBe('id:liek schedule:x\nt:a\ns:y|b');
 });
+
+test('who comes back to the entry goes on where he was', async () => {
+  editor.load(entryOf(['r', { id: 'liek', schedule: 'ab' }], ['t', { t: 'prvý<br>druhý' }]));
+  const elsewhere = document.body.appendChild(document.createElement('input'));
+  for (const [name, section, at] of [
+    ['t', 1, 7],
+    ['schedule', 0, 2],
+  ] as const) {
+    caretIn(name, section, at);
+    await expect.poll(() => editor.getCurrentField()?.name).toBe(name);
+    elsewhere.focus();
+    await userEvent.keyboard('inde');
+    editor.focus();
+    await userEvent.keyboard('x');
+  }
+  elsewhere.remove();
+  expect(shown()).toBe('id:liek schedule:abx|\nt:prvý/drxuhý');
+});

@@ -1,4 +1,4 @@
-import { caretBox, type Position, selectBetween, startOf } from '../editable.ts';
+import { caretBox, type Position, placeAt, placesBefore, selectBetween, startOf } from '../editable.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
 import { FieldHtml } from '../fields/html.ts';
@@ -194,10 +194,11 @@ export function firstEditable(editor: EditorMultiCtl): HTMLElement | undefined {
   return undefined;
 }
 
-/** Gives the editor the focus, at the field that had it last, else at the first. */
+/** Gives the editor the focus where it had it last, else at the first field. */
 export function focusEntry(editor: EditorMultiCtl): void {
-  const { _lastContext: last, elEdit } = editor;
-  placeCaret(editor, last && elEdit.contains(last) ? last : (firstEditable(editor) ?? elEdit));
+  const { _lastContext: last, _lastPlace: place, elEdit } = editor;
+  if (last && elEdit.contains(last)) selectPlaces(editor, placeAt(last, place) ?? startOf(last));
+  else placeCaret(editor, firstEditable(editor) ?? elEdit);
   followCaret(editor, { quietly: true });
 }
 
@@ -205,13 +206,17 @@ export function focusEntry(editor: EditorMultiCtl): void {
 export function leaveEntry(editor: EditorMultiCtl): void {
   const { _dropdownOpened: dropdown } = editor;
   if (dropdown && !dropdown.searchBoxFocused?.()) editor.closeActiveDropdown();
-  if (!editor._currentContext) return;
+  const { _currentContext: context } = editor;
+  if (!context) return;
+  // In letters: a field may be drawn anew when it is left.
+  const { focusNode, focusOffset } = getSelection() ?? {};
+  editor._lastPlace = focusNode && context.contains(focusNode) ? placesBefore(context, focusNode, focusOffset ?? 0) : 0;
   evaluateGroups(editor);
   evaluateLabels(editor);
   const { _currentSection: section } = editor;
   const changed = section && sectionChanged(editor, section);
   editor._lastFocusedField = editor.getCurrentField();
-  editor._lastContext = editor._currentContext;
+  editor._lastContext = context;
   cleanContext(editor);
   if (changed) editor._fireEvent('multi-editor:section-changed', editor.getSectionEventDetail(section));
 }
