@@ -21,14 +21,14 @@ export function dosageFromText(text: string, isCounted = false): ParsedSchedule 
 }
 
 const time = '(?:d|dni|h|hod|hodiny?|min|minuty?|tyzdn\\w+|mes|mesiac\\w+)\\b';
-const plain = `(?:\\d+[½¼¾]|[½¼¾]|[13]/[24](?!\\d)|\\d+(?:[.,]\\d+)?(?![\\d/½¼¾]))(?! ?${time})`;
+const plain = `(?:\\d+[½¼¾]|[½¼¾]|[13]/[24]|\\d+(?:[.,]\\d+)?)(?![\\d/½¼¾]| ?[x×](?![a-z])| ?${time})`;
 /** With a fraction behind a blank, "1 1/2", which is one number only where nothing else could begin there. */
-const amount = `(\\d+ [13]/[24](?!\\d| ?${time})|\\d+ [½¼¾](?! ?${time})|${plain})`;
+const amount = `(\\d+ (?:[13]/[24]|[½¼¾])(?!\\d| ?${time})|${plain})`;
 const dash = ' ?[-–—−] ?';
 const times = '([1-4]) ?(?:x|×|krat) ?';
 const hours = '(?:a|kazdych|kazde|po) ?(\\d+) ?(?:hodin[a-z]*|hod|h)\\b\\.?,? ?';
 const unit = `((?:${unitWord})(?![a-z])\\.?)?`;
-const day = '(?:denne|za den)';
+const day = '(?:denne|za den)(?![a-z])';
 
 const start = (pattern: string) => new RegExp(`^${pattern}`);
 
@@ -52,11 +52,14 @@ const habits: readonly (readonly [RegExp, (parts: readonly string[], rest: strin
   [start('ad manus medici'), (_parts, rest) => `amm${rest}`],
 ];
 
+/** What follows a dose. A comma there begins something new; it must not become a decimal one. */
+const behind = (text: string, end: number): string => text.slice(end).replace(/^,(?=\d)/, ', ');
+
 function inNotation(text: string): string | undefined {
   const folded = fold(text);
   for (const [beginning, write] of habits) {
     const [found, ...parts] = beginning.exec(folded) ?? [];
-    if (found !== undefined) return write(parts, text.slice(found.length));
+    if (found !== undefined) return write(parts, behind(text, found.length));
   }
   return byTimesOfDay(text, folded) ?? oncePerPeriod(text, folded);
 }
@@ -103,7 +106,7 @@ function byTimesOfDay(text: string, folded: string): string | undefined {
   }
   if (!end || units.size > 1 || new RegExp(timeOfDay).test(folded.slice(end))) return undefined;
   const parts = (['morning', 'noon', 'evening', 'sleepTime'] as const).map((time) => doses.get(time) ?? 0).join('-');
-  return `${[parts, ...units].join(' ')}${text.slice(end).replace(/^(?=[^ ,])/, ' ')}`;
+  return `${[parts, ...units].join(' ')}${behind(text, end).replace(/^(?=[^ ,])/, ' ')}`;
 }
 
 /** "1 tbl denne", "1 tbl obdeň": the period says how often. */

@@ -147,6 +147,7 @@ describe('typing habits are read in the dosage field', () => {
       ['1-0-1 1/2', '1x1/3', '1.0.1', 'O-0-1', '1-0-1(2)', '1-0-1, 5'],
       ['1-0-1 7 dní, potom 1-0-0', '2-0-2 3 dni, 1-0-1 3 dni', '1x1 tbl 3 dni, potom 1/2 tbl', '1x1 21 dní, 7 dní pauza'],
       ['ráno 1 tbl večer 2 cps', '1 tbl ráno a večer 2 tbl', '1 ráno, večer 2', 'ráno 1 ráno 2', 'ráno 1 a večer 2 týždne', '1 ráno 1 tbl'],
+      ['1 ráno,13 tbl', '1x½13', '1-0-0 večer dve', '1-0-0 večer 2', '1 - 0 - 013', 'ráno 3x'],
     ].flat(),
   )('%s is refused', (typed) => expect(() => dosageFromText(typed)).toThrow(/^Expected .* found\.$/));
 
@@ -213,7 +214,7 @@ describe('what could mean another dose is refused', () => {
         '1x1 striedavo',
       ],
       // measures that the code list lacks, units and routes where they aren't read: the drug's own would contradict them
-      ['1x1 g', '2x100 mcg', '1x2 ks', '2x10 do nosa kvapky', '1x1 ml/kg', '1x1 dlhodobo s.c.'],
+      ['1x1 g', '2x100 mcg', '1x2 ks', '2x10 do nosa kvapky', '1x1 ml/kg', '1x1 dlhodobo s.c.', '1x1 ml cps'],
       ['1x0,5 dní', '0-0-0', 'á 8 h 0', '1x1 (2)'],
       // other times of day than there are doses
       ['2x1 ráno', '1x1 ráno alebo večer', '3x1 ráno a večer'],

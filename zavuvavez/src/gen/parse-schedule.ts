@@ -373,6 +373,11 @@ const anotherDose = new RegExp(
     `(?:\\d|\\b(?:dv[ae]|tri|styri|pat))\\s*(?:${unitWord})(?![a-z])`,
     `^(?:a|aj|i|az|alebo|plus)\\s+\\d+(?:[.,]\\d+)?(?!\\d|\\s*${timeWord})`,
     '(?<!\\bo )\\b\\d+\\s+(?:rano|na obed|vecer|na noc)\\b',
+    `\\b(?:rano|obed|vecer|noc|spanim),? \\d+(?!\\d|[:.]\\d|\\s*(?:-\\s*\\d+\\s*)?${timeWord})`,
+    '\\b(?:jedn[au]|jeden|dva|dve|tri|styri)\\b(?! (?:dni|tyz|hod|min|mes))',
+    `^(?:${unitWord})(?![a-z])`,
+    '^(?:d|dni|dnov|tyzdn\\w+|mes|mesiac\\w+)\\b',
+    '(?:^|\\s)[x×](?:\\s|$)',
   ].join('|'),
 );
 
@@ -440,7 +445,8 @@ const dose = (input: Input): number | null => input.attempt(beforeNoTime(decimal
 const beforeNoTime =
   (rule: (input: Input) => number | null) =>
   (input: Input): number | null => {
-    const value = rule(input);
+    // "013" is more than one number.
+    const value = /^0\d/.test(input.rest) ? null : rule(input);
     return value !== 1 && isTime.test(input.foldedRest) ? null : value;
   };
 
