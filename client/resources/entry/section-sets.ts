@@ -8,14 +8,30 @@ import { selCurrentUserSectionShortcutMap } from '#reducers/current-user';
 /** Shown where an entry has them, but offered nowhere: nothing lets the user add files yet. */
 const notOffered = ['pril'];
 
-/** The section types by the type of the entry, with the user's shortcuts. Each view has its own: an editor binds them to itself. */
-export function buildSectionSets(): (type: string) => readonly Section[] {
-  const shortcuts = { ...selCurrentUserSectionShortcutMap(globalState()), qvDispatchUiMessage };
+function build(ofPractice: Readonly<Record<string, string>>) {
+  const shortcuts = { ...ofPractice, qvDispatchUiMessage };
   const sets = {
     default: getVeskSections(shortcuts, true),
     'accounting-document': getVeskSectionsForAccountingDocument(shortcuts, true),
     case: getVeskSectionsForCase(shortcuts, true),
   };
   for (const section of Object.values(sets).flat()) if (notOffered.includes(section.code)) section.constraintNever = true;
-  return (type) => sectionsForHrType<readonly Section[]>(type, sets);
+  return sets;
+}
+
+/**
+ * The section types by the type of the entry, with the shortcuts of the practice that the user works for at the moment. Each view
+ * has its own: an editor binds them to itself.
+ */
+export function buildSectionSets(): (type: string) => readonly Section[] {
+  let shortcuts = selCurrentUserSectionShortcutMap(globalState());
+  let sets = build(shortcuts);
+  return (type) => {
+    const present = selCurrentUserSectionShortcutMap(globalState());
+    if (present !== shortcuts) {
+      shortcuts = present;
+      sets = build(present);
+    }
+    return sectionsForHrType<readonly Section[]>(type, sets);
+  };
 }

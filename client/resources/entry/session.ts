@@ -124,6 +124,8 @@ export class Session implements ViewModel {
     if (!entry && !model._storeSessionId) return;
     const isSwitched = sessionId !== model._storeSessionId && model._freezeStack.at(-1) === 'workSerSwitchCurrentPatient';
     if (!model.isFrozen() || isSwitched) model.pullFromStore(entry, selCurrentPatientId(state) ?? undefined, sessionId);
+    // Under another identity the shortcuts of its practice count.
+    this.editor.setSections(this.#sectionsFor(model.values.type ?? ''));
   };
 
   /**

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { getVmPushable, pushEditorsToModel } from '../../libs/view-models.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
+import { cuIdentityChanged } from '../../reducers/current-user.ts';
 import {
   redChangeCurrentPatientMode,
   redPatientOrganize,
@@ -18,7 +19,7 @@ import { sagaSearchEmit } from '../../reducers/search.ts';
 import SessionView from '../../resources/entry/session-view.tsx';
 import { destroyModel, freezeAllModels, sessionDataModel, unfreezeAllModels } from '../../resources/models/live.ts';
 import { apiS } from '../../services/endpoints.ts';
-import { entry } from '../store.ts';
+import { CI, entry, identity } from '../store.ts';
 import { show } from '../views/page.tsx';
 
 const written = (id: string, text: string, members: Partial<SessionRecord> = {}): SessionRecord =>
@@ -206,4 +207,14 @@ test('developers see the data of the entry, and what they paste takes its place'
   expect([texts()[0], inModel()]).toEqual(['z iného dekurzu', ['z iného dekurzu']]);
   eventAggregator.publish('toggleSessionJson', undefined);
   await vi.waitFor(() => expect(document.querySelector('.session-json')).toBeNull());
+});
+
+test('who works for another practice writes with the shortcuts of that one', async () => {
+  const other = 'A12345020@P99999999999';
+  const pzs = { code: 'P99999999999', ico: '2', sectionShortcutMap: { o: 'nal' } };
+  const { store } = await open({ identities: { [CI]: identity(CI), [other]: identity(other, ['lekar'], { pzs }) } });
+  store.dispatch(cuIdentityChanged({ identity: other }));
+  await userEvent.click(field());
+  await userEvent.keyboard('{End}{F1}nal.');
+  await vi.waitFor(() => expect(editor().querySelector('section[data-type="o"]')).not.toBeNull());
 });
