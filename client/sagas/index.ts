@@ -2,6 +2,7 @@ import { delay, spawn, takeEvery } from 'typed-redux-saga';
 import { createError, type FailureDetails } from '#libs/errors';
 import { sagaHandleError } from '#reducers/app';
 import watchApplicationSagas, { serialMap as applicationSerialMap } from '#sagas/application-sagas';
+import watchAppointments from '#sagas/appointment-sagas';
 import watchCurrentUserSagas, { serialMap as userSerialMap } from '#sagas/current-user-sagas';
 import detailSagas from '#sagas/detail-sagas';
 import watchMessagesSagas from '#sagas/messages-sagas';
@@ -28,6 +29,7 @@ const watchers = {
   patientSagas,
   watchMessagesSagas,
   watchApplicationSagas,
+  watchAppointments,
   watchCurrentUserSagas,
   watchRealtimeSagas,
   searchSagas,

@@ -328,7 +328,8 @@ export class Session implements ViewModel {
   }
 
   #keepAppointment(change: 1 | -1, section: DekurzSectionRecord): void {
-    const data = { patientId: model._storePatientId, hrId: model.values.id, objId: section.props.objId, section: { obj: [section] } };
+    const hrId = model.values.id ?? model._storeSessionId;
+    const data = { patientId: model._storePatientId, hrId, objId: section.props.objId, section: { obj: [section] } };
     dispatch(change === 1 ? sagaSaveAppointment({ data, source: 'session' }) : sagaDeleteAppointment({ data, source: 'session' }));
   }
 }
