@@ -2,7 +2,8 @@ import { type DayParts, fold, type ParsedSchedule, parse, periodWord, unitWord }
 
 /**
  * The dosage that a doctor typed. Habits that mean exactly one thing are read as well as the short notation itself: "1 - 0 - ½",
- * "2x denne 1 tbl", "ráno 1, večer 2", "1 tbl každých 8 hodín"; of a drug that is counted in pieces, "2x denne" is one each time. Throws the error of the notation when it can't be read.
+ * "2x denne 1 tbl", "ráno 1, večer 2", "1 tbl každých 8 hodín". Of a drug that is counted in pieces, "2x denne" is one each
+ * time. Throws the error of the notation when the text can't be read.
  */
 export function dosageFromText(text: string, isCounted = false): ParsedSchedule {
   const typed = text.normalize('NFC').replace(/\s+/g, ' ').trim();
@@ -26,7 +27,7 @@ const plain = `(?:\\d+[½¼¾]|[½¼¾]|[13]/[24]|\\d+(?:[.,]\\d+)?)(?![\\d/½¼
 const amount = `(\\d+ (?:[13]/[24]|[½¼¾])(?!\\d| ?${time})|${plain})`;
 const dash = ' ?[-–—−] ?';
 const times = '([1-4]) ?(?:x|×|krat) ?';
-const hours = '(?:a|kazdych|kazde|po) ?(\\d+) ?(?:hodin[a-z]*|hod|h)\\b\\.?,? ?';
+const hours = '(?:a|kazdych|kazde) ?(\\d+) ?(?:hodin[a-z]*|hod|h)\\b\\.?,? ?';
 const unit = `((?:${unitWord})(?![a-z])\\.?)?`;
 const day = '(?:denne|za den)(?![a-z])';
 
@@ -111,7 +112,7 @@ function byTimesOfDay(text: string, folded: string): string | undefined {
 
 /** "1 tbl denne", "1 tbl obdeň": the period says how often. */
 function oncePerPeriod(text: string, folded: string): string | undefined {
-  const found = new RegExp(`^${amount}(?= ?${unit} ?(?:(?:${periodWord})(?![a-z])|(?:pri|na) ))`).exec(folded);
+  const found = new RegExp(`^${amount}(?= ?${unit} ?(?:(?:${periodWord})(?![a-z])|(?:pri|na|v pripade) ))`).exec(folded);
   const notation = found && `1x${decimal(found[1] ?? '')}${text.slice(found[0].length)}`;
   const schedule = notation && parse(notation, { commas: true });
   return schedule && schedule.type === 'PEV1' && schedule.period ? notation : undefined;

@@ -147,13 +147,14 @@ describe('typing habits are read in the dosage field', () => {
       ['1-0-1 1/2', '1x1/3', '1.0.1', 'O-0-1', '1-0-1(2)', '1-0-1, 5'],
       ['1-0-1 7 dní, potom 1-0-0', '2-0-2 3 dni, 1-0-1 3 dni', '1x1 tbl 3 dni, potom 1/2 tbl', '1x1 21 dní, 7 dní pauza'],
       ['ráno 1 tbl večer 2 cps', '1 tbl ráno a večer 2 tbl', '1 ráno, večer 2', 'ráno 1 ráno 2', 'ráno 1 a večer 2 týždne', '1 ráno 1 tbl'],
-      ['1 ráno,13 tbl', '1x½13', '1-0-0 večer dve', '1-0-0 večer 2', '1 - 0 - 013', 'ráno 3x'],
+      ['1 ráno,13 tbl', '1x½13', '1-0-0 večer dve', '1-0-0 večer 2', '1 - 0 - 013', 'ráno 3x', '1 tbl po 2 hod', '2x1 po polke'],
     ].flat(),
   )('%s is refused', (typed) => expect(() => dosageFromText(typed)).toThrow(/^Expected .* found\.$/));
 
   test('of a drug that is counted in pieces, "2x denne" is one each time', () => {
     expect(read('2x denne natierať', (text) => dosageFromText(text, true))).toBe('1-0-1-0 "natierať"');
     expect(() => dosageFromText('2x denne pol tbl', true)).toThrow();
+    expect(() => dosageFromText('2x denne po dvoch tabletách', true)).toThrow();
   });
 });
 

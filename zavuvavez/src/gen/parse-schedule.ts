@@ -318,7 +318,7 @@ function spread({ times, amount }: RepeatedDose, text: string): DayParts | null 
 }
 
 /** Taken when it hurts: as needed, not daily. */
-const complaint = /\b(?:pri|na) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)/;
+const complaint = /\b(?:pri|na|v pripade) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)/;
 const asNeeded = periods.find(({ value }) => value.id === 'P')?.value ?? null;
 const sequel = /\b(?:potom|nasledne|dalej|neskor|pauz|prestavk|zvys|zniz|\d+ ?(?:d|dni|tyz\w*|mes\w*)\b)/;
 
@@ -368,13 +368,13 @@ const anotherDose = new RegExp(
   [
     '\\d\\s*(?:[x×](?![a-z])|krat)',
     '\\d\\s*-\\s*\\d\\s*-\\s*\\d',
-    '[½¼¾](?! ?h)|polovic|stvrtin|\\b(?:pol|stvrt)\\b(?! hod)',
+    '[½¼¾](?! ?h)|polovic|stvrtin|\\b(?:pol|stvrt)k[auey]\\b|\\b(?:pol|stvrt)\\b(?! hod)',
     '(?<!\\d)\\d\\s*/\\s*\\d(?!\\d| ?h)',
     `(?:\\d|\\b(?:dv[ae]|tri|styri|pat))\\s*(?:${unitWord})(?![a-z])`,
     `^(?:a|aj|i|az|alebo|plus)\\s+\\d+(?:[.,]\\d+)?(?!\\d|\\s*${timeWord})`,
     '(?<!\\bo )\\b\\d+\\s+(?:rano|na obed|vecer|na noc)\\b',
     `\\b(?:rano|obed|vecer|noc|spanim),? \\d+(?!\\d|[:.]\\d|\\s*(?:-\\s*\\d+\\s*)?${timeWord})`,
-    '\\b(?:jedn[au]|jeden|dva|dve|tri|styri)\\b(?! (?:dni|tyz|hod|min|mes))',
+    '\\b(?:jedn(?:a|u|ej)|jeden|dva|dve|tri|styri|(?:dv|tr|styr)och)\\b(?! (?:dn|tyz|hod|min|mes))',
     `^(?:${unitWord})(?![a-z])`,
     '^(?:d|dni|dnov|tyzdn\\w+|mes|mesiac\\w+)\\b',
     '(?:^|\\s)[x×](?:\\s|$)',
