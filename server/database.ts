@@ -159,7 +159,14 @@ export function openDatabase(folder: string): Database {
     },
     exec: (sql) => void db.exec(sql),
     copyTo: (file) => void db.prepare('VACUUM INTO ?').run(file),
-    close: () => void db.close(),
+    close() {
+      try {
+        db.pragma('wal_checkpoint(TRUNCATE)'); // who copies the one file by hand has all of it
+      } catch {
+        // A full disk: the next start reads the rest from beside it.
+      }
+      db.close();
+    },
   };
 
   const done = Number(database.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0);
