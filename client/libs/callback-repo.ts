@@ -69,16 +69,21 @@ export const createCbGotoPatient =
     flushEditors();
     const state = globalState();
     const current = selCurrentPatientId(state);
-    if (patientId && current && current !== patientId) {
+    const leaves = Boolean(patientId && current && current !== patientId);
+    if (leaves) {
       createCbNavigateTo('home')();
       dispatch(serSwitchCurrentPatient({ patientId: null }));
     }
     const target = patientId || current;
     if (!target) return;
     const changeMode = (mode ?? selPreferredPatientMode(state)) as PatientMode;
-    dispatch(
-      serSwitchCurrentPatient({ allowEditClosed: false, ...options, patientId: target, changeMode, ...(sessionId && { sessionId }) }),
-    );
+    // Whoever can't be saved stays open, and what the server refused is mended in his card.
+    const cbDone: Done = (error, result) => {
+      if (error && selCurrentPatientId(globalState()) === current) createCbSwitchPatient()();
+      options?.cbDone?.(error, result as never);
+    };
+    const opening = { allowEditClosed: false, ...options, patientId: target, changeMode, ...(sessionId && { sessionId }) };
+    dispatch(serSwitchCurrentPatient(leaves ? { ...opening, cbDone } : opening));
   };
 
 const isSplit = () => selCurrentPatientMode(globalState()) === patientModes.MODE_SPLIT;

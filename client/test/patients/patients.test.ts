@@ -51,6 +51,28 @@ test('without a server the patient stays open with his text, and is left once it
   expect([page.patientId(), entry.data.t[0].value.t.value, others]).toEqual([second.id, 'bolesti hlavy', []]);
 });
 
+test('who opens another patient from the card, and whose changes the server refuses, finds himself in that card', async () => {
+  const { page } = await practice();
+  const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
+  const { patientDataModel } = await import('../../resources/models/live.ts');
+  const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(first.id, { changeMode: 'demographics' });
+  patientDataModel.edit('telephone', '+421905111222');
+  const send = globalThis.fetch;
+  const refuses = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async (address, init) =>
+      init?.method === 'PUT' ? new Response('{"error":{"message":"nie"}}', { status: 500 }) : send(address, init),
+    );
+  const opened = () => new Promise((cbDone) => createCbGotoPatient(second.id, 'session', null, { cbDone })());
+  expect(await opened()).toBeInstanceOf(Error);
+  await vi.waitFor(() => expect([page.at(), page.patientId()]).toEqual(['patient/demographics', first.id]), 20_000);
+  expect(page.messages()).toContainEqual(expect.objectContaining({ patient: first.id, severity: 10 }));
+  refuses.mockRestore();
+  expect(await opened()).toBe(null);
+  expect([page.at(), page.patientId()]).toEqual(['patient/session', second.id]);
+});
+
 test('a patient who can not be loaded leaves nobody open, says so, and lets the doctor go on', async () => {
   const { page, other } = await practice();
   const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
