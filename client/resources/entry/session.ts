@@ -58,7 +58,7 @@ const dispatch = (action: Action) => void globalStore().dispatch(action);
 
 /**
  * The current entry in its editor. Editor and live model follow each other: the editor shows what the model holds, and gives
- * it what was written whenever a section or the editor is left, when a workflow asks, and every few seconds of a long text.
+ * it what was written whenever a field or the editor is left, when a workflow asks, and every few seconds of a long text.
  */
 export class Session implements ViewModel {
   readonly editor: EditorMulti;
@@ -271,6 +271,14 @@ export class Session implements ViewModel {
       () => {
         if (!isWaiting) setTimeout(keepText, KEPT_AFTER);
         isWaiting = true;
+      },
+      { signal },
+    );
+    // The next field has the caret: the one before is complete.
+    el.addEventListener(
+      'focusin',
+      () => {
+        if (!this.#isLoading) setTimeout(() => signal.aborted || this.signalPushModelToMD(false, 'session/field'));
       },
       { signal },
     );
