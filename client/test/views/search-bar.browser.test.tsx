@@ -25,12 +25,13 @@ const options = () => document.querySelectorAll('[role="option"]').length;
 /** The search bar with its workflows, and a server that answers at once or, from `hold` on, when it is told to. */
 async function showSearch() {
   const asked: string[] = [];
-  let held: PromiseWithResolvers<void> | undefined;
+  let held: Promise<void> | undefined;
+  let answer = () => {};
   const find = vi.spyOn(apiS, 'find').mockImplementation(async (path, criteria) => {
     if (!String(path).includes('search')) return {} as never;
     const [query = ''] = (criteria as { readonly queries: readonly string[] }).queries;
     asked.push(query.trim());
-    await held?.promise;
+    await held;
     const [, source = '', word = ''] = /^@(\S+) (\S*)/.exec(query) ?? [];
     const found = people.filter((name) => name.toLowerCase().startsWith(word));
     return { items: found.map((name) => itemOf(name, source)), sources: [{ src: source, all: true }] } as never;
@@ -52,13 +53,11 @@ async function showSearch() {
   };
   const ofType = (wanted: string) => dispatched().flatMap(({ type, payload }) => (type === wanted ? [payload] : []));
   const hold = () => {
-    held = Promise.withResolvers();
+    held = new Promise((done) => {
+      answer = done;
+    });
   };
-  const answer = () => {
-    held?.resolve();
-    held = undefined;
-  };
-  return { store, asked, hold, answer, opened, dispatched: ofType, [Symbol.dispose]: end };
+  return { store, asked, hold, answer: () => answer(), opened, dispatched: ofType, [Symbol.dispose]: end };
 }
 
 test('without the server the search says so, and typing on tries again', async () => {
