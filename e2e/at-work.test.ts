@@ -1,0 +1,61 @@
+import { afterEach, expect, test } from 'vitest';
+import { entryOf, openPatient, type Program, TestUser, until } from './program.ts';
+
+let user: TestUser;
+let program: Program | undefined;
+afterEach(async () => {
+  await program?.stop();
+  await until('the end of all processes', () => user.processes().length === 0, 10);
+  user.remove();
+});
+
+/** Another workstation of the doctor, which only speaks with the server. */
+async function otherWorkstation() {
+  const send = async (token: string, path: string, body?: object) => {
+    const headers = { authorization: token, ...(body && { 'content-type': 'application/json' }) };
+    const init = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers };
+    return (await fetch(`${user.serverUrl}api/${path}`, init)).json();
+  };
+  const { id: token } = await send('', 'accounts/login', { username: 'doktor', password: 'demo' });
+  return (path: string, body?: object) => send(token, path, body);
+}
+
+test('what the server tells reaches the doctor at his work, who writes on where he was', { timeout: 180_000 }, async () => {
+  user = await TestUser.create();
+  program = await user.start();
+  const { page } = program;
+  await program.logIn();
+  await page.waitForFunction(() => 'safeQuit' in window);
+  const call = await otherWorkstation();
+  const treated = await call('patients', { code: '1', lastName: 'Liečený' });
+  await call('patients', { code: '2', lastName: 'Zdravý' });
+  const drug = { id: 1, order: 0, props: { type: 'r' }, value: { id: { value: 'PARALEN 500', props: {} } } };
+  await call('hrs', { patientId: treated.id, type: 'examination', state: 1, time: new Date().toISOString(), data: { r: [drug] } });
+
+  await openPatient(page, 'liečený');
+  const medicationCard = (look: 'on' | 'off') => page.locator(`.messages-buttons img[src$="lieky-${look}.svg"]`);
+  await medicationCard('on').dblclick();
+  await page.getByRole('cell', { name: 'PARALEN 500' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.locator('.session-view .dekurz [data-name]').first().click();
+  await page.keyboard.type('prvý');
+  await page.getByRole('button', { name: 'F1 Nový riadok' }).click();
+  await page.keyboard.type('druhy');
+  const { user: account } = await call('hello');
+  const statusText = { value: '', props: { propValue: 0 } };
+  const preferences = { a_prefs: [{ id: 1, order: 0, props: { type: 'a_prefs' }, value: { statusText } }] };
+  await call(`accounts/${account.id}/settings`, preferences);
+  await page.locator('.status-bar .line').waitFor({ state: 'detached' });
+  await page.keyboard.type(' riadok');
+  await page.keyboard.press('Alt+h');
+  await page.keyboard.type('zdrav');
+  await page.getByRole('option', { name: 'Zdravý' }).waitFor();
+  await page.keyboard.press('Escape');
+  await until('the caret in the entry', () => page.evaluate(() => document.activeElement?.closest('.session-view .dekurz') !== null));
+  await page.keyboard.type(' textu');
+  expect((await entryOf(page)).split(/\n+/)).toEqual(['prvý', 'druhy riadok textu']);
+
+  await openPatient(page, 'zdravý');
+  await medicationCard('off').waitFor();
+});
