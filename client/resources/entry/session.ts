@@ -261,24 +261,36 @@ export class Session implements ViewModel {
       );
     };
     let isWaiting = false;
-    const keepText = () => {
-      isWaiting = false;
-      // Half a code, a date or a dosage is none yet.
-      if (!signal.aborted && document.activeElement?.matches('.FieldHtml')) this.signalPushModelToMD(false, 'session/writing');
-    };
+    /** Something was typed into the field that has the caret. */
+    let isTyped = false;
+    // Between two letters there is time for it; a long entry takes longer than a letter may wait.
+    const keepSoon = () =>
+      requestIdleCallback(
+        () => {
+          // Half a code, a date or a dosage is none yet; half a sentence is better than none.
+          const isWhole = !isTyped || document.activeElement?.matches('.FieldHtml');
+          if (isWhole && !signal.aborted) this.signalPushModelToMD(false, 'session/writing');
+        },
+        { timeout: 1000 },
+      );
     el.addEventListener(
       'input',
       () => {
-        if (!isWaiting) setTimeout(keepText, KEPT_AFTER);
+        isTyped = true;
+        if (isWaiting) return;
         isWaiting = true;
+        setTimeout(() => {
+          isWaiting = false;
+          keepSoon();
+        }, KEPT_AFTER);
       },
       { signal },
     );
-    // The next field has the caret: the one before is complete.
     el.addEventListener(
       'focusin',
       () => {
-        if (!this.#isLoading) setTimeout(() => signal.aborted || this.signalPushModelToMD(false, 'session/field'));
+        isTyped = false;
+        if (!this.#isLoading) keepSoon();
       },
       { signal },
     );
