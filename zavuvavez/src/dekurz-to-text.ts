@@ -1,7 +1,7 @@
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
-import { cleanHtml, htmlToText as toLine } from './clean-html.ts';
-import { JSONToDekurz } from './data.ts';
+import { cleanHtml, htmlToLines, htmlToText as toLine } from './clean-html.ts';
+import { JSONSectionToHtml, JSONToDekurz, JSONToSectionsArray } from './data.ts';
 import { parseMarkup } from './markup.ts';
 import { lastBefore, nameOf, propOf, textOf } from './stored-texts.ts';
 import { getVeskSections } from './vesk-setup.ts';
@@ -149,6 +149,15 @@ const WRITTEN = new Set(['b-lv', 'lv', 'r', 'vd', 'td', 'oc', '_']);
 export function othersToText(json: DekurzJSON): string {
   const others = Object.fromEntries(Object.entries(json).filter(([code]) => !WRITTEN.has(code)));
   return htmlToText(JSONToDekurz(others, getVeskSections(), 'view'), true);
+}
+
+/** An entry as plain text, for other programs: each section begins a line. */
+export function dekurzToLines(json: DekurzJSON): string {
+  const lines = JSONToSectionsArray(json).map((record) => {
+    const html = JSONSectionToHtml(undefined, record, undefined, getVeskSections(), false, 'view') ?? '';
+    return htmlToLines(htmlToText(html, true)).trim();
+  });
+  return lines.filter(Boolean).join('\n');
 }
 
 /** Labels and values of sections as the reader sees them, one after the other: as plain text, or with their formatting. */

@@ -1,6 +1,7 @@
 import { textToHtml } from '../clean-html.ts';
 import { packCopied, unpackCopied } from '../copied-sections.ts';
 import { dekurzToJSON, escapeText } from '../data.ts';
+import { dekurzToLines } from '../dekurz-to-text.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { writeNode } from '../write-html.ts';
 import { focusSection, getContext } from './context.ts';
@@ -19,7 +20,8 @@ export function copy(editor: EditorMultiCtl, event: ClipboardEvent): void {
   const isText = selectedField() !== undefined;
   const sections = isText ? [] : getSelectedSections(editor);
   const html = isText ? escapeText(editor.getSelectedHtml(), true) : sections.map(writeNode).join('');
-  event.clipboardData?.setData('text/plain', editor.copiesText ? editor.getSelectedText() : packCopied(html));
+  const text = () => (isText ? editor.getSelectedText() : dekurzToLines(dekurzToJSON(html)));
+  event.clipboardData?.setData('text/plain', editor.copiesText ? text() : packCopied(html));
   editor.copiesText = false;
   if (event.type !== 'cut') return;
   if (isText) deleteSelection(editor);
