@@ -431,6 +431,23 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
         eventAggregator.publish('search_result_action', { action: 'insert_template_text', token, item: filled as never });
       },
     },
+    {
+      label: 'vkladať po sekciách',
+      icon: 'toc',
+      available: (_item, token) => Boolean(token),
+      callback: ([item], { token }) =>
+        eventAggregator.publish('search_result_action', { action: 'continue_with_vzor', token, item: item as never }),
+    },
+    {
+      label: 'do pamäťovej schránky',
+      icon: 'archive',
+      available: () => selRouteName(globalState()) === 'patient' && selSeesSessionEditor(globalState()),
+      callback: ([item]) => {
+        close();
+        const template = { template: String(idOf(item)), isTemplateId: true };
+        eventAggregator.publish('editor_field_action', { data: { action: 'template_to_clipboard', data: template } });
+      },
+    },
   ],
   maska: [
     {

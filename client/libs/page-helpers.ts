@@ -4,12 +4,12 @@ import { globalState } from '#libs/store';
 import { selCiHasAnyRoles } from '#reducers/current-user';
 
 /** Puts a text on the clipboard; markup also as plain text. It works on every address, also without a secure connection. */
-export function copyToClipboard(text: string, mime = 'text/plain'): void {
+export function copyToClipboard(text: string, mime = 'text/plain', plain = text): void {
   const onCopy = (event: ClipboardEvent) => {
     event.preventDefault();
     event.stopImmediatePropagation();
     event.clipboardData?.setData(mime, text);
-    if (mime !== 'text/plain') event.clipboardData?.setData('text/plain', text);
+    if (mime !== 'text/plain') event.clipboardData?.setData('text/plain', plain);
   };
   window.addEventListener('copy', onCopy, { capture: true, once: true });
   document.execCommand('copy');

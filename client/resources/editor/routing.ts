@@ -1,6 +1,9 @@
 import type { SectionValues } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
+import { dekurzToJSON } from 'zavuvavez/data';
+import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
+import { dekurzToLines } from 'zavuvavez/dekurz-to-text';
 import { type EditorAction, runEditorAction } from 'zavuvavez/editor-multi/actions';
 import { Field, type FieldInput } from 'zavuvavez/field';
 import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
@@ -10,6 +13,7 @@ import type { TypedNumber } from 'zavuvavez/fields/sequence';
 import type { Section, SectionActionContext } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
+import { copyToClipboard } from '#libs/page-helpers';
 import { globalStore } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
@@ -42,6 +46,13 @@ async function picksOf(field: FieldSearch): Promise<Pick<Emit, 'results'>> {
     console.error('the history of picks can not be read', error);
     return {};
   }
+}
+
+/** Other programs get what is to be read, without the editor's own marks. */
+function copyContent(content: string): void {
+  const data = dekurzToJSON(content);
+  copyToClipboard(JSONToDekurz0(data), 'text/html', dekurzToLines(data));
+  dispatch(redAddUiMessage({ text: 'Obsah vzoru bol skopírovaný do pamäťovej schránky', severity: 1, autoremove: 4000 }));
 }
 
 /** The number is written as its series writes it, unless another one stands there by then. */
@@ -99,6 +110,10 @@ export class EditorRouting {
     on<{ instance: Section; node: HTMLElement }>('open-section-comment-editor', (detail) => this.#editComment(detail));
     on<SectionActionContext>('execute-section-action', (context) => runSectionAction(editor, context));
     on<TypedNumber>('dispatch-sequence-change', continueSeries);
+    on<string>('set-template-content-to-clipboard', (html) => {
+      copyContent(html);
+      this.#takeFocusBack();
+    });
 
     const hear = <E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void) =>
       signal.addEventListener('abort', eventAggregator.subscribe(event, listener));

@@ -1,9 +1,9 @@
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { dekurzToJSON } from '../data.ts';
-import type { InsertPosition } from '../editor.ts';
+import { type InsertPosition, raise } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
-import { findTemplate, type Template, templateStore } from './templates.ts';
+import { findTemplate, getTemplateContent, type Template, templateStore } from './templates.ts';
 
 /** What the rest of the application asks of the whole entry, by name. */
 export interface EditorAction {
@@ -102,10 +102,19 @@ async function templateToEditor(editor: EditorMultiCtl, request: TemplateRequest
   if (template && isSameEntry()) await editor.insertTemplate(template, request.options?.append ? 'last' : undefined);
 }
 
+/** The host puts what the template gives for the open patient on the clipboard, to be used in other programs. */
+async function templateToClipboard(editor: EditorMultiCtl, request: TemplateRequest): Promise<void> {
+  const isSameEntry = editor.rememberEntry();
+  const template = await loadTemplate(editor, request);
+  const html = template && (await getTemplateContent(editor, template));
+  if (html && isSameEntry()) raise(editor, 'set-template-content-to-clipboard', html);
+}
+
 const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => Promise<void>>> = {
   appendSection,
   applyDekurz,
   templateToEditor,
+  templateToClipboard,
 };
 
 /** Runs an action by its name, written as "append_section" or "appendSection". Answers nothing when there is none of that name. */
