@@ -50,14 +50,18 @@ describe('the list of sections', () => {
     expect(types()).toEqual(['vd']);
   });
 
-  test('letters typed behind a word that they do not go on with are searched alone, and the word stays', async () => {
+  test.each([
+    ['vd', ['t', 'vd'], 'Kašle v'],
+    ['{Backspace}vd', ['t', 'vd'], 'Kašle v'],
+    ['{ArrowRight}d', ['t', 'vd'], 'Kašle'],
+  ])('the word before the caret starts the search, and %s typed then', async (typed, expected, text) => {
     write('');
     editor.focusField('t');
-    await userEvent.keyboard('Kašle, kontrola{F2}');
-    expect(list().$searchBox?.value).toBe('kontrola');
-    await userEvent.keyboard('vd{Enter}');
-    expect(types()).toEqual(['t', 'vd']);
-    expect(editor.field('t').textContent).toBe('Kašle, kontrola');
+    await userEvent.keyboard('Kašle v{F2}');
+    expect(list().$searchBox?.value).toBe('v');
+    await userEvent.keyboard(`${typed}{Enter}`);
+    expect(types()).toEqual(expected);
+    expect(editor.field('t').textContent?.trim()).toBe(text);
   });
 
   test('a word typed before is what is searched for, and goes with the choice; one undo brings it back', async () => {

@@ -10,14 +10,14 @@ import { isField } from './entry-dom.ts';
 
 /**
  * A list that opens at the caret. One with a search box takes the typing and begins with the word at the caret, if that finds
- * anything. However the list closes, the caret is back where it was.
+ * anything. The word is selected: letters that are typed now are a search of their own. However the list closes, the caret is
+ * back where it was.
  */
 export class CaretList<T> extends Dropdown<T> {
   protected readonly editor: EditorMultiCtl;
   private place: { readonly field: HTMLElement; readonly selection: SavedSelection } | undefined;
+  /** What the search began with and still goes on with. */
   private word = '';
-  /** What was typed behind the word has nothing to do with it. */
-  private isApart = false;
 
   constructor(editor: EditorMultiCtl, options: DropdownOptions<T>) {
     super({ closeOnEsc: true, closeOnOutsideClick: true, advancedPositionCalculation: true, adjustExactPosition: 25, ...options });
@@ -32,11 +32,15 @@ export class CaretList<T> extends Dropdown<T> {
     const field = editor.getContext();
     if (this.isOpen() || !isField(field)) return false;
     this.place = { field, selection: editor._saveSelection(field) };
-    this.word = '';
     const word = this.searchBox ? editor.selectCurrentWord(field, true) : '';
     this.word = word && this.itemSearch?.(word, this.items, true).indexes?.length ? word : '';
     this.setSearchString(this.word);
     this.open(field, editor.getCaretPositionOnScreen());
+    const { $searchBox: box } = this;
+    box?.select();
+    box?.addEventListener('beforeinput', () => {
+      if (box.selectionStart === 0 && box.selectionEnd === box.value.length) this.word = '';
+    });
     return this.isOpen();
   }
 
@@ -54,20 +58,10 @@ export class CaretList<T> extends Dropdown<T> {
   /** Closes the list. The word at the caret is selected if it was what the list was searched by: the choice takes its place. */
   closeAtWord(): boolean {
     const { editor, word, $searchBox } = this;
-    const isSearched = word !== '' && !this.isApart && $searchBox?.value.startsWith(word);
+    const isSearched = word !== '' && $searchBox?.value.startsWith(word);
     this.close();
     const field = editor.getContext();
     return Boolean(isSearched && isField(field) && editor.selectCurrentWord(field));
-  }
-
-  /** Letters typed behind the word at the caret go on with it. Where both together find nothing, the letters alone are meant. */
-  protected behindWord(find: NonNullable<Dropdown<T>['itemSearch']>): NonNullable<Dropdown<T>['itemSearch']> {
-    return (typed, items, first) => {
-      const found = find(typed, items, first);
-      const more = this.word && typed.startsWith(this.word) ? typed.slice(this.word.length).trim() : '';
-      this.isApart = more !== '' && !found.indexes?.length;
-      return this.isApart ? find(more, items, first) : found;
-    };
   }
 
   /** Sees every key before the list. Tab would lead out of the entry. */

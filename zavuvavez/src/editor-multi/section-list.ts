@@ -23,11 +23,9 @@ export class SectionList extends CaretList<Section> {
   constructor(editor: EditorMultiCtl, types: readonly Section[]) {
     super(editor, { name: 'sections', mode: 'filter', searchBox: true, sort: true });
     this.byShortcut = new Map(types.flatMap((type) => (type.shortcut ? [[type.shortcut, type]] : [])));
-    const find = this.behindWord(
-      searchIn<Section>(
-        () => this.offered.index,
-        ({ code }) => code,
-      ),
+    const find = searchIn<Section>(
+      () => this.offered.index,
+      ({ code }) => code,
     );
     this.itemSearch = (typed, items, first) => {
       const { text = '', ...found } = find(typed, items, first);

@@ -35,11 +35,9 @@ export class TemplateList extends CaretList<Choice> {
 
   constructor(editor: EditorMultiCtl) {
     super(editor, { name: 'templates', mode: 'filter', searchBox: true });
-    const find = this.behindWord(
-      searchIn<Choice>(
-        () => (editor.getAppData('templateIndex')() as Pick<TextIndex, 'searchFields'> | null | undefined) ?? noTexts,
-        (value) => (typeof value === 'string' ? value : ''),
-      ),
+    const find = searchIn<Choice>(
+      () => (editor.getAppData('templateIndex')() as Pick<TextIndex, 'searchFields'> | null | undefined) ?? noTexts,
+      (value) => (typeof value === 'string' ? value : ''),
     );
     this.itemSearch = (typed, items, first) => {
       const { text = '', ...found } = find(typed, items, first);
