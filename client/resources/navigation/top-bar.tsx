@@ -55,7 +55,9 @@ export function TopBar() {
         </div>
       </div>
       <SearchBar />
-      <SpeedDialDropdown storeKey="app" />
+      <div className="actions">
+        <SpeedDialDropdown storeKey="app" />
+      </div>
       <div className="tools">
         <CurrentPatient />
         <button type="button" className="icon" aria-label="Nápoveda" title="Nápoveda" onClick={openHelp}>
