@@ -411,8 +411,10 @@ export class BrowserWindow implements ShellWindow {
   #dialogOpened({ type }: Protocol.Page.JavascriptDialogOpeningEvent): void {
     const { session } = this.#live;
     if (type !== 'beforeunload') return void this.#pageSpeaks(type === 'alert');
-    const RECENTLY_MS = 1000;
-    const leaves = Date.now() - this.#leavingSince < RECENTLY_MS;
+    // On a busy machine seconds go by between the wish to leave a page and the browser's question. Taken for the closing of
+    // the window, it would end the program.
+    const RECENTLY_MS = 10_000;
+    const leaves = this.#hostLoads !== undefined || Date.now() - this.#leavingSince < RECENTLY_MS;
     const accept = leaves || (this.#handlers.close.size === 0 && !this.#modal);
     const answered = session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (!accept) answered.then(() => this.askToClose());
