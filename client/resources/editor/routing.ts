@@ -14,12 +14,12 @@ import type { Section, SectionActionContext } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
 import { copyToClipboard } from '#libs/page-helpers';
-import { globalStore } from '#libs/store';
+import { globalState, globalStore } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
-import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
+import { redAddUiMessage, redCleanMessages, type UiMessage } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
-import { serCreateVzor } from '#reducers/patient';
+import { selCurrentPatientId, serCreateVzor } from '#reducers/patient';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { toolboxShow } from '#reducers/toolbox';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
@@ -67,6 +67,9 @@ function continueSeries({ field, value, series }: TypedNumber): void {
   );
 }
 
+/** Sections know only that they speak of the patient, not who he is. */
+type SectionMessage = Omit<UiMessage, 'patient'> & { readonly patient?: boolean };
+
 interface DialogRequest {
   readonly field: FieldModalDialog & { readonly _inlineForm?: boolean };
   readonly sectionData: SectionValues;
@@ -98,7 +101,9 @@ export class EditorRouting {
       dispatch(statusBarMessage(detail || undefined)),
     );
     on<Parameters<typeof statusBarStatus>[0]>('show-statusbar-status', (detail) => dispatch(statusBarStatus(detail)));
-    on<Parameters<typeof redAddUiMessage>[0]>('ui-message', (detail) => dispatch(redAddUiMessage(detail)));
+    on<SectionMessage>('ui-message', ({ patient, ...message }) =>
+      dispatch(redAddUiMessage({ ...message, ...(patient && { patient: selCurrentPatientId(globalState()) }) })),
+    );
     on<Parameters<typeof redCleanMessages>[0]>('ui-message-clean', (detail) => dispatch(redCleanMessages(detail)));
     on<DialogRequest>('open-field-vm-editor', (detail) => this.#openWizard(detail));
     on<FieldSearch>('open-field-search-editor', (field) => this.#search(field));
