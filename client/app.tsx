@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import { loadPart } from '#libs/report-error';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { selBusy, selLayout, selSidebar, showSidebar } from '#reducers/app';
 import { selShowsStatusKeys, selShowsStatusText, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -24,7 +24,7 @@ function useSideBar(): ComponentType | undefined {
     if (!open || SideBar) return;
     loadPart(() => import('#resources/navigation/side-bar.tsx')).then((loaded) => {
       if (loaded) setSideBar(() => loaded.SideBar);
-      else globalStore().dispatch(showSidebar(false));
+      else dispatch(showSidebar(false));
     });
   }, [open, SideBar]);
   return open ? SideBar : undefined;

@@ -6,7 +6,7 @@ import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from 
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { blurEditors, pushEditorsToModel } from '#libs/view-models';
 import { serOpenDocById, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
@@ -24,7 +24,6 @@ import { openDialog } from '#services/dialogs';
 import { auth, path } from '#services/endpoints';
 
 const { MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
 const keys = (binding: BindingName, action: Omit<HotkeyAction, 'comb'>): HotkeyAction => ({
   ...action,

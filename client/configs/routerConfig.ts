@@ -1,4 +1,4 @@
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { versionText } from '#libs/version';
 import { appNavigationSuccess, changeLayout, sagaSetSpeedDialItems, statusBarMessage } from '#reducers/app';
 import { selCurrentUser } from '#reducers/current-user';
@@ -39,7 +39,6 @@ function beforeEach(next: RouteRecord, earlier: RouteRecord | undefined): void {
   titleBase ??= buildTitle();
   document.title = `${next.title} | ${titleBase}`;
   if (next.name === earlier?.name) return;
-  const { dispatch } = globalStore();
   dispatch(changeLayout({ showTopBar: true, showRightPanel: true, showSummary: true }));
   dispatch(statusBarMessage());
   dispatch(sagaSetSpeedDialItems({ items: [] }));
@@ -51,7 +50,7 @@ const routerConfig: RouterOptions = {
   routes,
   notFound,
   beforeEach,
-  onSuccess: ({ name, title }, route) => globalStore().dispatch(appNavigationSuccess({ name, title, route })),
+  onSuccess: ({ name, title }, route) => dispatch(appNavigationSuccess({ name, title, route })),
 };
 
 export default routerConfig;

@@ -10,7 +10,7 @@ import { createCbGotoPatient, createCbNavigateToSectionInHistory } from '#libs/c
 import { openPrompt } from '#libs/dialogs';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
@@ -36,7 +36,6 @@ import {
   selSearchContextParams,
   selSearchState,
 } from '#reducers/search';
-import type { Action } from '#reducers/slice';
 
 /** What a class of results offers, looks like and does on Enter. */
 
@@ -65,7 +64,6 @@ export interface ResultAction {
   readonly callback: (items: readonly [SearchItem, ...SearchItem[]], chosen: Chosen) => unknown;
 }
 
-const dispatch = (action: Action) => void globalStore().dispatch(action);
 type Values = Readonly<Record<string, unknown>>;
 const idsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.ids ?? {}) as Values;
 const propsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.props ?? {}) as Values;

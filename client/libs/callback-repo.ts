@@ -1,6 +1,6 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, patientModes } from 'shared/cs/entries';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { blurEditors, pushEditorsToModel } from '#libs/view-models';
 import { serNavigateTo, serSafeFlushModels } from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
@@ -19,7 +19,6 @@ import {
   serSwitchCurrentSession,
 } from '#reducers/patient';
 import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
-import type { Action } from '#reducers/slice';
 
 // What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
 // when it is called, not when it is made.
@@ -27,8 +26,6 @@ import type { Action } from '#reducers/slice';
 export type Callback = () => void;
 type Done = (error: unknown, result?: unknown) => void;
 type Id = string | null | undefined;
-
-const dispatch = (action: Action) => void globalStore().dispatch(action);
 
 /** So that the workflow finds what the user has typed. */
 function flushEditors(): void {

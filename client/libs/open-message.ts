@@ -4,7 +4,7 @@ import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { sendToServer } from '#libs/send-to-server';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { sagaMetaAction } from '#reducers/app';
 import { isGrid, type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
@@ -48,7 +48,7 @@ const openModes: readonly OpenMode[] = [
     mode: 'download',
     label: 'Stiahnutie',
     icon: 'file_download',
-    open: (message) => void globalStore().dispatch(sagaHandleDownload(message)),
+    open: (message) => void dispatch(sagaHandleDownload(message)),
   },
   { mode: 'grid', label: 'Tabuľka', icon: 'view_list', open: (message) => void openGrid(message) },
   { mode: 'field', open: searchInField },
@@ -125,7 +125,7 @@ export async function executeMessageAction(action: MessageAction): Promise<void>
     if (wasCancelled) return;
   }
   if (code === '_openMessage') openMessage(payload.message as UiMessage, undefined, payload.mode);
-  else if (redux) globalStore().dispatch(sagaMetaAction({ type: code, payload: { ...payload } }));
+  else if (redux) dispatch(sagaMetaAction({ type: code, payload: { ...payload } }));
   else sendToServer(code, { ...payload });
 }
 

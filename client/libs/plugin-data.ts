@@ -1,4 +1,4 @@
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { redSetPluginData, redSetPluginOpts, selPluginDocuments } from '#reducers/app';
 import { selUiFlag } from '#reducers/current-user';
 import { sagaCalculatePatientSummary, selCurrentPatient } from '#reducers/patient';
@@ -7,8 +7,7 @@ import { apiS, path } from '#services/endpoints';
 
 // What plug-ins know of the open patient: his documents, and his electronic sick leave.
 
-const recalculate = (dbgRef: string) =>
-  globalStore().dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: { ref: dbgRef } }));
+const recalculate = (dbgRef: string) => dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: { ref: dbgRef } }));
 /** The view that shows the data gets the time to draw them first. */
 const recalculateSoon = (dbgRef: string) => void setTimeout(recalculate, 200, dbgRef);
 
@@ -16,7 +15,7 @@ const recalculateSoon = (dbgRef: string) => void setTimeout(recalculate, 200, db
 const documentsAreLocal = () => Boolean(selUiFlag(globalState(), 'oldFileAPI'));
 
 const isOpen = (code: string) => selCurrentPatient(globalState())?.code === code;
-const setDocuments = (documents: unknown) => void globalStore().dispatch(redSetPluginData({ documents }));
+const setDocuments = (documents: unknown) => void dispatch(redSetPluginData({ documents }));
 
 let isListening = false;
 
@@ -45,7 +44,7 @@ export async function qvDocumentsRefresh(code: string | false): Promise<void> {
 }
 
 export function qvEdpnRefresh(data?: unknown): void {
-  globalStore().dispatch(redSetPluginData({ edpn: data || false }));
+  dispatch(redSetPluginData({ edpn: data || false }));
   recalculateSoon('qvEdpnRefresh');
 }
 
@@ -53,5 +52,5 @@ export function qvEdpnRefresh(data?: unknown): void {
 export function qvDesktopDocumentsIsActive(): void {
   if (!globalThis.host) return;
   const enabled = !documentsAreLocal() || globalThis.host.sendSync<boolean>('documents-is-active');
-  globalStore().dispatch(redSetPluginOpts({ documents: { ...selPluginDocuments(globalState()), enabled } }));
+  dispatch(redSetPluginOpts({ documents: { ...selPluginDocuments(globalState()), enabled } }));
 }

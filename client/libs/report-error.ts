@@ -1,5 +1,5 @@
 import { createError, extendError, type Failure, type FailureDetails, LOST_CONNECTION, normalizeError } from '#libs/errors';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { sagaHandleError } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import UiMsg from '#resources/UiMsg';
@@ -17,7 +17,6 @@ export async function handleErrorFromApi(
   failure: unknown,
   extra?: { readonly details?: FailureDetails },
 ): Promise<Failure | UiMsg | undefined> {
-  const { dispatch } = globalStore();
   if (failure instanceof UiMsg) {
     dispatch(
       redAddUiMessage(

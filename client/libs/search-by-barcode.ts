@@ -1,4 +1,4 @@
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { dialogActive, openDialog } from '#services/dialogs';
 
@@ -13,5 +13,5 @@ export async function searchByBarcode(): Promise<void> {
   const { BarcodeScannerDialog } = await import('#resources/components/barcode-scanner-dialog.tsx');
   if (dialogActive()) return;
   const { output } = await openDialog(BarcodeScannerDialog, undefined);
-  if (output?.code) globalStore().dispatch(sagaSearchEmit({ query: queryOfBarcode(output.code), isOpen: true, focusEditor: true }));
+  if (output?.code) dispatch(sagaSearchEmit({ query: queryOfBarcode(output.code), isOpen: true, focusEditor: true }));
 }

@@ -1,11 +1,10 @@
 import { LOST_CONNECTION } from '#libs/errors';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 
 /** Hands a request of the user to the server, if it can be reached now: nobody expects it to go out minutes later. */
 export function sendToServer(msg: string, data: unknown): boolean {
-  const { dispatch } = globalStore();
   if (selIsPrimusConnected(globalState())) {
     dispatch(sagaRealtimeMessageSend({ msg, data }));
     return true;

@@ -18,3 +18,6 @@ export function globalStore(): PageStore {
 
 /** The state as it is now. Reducers get theirs as an argument. */
 export const globalState = (): StoreState => globalStore().getState();
+
+/** For callbacks and the like. Workflows put their actions. */
+export const dispatch: PageStore['dispatch'] = (action) => globalStore().dispatch(action);

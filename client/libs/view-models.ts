@@ -1,4 +1,4 @@
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import {
   type PushModels,
   redPushModelsToStore,
@@ -85,7 +85,7 @@ export function pushEditorsToModel(returnAction?: boolean, ref: unknown = { ref:
 export const blurActiveElement = (): void => (document.activeElement as HTMLElement | null)?.blur?.();
 export const blurEditors = blurActiveElement;
 
-export const pushModelsToStore = (dbgRef?: PushModels['dbgRef']): void => void globalStore().dispatch(redPushModelsToStore({ dbgRef }));
+export const pushModelsToStore = (dbgRef?: PushModels['dbgRef']): void => void dispatch(redPushModelsToStore({ dbgRef }));
 
 export function signalPushModelsToMD(immediately?: boolean, info?: unknown): void {
   getVmPushable('session')?.signalPushModelToMD?.(immediately, info);

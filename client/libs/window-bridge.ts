@@ -5,7 +5,7 @@ import { qvEzdravieDetailVysetrenia, qvEzdravieVysetrenieRemove } from '#libs/ex
 import { rowsOf } from '#libs/message-buttons';
 import { takeMessageEvents } from '#libs/open-message';
 import { qvOpenQueryBuilder } from '#libs/popups.tsx';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { qvDispatchSearch, qvMsgPrint2Ui, qvOpenPdf } from '#libs/window-functions';
 import { redSetActivePrintProfile } from '#reducers/app';
 import { selCurrentUser } from '#reducers/current-user';
@@ -53,7 +53,7 @@ async function qvPatientOverviewAction({ action, payload }: OverviewAction = {},
 const functions = {
   /** Makes everything that speaks of a patient unreadable while a picture for the support is taken. */
   qvDoingScreenshot: (isTaken: unknown): void => void document.body.classList.toggle('gdpr-safe', isTaken === true),
-  qvSetActivePrintProfile: (profileId: string | null): void => void globalStore().dispatch(redSetActivePrintProfile({ profileId })),
+  qvSetActivePrintProfile: (profileId: string | null): void => void dispatch(redSetActivePrintProfile({ profileId })),
   qvPatientSummary: () => selCurrentPatientSummary(globalState()) ?? false,
   qvFetchPatient: fetchPatient,
   qvListGrids: mdListGrids,
@@ -84,7 +84,7 @@ async function onMessage({ data, origin, source }: MessageEvent<FrameMessage | u
     source?.postMessage({ res }, { targetOrigin: origin });
   } else if (data.action === 'evysetrenieUseVl' && isAnswered(sagaPatientEzdravieUseVl.type)) {
     abortAllDialogs();
-    globalStore().dispatch(sagaPatientEzdravieUseVl(data.payload as never));
+    dispatch(sagaPatientEzdravieUseVl(data.payload as never));
   } else console.warn('Unknown action from iframe', data.action);
 }
 

@@ -12,7 +12,7 @@ import { setVeskHostname } from '#libs/hostname';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { pushEditorsToModel, uiStateToMd } from '#libs/view-models';
 import {
   primusOpen,
@@ -341,7 +341,7 @@ export default function* watchCurrentUserSagas(): Generator<unknown, void> {
     if (!hasUnsavedChanges()) return false;
     // The page stands still while the browser asks, and who leaves then leaves at once. In the program the host asks instead, but a
     // key can meet the browser's question before the host has taken it away.
-    sendBeforeLeaving(() => globalStore().dispatch(serStoreProcessChanges()));
+    sendBeforeLeaving(() => dispatch(serStoreProcessChanges()));
     return !globalThis.host;
   });
   yield* fork(watchExpiry);

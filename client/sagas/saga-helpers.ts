@@ -7,7 +7,7 @@ import { environment } from '#configs/environment';
 import { noteAnswered } from '#libs/answered-actions';
 import { type Failure, type FailureDetails, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { blurEditors, pushEditorsToModel } from '#libs/view-models';
 import { serCuLogout } from '#reducers/current-user';
 import { redAddUiMessage, type UiMessage } from '#reducers/messages';
@@ -193,14 +193,14 @@ const logoutPrompt = {
   hasOk: true,
   okText: 'Odhlásiť',
   hasCancel: false,
-  callbackOk: () => globalStore().dispatch(serCuLogout({ force: true })),
+  callbackOk: () => dispatch(serCuLogout({ force: true })),
 };
 
 /** Opens the record that a message speaks of. */
 function openerOf({ type, primId: patientId, secId: sessionId }: Ref): (() => void) | undefined {
   if (!patientId || (type !== 'patient' && !(type === 'session' && sessionId))) return undefined;
   const target = sessionId ? { sessionId, changeMode: 'session' as const } : { changeMode: 'demographics' as const };
-  return () => globalStore().dispatch(serSwitchCurrentPatient({ patientId, ...target }));
+  return () => dispatch(serSwitchCurrentPatient({ patientId, ...target }));
 }
 
 const contextWords: Readonly<Record<string, string>> = {
@@ -254,7 +254,6 @@ export function* dispatchErrorMessage2Ui(key: string, failure?: Failure): Genera
 
 /** The server has another patient with the same code: the new one is given up, and the doctor goes on with that one. */
 function duplicatePatient(key: string, { message, details }: Failure): UiMessage {
-  const { dispatch } = globalStore();
   const openExisting = (dialog: unknown) => {
     freezeAllModels('code-duplicity-dlg');
     dispatch(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange: { id: key } }));

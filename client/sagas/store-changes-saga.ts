@@ -3,7 +3,7 @@ import { all, call, delay, fork, put, select, take } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { forgiveMinorErrors } from '#libs/errors';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage, selMessagesItems, type UiMessage } from '#reducers/messages';
 import {
@@ -136,7 +136,7 @@ export const disposePatient = ({ workSerSwitchCurrentPatient, workSerNavigateTo 
         const params = { mode: isNew ? 'demographics' : 'history' };
         yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params }));
         const messages = Object.entries(yield* select(selMessagesItems));
-        if (isNew && messages.some(isCodeMissing)) yield* put(redAddUiMessage(offerToCancelPatient(globalStore().dispatch).payload));
+        if (isNew && messages.some(isCodeMissing)) yield* put(redAddUiMessage(offerToCancelPatient(dispatch).payload));
         return;
       }
     }

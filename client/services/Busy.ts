@@ -1,4 +1,4 @@
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { redAppBusy, redAppReady } from '#reducers/app';
 
@@ -9,10 +9,10 @@ import { redAppBusy, redAppReady } from '#reducers/app';
 export const Busy = {
   on(blur = true): void {
     if (blur) blurActiveElement();
-    globalStore().dispatch(redAppBusy());
+    dispatch(redAppBusy());
   },
   /** With force whatever is under way counts as ended. */
   off(force = false): void {
-    globalStore().dispatch(redAppReady({ force }));
+    dispatch(redAppReady({ force }));
   },
 };

@@ -13,7 +13,7 @@ import type { Section } from 'zavuvavez/sections';
 import { writeNode } from 'zavuvavez/write-html';
 import { openPrompt } from '#libs/dialogs';
 import { templateToHtml } from '#libs/session-editor-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState, globalStore } from '#libs/store';
 import { selUserPrefs } from '#reducers/current-user';
 import { type FileSet, selToolboxConfig, toolboxCleanEditorFiles } from '#reducers/toolbox';
 import { contextMenu } from '#resources/components/context-menu';
@@ -233,7 +233,7 @@ export class EditorMulti {
   cleanFiles(): void {
     const deletedFiles = this.#deletedFiles;
     this.#deletedFiles = [];
-    if (deletedFiles.length > 0) globalStore().dispatch(toolboxCleanEditorFiles({ deletedFiles, editorValue: this.ctl?.getValue() ?? '' }));
+    if (deletedFiles.length > 0) dispatch(toolboxCleanEditorFiles({ deletedFiles, editorValue: this.ctl?.getValue() ?? '' }));
   }
 }
 

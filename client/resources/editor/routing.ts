@@ -14,7 +14,7 @@ import type { Section, SectionActionContext } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
 import { copyToClipboard } from '#libs/page-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
 import { redAddUiMessage, redCleanMessages, type UiMessage } from '#reducers/messages';
@@ -29,8 +29,6 @@ import { type WizardModel, wizards } from '#resources/editor/wizards';
 import { dialogActive, openDialog } from '#services/dialogs';
 
 type Emit = NonNullable<Parameters<typeof sagaSearchEmit>[0]>;
-
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
 /** Asks in the search bar; a blank at the end ends the query, which is then searched at once. */
 const search = (query: string, rest: Emit) =>

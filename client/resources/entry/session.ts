@@ -7,7 +7,7 @@ import { parseMarkup } from 'zavuvavez/markup';
 import { type ButtonTarget, runButtonAction } from '#libs/editor-hotkey-buttons';
 import { getZamestnavatel } from '#libs/employer';
 import { eventAggregator } from '#libs/page-events';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState, globalStore } from '#libs/store';
 import { setVmRef, unsetVmRef, type ViewModel } from '#libs/view-models';
 import { redPageSessionSetAction, sagaRedrawHrHistory, selBusy, selPageSession } from '#reducers/app';
 import { sagaDeleteAppointment, sagaSaveAppointment } from '#reducers/appointments';
@@ -23,7 +23,6 @@ import {
   selCurrentPatientSessionId,
 } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
-import type { Action } from '#reducers/slice';
 import { EditorMulti } from '#resources/editor/editor-multi.tsx';
 import { entryAppData } from '#resources/entry/app-data';
 import { buildSectionSets } from '#resources/entry/section-sets';
@@ -53,8 +52,6 @@ function isBlank(html: string): boolean {
 const storedForm = (html: string | null): string => JSON.stringify(dekurzToJSON(html ?? '')).replaceAll('<br>"', '"');
 
 const refOf = (info: unknown): string | undefined => (typeof info === 'string' ? info : (info as { ref?: string } | undefined)?.ref);
-
-const dispatch = (action: Action) => void globalStore().dispatch(action);
 
 /**
  * The current entry in its editor. Editor and live model follow each other: the editor shows what the model holds, and gives

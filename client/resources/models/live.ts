@@ -8,7 +8,7 @@ import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import config from '#configs/saga';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
 import { buildRefKey, type Ref } from '#libs/ref-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { armSession, type VmName } from '#libs/view-models';
 import {
   type ReportingRecord,
@@ -126,8 +126,8 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
   signalPushModelToMD(immediately = false, dbgRef?: unknown): void {
     const id = this.refKey;
     if (!id || !(this.#syncing || immediately)) return;
-    globalStore().dispatch(redStoreChangeSave({ id, dbgRef }));
-    if (immediately) globalStore().dispatch(sagaStoreForceProcessing());
+    dispatch(redStoreChangeSave({ id, dbgRef }));
+    if (immediately) dispatch(sagaStoreForceProcessing());
   }
 
   /**
@@ -149,7 +149,7 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
     const isNews = (field: keyof V) => !known || !record || !equal(known[this.sourceOf(field)], record[this.sourceOf(field)]);
     const own = (Object.keys(fresh) as (keyof V)[]).filter((field) => !isNews(field));
     this.assign({ ...fresh, ...Object.fromEntries(own.map((field) => [field, this.values[field]])) });
-    if (kept) globalStore().dispatch(kept);
+    if (kept) dispatch(kept);
     return true;
   }
 
@@ -243,7 +243,7 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
   dispose(): void {
     const kept = this.leave();
     this.assign(this.#empty);
-    if (kept) globalStore().dispatch(kept);
+    if (kept) dispatch(kept);
   }
 }
 

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createCbNavigateTo } from '#libs/callback-repo';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { showSidebar } from '#reducers/app';
 import { SideMenu } from '#resources/navigation/components/side-menu.tsx';
@@ -10,7 +10,7 @@ import { rememberFocus } from '#services/dialogs';
 import { menuRoutes } from '#services/router';
 
 /** At once, and the focus is back where it was: what is chosen works on the page as the user left it. */
-const close = (): void => flushSync(() => void globalStore().dispatch(showSidebar(false)));
+const close = (): void => flushSync(() => void dispatch(showSidebar(false)));
 
 const steps: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 

@@ -3,7 +3,7 @@ import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { exclusiveTimeout } from '#libs/page-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { focusEditorIfPossible } from '#libs/view-models';
 import { redSetSpeedDialTag, selSpeedDialTagFilter } from '#reducers/app';
 import type { StoreState } from '#reducers/index';
@@ -80,7 +80,7 @@ class SpeedDial {
 
   #closed(): void {
     if (this.#isReopening) return;
-    if (selSpeedDialTagFilter(globalState())) globalStore().dispatch(redSetSpeedDialTag({ tagFilter: '' }));
+    if (selSpeedDialTagFilter(globalState())) dispatch(redSetSpeedDialTag({ tagFilter: '' }));
   }
 
   #onKey(event: globalThis.KeyboardEvent): boolean {
@@ -113,7 +113,7 @@ const more: SpeedDialItem = {
   },
   action: (event) => {
     const show = () => {
-      globalStore().dispatch(redSetSpeedDialTag({ tagFilter: SPECIAL }));
+      dispatch(redSetSpeedDialTag({ tagFilter: SPECIAL }));
       speedDials.app.reopen();
     };
     // The click that belongs to a pressed button closes the menu.
@@ -139,7 +139,7 @@ export function uiRebuildSpeedial(storeKey: SpeedDialKey): void {
 /** Shows the actions with a tag in the page's open menu too, or hides them again. */
 export function uiToggleSpeeddialTagFilter(_storeKey: SpeedDialKey, tag: string): void {
   if (!speedDialActive('app')) return;
-  globalStore().dispatch(redSetSpeedDialTag({ tagFilter: selSpeedDialTagFilter(globalState()) ? '' : tag }));
+  dispatch(redSetSpeedDialTag({ tagFilter: selSpeedDialTagFilter(globalState()) ? '' : tag }));
   setTimeout(() => speedDials.app.reopen());
 }
 

@@ -3,11 +3,10 @@ import { useSelector } from 'react-redux';
 import { keyEventOf } from 'shared/keys';
 import { detectHint, getKeysToShow } from '#configs/hintConfig';
 import { exclusiveTimeout } from '#libs/page-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { selStatusBarMessages, selStatusBarStatuses, setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { Html } from '#resources/components/html.tsx';
 
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const TIMER = 'statusBar.focus';
 /** Who passes through a place needs no hint about it. */
 const SETTLES = 300;

@@ -7,7 +7,7 @@ import {
   createCbNavigateToEditClosedDekurz,
   createCbNavigateToEditDekurz,
 } from '#libs/callback-repo';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredSessionMode } from '#reducers/current-user';
@@ -29,7 +29,6 @@ import type { ContextMenuItem } from '#resources/components/context-menu';
 /** Something that can be done in the patient card. The first of those that share a key, and are available, takes it. */
 export type CardAction = SpeedDialItem & Required<Pick<SpeedDialItem, 'isAvailable'>>;
 
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const isIn = (...modes: readonly PatientMode[]) => modes.includes(selCurrentPatientMode(globalState()) as PatientMode);
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY } = patientModes;
 const showsHistory = () => isIn(MODE_SPLIT, MODE_HISTORY);

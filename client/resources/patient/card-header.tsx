@@ -7,7 +7,7 @@ import hotkeyMap from '#configs/hotkeyMap';
 import { createCbGotoPatient, createCbSwitchPatient } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { selPageHistory } from '#reducers/app';
 import { selAvailableSessionFilterFlags, selCurrentIdentityCode } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -31,7 +31,6 @@ import { expandAll, leaveBin } from '#resources/patient/actions';
 import { keysOf, MODES, offeredModes } from '#resources/patient/modes';
 import { editEntryCode, editPatientCode } from '#resources/patient/patient-code.tsx';
 
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const subscribe = (listener: () => void) => model.subscribe(listener);
 
 const HINT = 'identifikátor pacienta - kliknite myšou, ak chcete vykonať zmenu';

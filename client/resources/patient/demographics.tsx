@@ -8,7 +8,7 @@ import type { SearchItem } from 'shared/search-result';
 import { ExpandHistory, type PickedValue } from 'zavuvavez/expand-history';
 import hotkeyMap from '#configs/hotkeyMap';
 import { eventAggregator } from '#libs/page-events';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { statusBarMessage } from '#reducers/app';
 import { selSeesSessionEditor } from '#reducers/patient';
@@ -113,10 +113,10 @@ function Field({ name, label, className, icon, delay = 0, onLeave, onSearch, spe
       value={text}
       error={problemOf(name, value)}
       onChange={({ currentTarget }) => change(currentTarget.value)}
-      onFocus={() => onSearch && globalStore().dispatch(statusBarMessage({ message: { text: SEARCH_HINT } }))}
+      onFocus={() => onSearch && dispatch(statusBarMessage({ message: { text: SEARCH_HINT } }))}
       onBlur={() => {
         flush();
-        if (onSearch) globalStore().dispatch(statusBarMessage());
+        if (onSearch) dispatch(statusBarMessage());
         const left = model.values[name] as string | null;
         if (left) onLeave?.(left);
       }}
@@ -248,7 +248,7 @@ function useFieldSearch(): (field: Asking['field']) => void {
     if (asking.current !== current) return;
     const results = known.map((pick) => ({ ...pick, expandHistory: true })) as unknown as [];
     const query = `@${source}${endCharacter}`;
-    globalStore().dispatch(sagaSearchEmit({ query, token: current.token, isOpen: true, focusEditor: true, follow: false, results }));
+    dispatch(sagaSearchEmit({ query, token: current.token, isOpen: true, focusEditor: true, follow: false, results }));
   };
 }
 

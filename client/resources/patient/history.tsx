@@ -21,7 +21,7 @@ import { sessionInfo } from '#configs/session-info';
 import { createCbNavigateToEditDekurz } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { scrollIntoView } from '#libs/page-helpers';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { redSetPageHistoryFocusSessionId, redSetPageHistoryLegend, selPageHistory } from '#reducers/app';
 import { selCurrentUser, selUserPrefs } from '#reducers/current-user';
@@ -60,7 +60,6 @@ const PAGE = 5;
 const FIRST = 60;
 const MORE = 150;
 const renderers = Object.values(dekurzRenderers).filter(({ selectable }) => selectable);
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const selFontSize = (state: StoreState) => String(selUserPrefs(state, 'history_prefs').fontSize ?? '');
 
 /** The renderer of entries for which none was chosen. */

@@ -5,7 +5,7 @@ import { analyzePatientCode, billToLabel, buildPatientCode } from 'shared/clever
 import { allCountries } from 'shared/csCountries';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { selListOfBillTo, selTypDokladu } from '#reducers/app';
 import { selListLekari } from '#reducers/current-user';
 import { redSessionPartialUpdate } from '#reducers/patient';
@@ -224,7 +224,7 @@ export async function editEntryCode(): Promise<boolean> {
   sessionDataModel.edit('code', output.code);
   if (output.ownerId && output.owner && output.ownerId !== ownerId) {
     // The name goes with the doctor; the model holds only his code.
-    globalStore().dispatch(redSessionPartialUpdate({ patientId, sessionId, data: { owner: output.owner }, ignore: true }));
+    dispatch(redSessionPartialUpdate({ patientId, sessionId, data: { owner: output.owner }, ignore: true }));
     sessionDataModel.edit('ownerId', output.ownerId);
   }
   return true;

@@ -1,6 +1,6 @@
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { textSearch } from 'shared/search-text';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { redSetDevices, selDevices } from '#reducers/app';
 import { selCurrentPatientId } from '#reducers/patient';
 import { currentDataForPrint } from '#resources/models/print-data';
@@ -31,7 +31,7 @@ export function loadDevices(): void {
   if (!host) return;
   const stop = host.on('devices-set-list', ({ devices }: { readonly devices?: readonly Device[] }) => {
     stop();
-    if (devices) globalStore().dispatch(redSetDevices(devices));
+    if (devices) dispatch(redSetDevices(devices));
   });
   host.send('devices-get-list');
 }

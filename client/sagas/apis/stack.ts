@@ -3,7 +3,7 @@ import { moveDate, startOf } from 'shared/dates';
 import { newId } from 'shared/new-id';
 import toBoolean from 'shared/to-boolean';
 import type { Failure } from '#libs/errors';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
@@ -76,7 +76,6 @@ function ask<Type extends keyof StackRequests>(
 }
 
 async function onStackWorkerMessage(event: StackEvent): Promise<void> {
-  const { dispatch } = globalStore();
   if (event.type === 'stackSynced') dispatch(redStackSetSynced(event.payload));
   else if (event.type === 'stackSet') await toStore();
   else if (event.type === 'stackError') await mdSafeNet('stack', { err: event.payload.message }, 'stack-sync-err');
@@ -131,7 +130,6 @@ function buildStackSetupPayload(forceSyncMode: number | false): StackSetupPayloa
 
 /** Opens the waiting rooms, as the user last looked at them. */
 export async function initStack(forceSyncMode: number | false = false): Promise<void> {
-  const { dispatch } = globalStore();
   // Before any name can be shown.
   dispatch(redStackSetFilter(Number(localStorage.getItem('stackFilter') ?? FILTER_ALL) as StackFilter));
   if (toBoolean(localStorage.getItem('stackSecureMode'))) dispatch(redStackSetSecureMode(true));
@@ -173,7 +171,7 @@ export const isStackTestMode = (): boolean => testMode ?? false;
 
 // --- The list -------------------------------------------------------------------------------------------------------
 
-const tellFailure = (text: string) => globalStore().dispatch(redAddUiMessage({ id: 'stack', text, severity: 10 }));
+const tellFailure = (text: string) => dispatch(redAddUiMessage({ id: 'stack', text, severity: 10 }));
 
 /** Runs a change. Answers false when it failed; the user is told then. */
 async function change(run: () => Promise<unknown>): Promise<boolean> {
@@ -227,7 +225,7 @@ async function toStore(): Promise<void> {
   const items = await ask('findAll', { stackId });
   // The user may work under another identity by now.
   if (stackId !== selCurrentStackId(globalState())) return;
-  globalStore().dispatch(redStackSetData({ patients: Object.fromEntries(items.map((item) => [item.patientId, item])) }));
+  dispatch(redStackSetData({ patients: Object.fromEntries(items.map((item) => [item.patientId, item])) }));
 }
 
 export interface AddOptions {

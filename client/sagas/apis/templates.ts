@@ -21,7 +21,7 @@ import {
   renewReplica,
   sendUnsent,
 } from '#libs/replica';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage, type UiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';
@@ -91,7 +91,7 @@ let isCompleted = false;
 let callbacks: Callbacks = {};
 let stopWatching = () => {};
 
-const notify = (message: UiMessage) => globalStore().dispatch(redAddUiMessage(message));
+const notify = (message: UiMessage) => dispatch(redAddUiMessage(message));
 const failed = (id: string, text: string) => notify({ id, text, severity: 10 });
 const succeeded = (id: string, text: string) => notify({ id, text, severity: 1, autoremove: 10_000 });
 

@@ -5,7 +5,8 @@ import type { EditorLineCtl } from 'zavuvavez/editor-line';
 import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
-import { globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
+import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
 import { selRouteName, setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
@@ -16,9 +17,8 @@ import { currentSearch, giveUp } from '#resources/navigation/components/search-e
 import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const isText = ({ key, ctrlKey, altKey, metaKey }: globalThis.KeyboardEvent) => key.length === 1 && !ctrlKey && !altKey && !metaKey;
-const isHomePage = () => selRouteName(globalStore().getState()) === 'home';
+const isHomePage = () => selRouteName(globalState()) === 'home';
 
 /** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
 const panelModule = () => import('#resources/navigation/components/search-panel.tsx');
@@ -124,9 +124,17 @@ export function SearchBar() {
     showCreateOptions();
   };
 
-  /** Enter chooses what the typed text means, and waits for that. */
+  /** Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search. */
   const waitForAnswer = () => {
     wantsFirst.current = true;
+    const { token } = currentSearch();
+    let hasFound = false;
+    (token ? keepTypingForNextField : keepTyping)(() => {
+      const { isOpen, results } = currentSearch();
+      if (wantsFirst.current || (token && !isOpen)) return 'wait';
+      hasFound ||= results.length > 0;
+      return isOpen && hasFound ? 'choose' : 'drop';
+    });
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };

@@ -1,13 +1,12 @@
 import { eventAggregator } from '#libs/page-events';
-import { globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { selRouteName } from '#reducers/app';
 import { redSearchSaveUi, type SearchItem, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
 
 /** How a search ends: with a choice for the field that asked, or given up. */
 
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
-export const currentSearch = (): SearchState => selSearchState(globalStore().getState());
+export const currentSearch = (): SearchState => selSearchState(globalState());
 
 /** What the search was to run runs no more. */
 export const closeSearch = (members?: Parameters<typeof redSearchSaveUi>[0]): void =>
@@ -47,6 +46,6 @@ export function giveUp(returnsFocus: boolean): void {
   closeSearch();
   if (!returnsFocus) return;
   // On the start page there is no other place to type.
-  if (selRouteName(globalStore().getState()) !== 'home') blurActiveElement();
+  if (selRouteName(globalState()) !== 'home') blurActiveElement();
   eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
 }

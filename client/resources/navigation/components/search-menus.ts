@@ -4,7 +4,7 @@ import hotkeyMap from '#configs/hotkeyMap';
 import { searchHints } from '#configs/search-hints';
 import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { type AddableItem, lastKeyStroke, type ResultAction, searchBarConfig } from '#configs/searchBarConfig';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -16,7 +16,6 @@ import { dialogActive } from '#services/dialogs';
 
 /** The menus of the search bar, and what can be done with a result. */
 
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const PATIENTS = 'pacient';
 
 /** The line in which the user types. */

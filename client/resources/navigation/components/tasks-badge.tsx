@@ -1,5 +1,5 @@
 import { useSelector } from 'react-redux';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { taskCountSelector, taskGlobalStatus, toggleTaskPane } from '#reducers/tasks';
 
 /** How many jobs the server has, in the colour of the gravest. It opens their list. */
@@ -7,7 +7,7 @@ export function TasksBadge() {
   const count = useSelector(taskCountSelector);
   const status = useSelector(taskGlobalStatus);
   return (
-    <button type="button" className="badge" title="Spracovanie" onClick={() => globalStore().dispatch(toggleTaskPane())}>
+    <button type="button" className="badge" title="Spracovanie" onClick={() => dispatch(toggleTaskPane())}>
       <span className="icon" aria-hidden="true">
         donut_large
       </span>

@@ -2,7 +2,7 @@ import { type MouseEvent, useEffect, useRef } from 'react';
 import { useSelector } from 'react-redux';
 import { taskStatusStates } from 'shared/cs/practice';
 import { FocusGroup } from '#libs/focus-group';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { type Job, selTaskStatuses, selTasksExpanded, taskGlobalStatus, taskItemsSelector, toggleTaskPane } from '#reducers/tasks';
 
 const HINT = 'Zobrazuje zoznam prebiehajúcich alebo s chybou skončených činností servera\nclick: zobraziť/skryť detaily procesov';
@@ -27,7 +27,7 @@ export function Tasks() {
   }, [jobs, isExpanded]);
 
   const toggle = ({ target }: MouseEvent) => {
-    if (!(target as Element).closest('.service')) globalStore().dispatch(toggleTaskPane());
+    if (!(target as Element).closest('.service')) dispatch(toggleTaskPane());
   };
   return (
     <section className="tasks" aria-label="Procesy">

@@ -5,7 +5,7 @@ import { escapeHtml } from 'shared/escape-html';
 import type { Identity } from 'shared/md';
 import { describeIdentity } from '#libs/identity-info';
 import { eventAggregator } from '#libs/page-events';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { cuChangeIdentity, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { Html } from '#resources/components/html.tsx';
@@ -42,7 +42,7 @@ function identityItems(): readonly (DropdownItem & { readonly id: string })[] {
       html: true,
       icon: false,
       cssClass: code === ci ? 'active' : undefined,
-      callback: () => void (code !== ci && globalStore().dispatch(cuChangeIdentity({ identity: code, autoSwitch: true }))),
+      callback: () => void (code !== ci && dispatch(cuChangeIdentity({ identity: code, autoSwitch: true }))),
     }));
 }
 

@@ -1,6 +1,6 @@
 import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { selCurrentUser, selCurrentUserIdentity, serCuLogout, serQuit } from '#reducers/current-user';
 import { Hotkeys } from '#resources/hotkeys/hotkeys';
 
@@ -9,8 +9,6 @@ interface Link {
   readonly label: string;
   readonly run: () => void;
 }
-
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
 /** Finds instructions; without any there is the help of the keys. */
 export function openHelp(): void {
