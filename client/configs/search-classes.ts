@@ -1,6 +1,6 @@
 import { liekovaForma } from 'shared/cs/practice';
+import { idsOf, propsOf, type SearchItem } from 'shared/search-result';
 import { sessionInfo } from '#configs/session-info';
-import type { SearchItem } from '#reducers/search';
 
 /** How results look, by their class. */
 export interface ClassStyle {
@@ -11,9 +11,6 @@ export interface ClassStyle {
   readonly iconWarningColor?: (item: SearchItem) => string;
 }
 
-type Values = Readonly<Record<string, unknown>>;
-const idsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.ids ?? {}) as Values;
-const propsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.props ?? {}) as Values;
 const capitals = (value: unknown) => (typeof value === 'string' ? value : '').toUpperCase();
 
 /** The icon of a drug's form. The drug database writes forms in several words: "tbl flm", "gtt oph". */

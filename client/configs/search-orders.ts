@@ -1,13 +1,11 @@
+import { propsOf, type SearchItem } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
-import type { SearchItem } from '#reducers/search';
 
 interface Context {
   /** The first word of the query, in small letters. */
   readonly mainWord: string;
 }
 type SortKey = (item: SearchItem, context: Context) => string | number;
-
-const propsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.props ?? {}) as Readonly<Record<string, unknown>>;
 
 const coPayment: SortKey = (item) => Number(propsOf(item).dpl ?? 999_999);
 

@@ -1,7 +1,7 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { HrHelper } from 'shared/hr-helper';
+import { propsOf, type SearchItem } from 'shared/search-result';
 import { findLvsForBlv } from '#libs/session-editor-helpers';
-import type { SearchItem } from '#reducers/search';
 
 const PRESCRIPTIONS = ['r', 'r-ml', 'r-p', 'pp'];
 const diagnosisOf = ({ value }: DekurzSectionRecord) => value.id?.props.id;
@@ -9,7 +9,7 @@ const diagnosisOf = ({ value }: DekurzSectionRecord) => value.id?.props.id;
 /** The sections of the chosen results. A prescription brings its diagnosis along, once for all prescriptions of the same. */
 export function sectionsOfResults(items: readonly SearchItem[]): readonly DekurzSectionRecord[] {
   const chosen = items.flatMap((item) => {
-    const { section, storeKey } = (item.payloadSlim?.props ?? {}) as { readonly section?: DekurzSectionRecord; readonly storeKey?: string };
+    const { section, storeKey } = propsOf(item) as { readonly section?: DekurzSectionRecord; readonly storeKey?: string };
     const data = (item.getDekurz as (() => DekurzJSON | undefined) | undefined)?.();
     return section ? [{ section, data, storeKey: storeKey ?? '' }] : [];
   });

@@ -1,3 +1,4 @@
+import { idsOf, type SearchItem } from 'shared/search-result';
 import type { StoreState } from '#reducers/index';
 import { action, reducer } from '#reducers/slice';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
@@ -10,18 +11,9 @@ export const STATUS_RESPONDED = 'responded';
 export const FOCUS_SELECT = 'sel';
 export const viewModes = { normal: 'normal', compact: 'compact' } as const;
 
-type Status = typeof STATUS_PROCESSED | typeof STATUS_EMITTED | typeof STATUS_RESPONDED;
+export type { SearchItem };
 
-/** One found item, in the form of its source. */
-export interface SearchItem {
-  /** The class of results, "pacient" for patients. */
-  readonly classId: string;
-  readonly itemId: string;
-  readonly payloadSlim?: { readonly ids?: { readonly code?: string | number }; readonly [member: string]: unknown };
-  /** What was loaded later to enrich the result. */
-  readonly info?: unknown;
-  readonly [member: string]: unknown;
-}
+type Status = typeof STATUS_PROCESSED | typeof STATUS_EMITTED | typeof STATUS_RESPONDED;
 
 export interface SearchSource {
   /** The source delivered all that it found. */
@@ -117,8 +109,9 @@ const initial: SearchState = {
   speedDial: { items: [] },
 };
 
-const PATIENTS = 'pacient';
-const codeOf = ({ payloadSlim }: SearchItem) => String(payloadSlim?.ids?.code ?? '');
+/** The class of patients. */
+export const PATIENTS = 'pacient';
+const codeOf = (item: SearchItem) => String(idsOf(item).code ?? '');
 
 const pick = <T extends object, K extends keyof T>(record: T, names: readonly K[]): Partial<Pick<T, K>> =>
   Object.fromEntries(names.filter((name) => name in record).map((name) => [name, record[name]])) as Partial<Pick<T, K>>;

@@ -1,5 +1,5 @@
 import { parseSearchQuery } from 'shared/cleverData';
-import type { SearchResult } from 'shared/search-result';
+import { idsOf, type SearchItem, type SearchResult } from 'shared/search-result';
 import { call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { sortResults } from '#configs/search-orders';
@@ -12,11 +12,11 @@ import { selCurrentPatientBilance, selCurrentPatientId, selCurrentPatientSession
 import {
   endCharacter,
   getEnrichableItemIds,
+  PATIENTS,
   redSearchEmit,
   redSearchEnrichResults,
   redSearchResponse,
   redSearchSaveUi,
-  type SearchItem,
   STATUS_EMITTED,
   sagaEnrichSearchResults,
   sagaSearchEmit,
@@ -34,9 +34,7 @@ import { analyzeQuery, type EngineQuery } from '#sagas/search-engines';
 import { dialogActive, openDialog } from '#services/dialogs';
 
 type Emit = ReturnType<typeof sagaSearchEmit>;
-type Answer = Omit<SearchResult, 'items'> & { readonly items: readonly SearchItem[] };
 
-const PATIENTS = 'pacient';
 const TOO_SHORT = 'Pre spustenie vyhľadavania napíšte viac znakov.';
 const NOTHING_FOUND = 'Pre hľadaný výraz neboli nájdené žiadne dokumenty.';
 const AFTER_SPACE = 150;
@@ -68,7 +66,7 @@ export function searchDelay({ payload = {} }: Emit, gaps: readonly number[]): nu
 }
 
 /** Asks all sources at the same time, and lays their answers one behind the other: those of this computer first. */
-async function askSources(queries: readonly EngineQuery[], rawQuery: unknown, searchGlobalLimit: unknown): Promise<Answer> {
+async function askSources(queries: readonly EngineQuery[], rawQuery: unknown, searchGlobalLimit: unknown): Promise<SearchResult> {
   const asked = queries.map((query) => query.fn(query));
   const texts = asked.filter((each) => typeof each === 'string');
   const special = queries[0]?.special;
@@ -104,7 +102,7 @@ function* inspect(pairs: ReturnType<typeof getEnrichableItemIds>): Generator<unk
 function* enrichPatients(items: readonly SearchItem[]): Generator<unknown, readonly SearchItem[]> {
   const known = yield* inspect(getEnrichableItemIds(items, PATIENTS));
   if (!known) return items;
-  return items.map((item) => (item.classId === PATIENTS ? { ...item, info: known[String(item.payloadSlim?.ids?.code)] ?? {} } : item));
+  return items.map((item) => (item.classId === PATIENTS ? { ...item, info: known[String(idsOf(item).code)] ?? {} } : item));
 }
 
 function* workEnrichSearchResults(): Generator<unknown, void> {

@@ -29,7 +29,7 @@ test.each([
   ['ung', null],
   [undefined, null],
 ])('a drug of the form "%s" has the icon %s', (f, icon) =>
-  expect(secClassToIcon({ classId: 'liek', itemId: '1', payloadSlim: { ids: { f } as object } })).toBe(icon),
+  expect(secClassToIcon({ classId: 'liek', itemId: '1', payloadSlim: { ids: { f } } })).toBe(icon),
 );
 
 const shown = (value: unknown, options: FieldOptions) => {

@@ -1,7 +1,9 @@
+type Values = Readonly<Record<string, unknown>>;
+
 /** Names and values of a found item for programs. */
 export interface SearchPayload {
-  readonly ids?: Readonly<Record<string, unknown>>;
-  readonly props?: Readonly<Record<string, unknown>>;
+  readonly ids?: Values;
+  readonly props?: Values;
 }
 
 /** One item that a search source found. */
@@ -20,12 +22,17 @@ export interface SearchItem {
   readonly displayDesc1?: string;
   readonly displayDesc2?: string;
   /** Further values by name; "name-hover" holds the tooltip of "name". */
-  readonly displayProps?: Readonly<Record<string, unknown>>;
+  readonly displayProps?: Values;
   readonly payloadSlim?: SearchPayload;
+  /** What was loaded later to enrich the result. */
+  readonly info?: unknown;
   /** Runs when the user chooses an item of a local source. */
   readonly actionFn?: () => Promise<void>;
   readonly [extra: string]: unknown;
 }
+
+export const idsOf = ({ payloadSlim }: Pick<SearchItem, 'payloadSlim'>): Values => payloadSlim?.ids ?? {};
+export const propsOf = ({ payloadSlim }: Pick<SearchItem, 'payloadSlim'>): Values => payloadSlim?.props ?? {};
 
 /** What every search source answers. */
 export interface SearchResult {

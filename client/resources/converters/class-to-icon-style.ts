@@ -1,5 +1,5 @@
+import type { SearchItem } from 'shared/search-result';
 import { classStyling } from '#configs/search-classes';
-import type { SearchItem } from '#reducers/search';
 
 /** The style class of a search result's icon: "warn" for a drug to be careful with. */
 export const classToIconStyle = (item: SearchItem | null | undefined): string | null =>

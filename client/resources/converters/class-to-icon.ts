@@ -1,5 +1,5 @@
+import type { SearchItem } from 'shared/search-result';
 import { classStyling } from '#configs/search-classes';
-import type { SearchItem } from '#reducers/search';
 
 /** The Material icon of a search result's class. */
 export function classToIcon(item: SearchItem | null | undefined): string | null {

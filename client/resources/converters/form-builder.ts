@@ -1,7 +1,6 @@
 import { formatDate } from 'shared/dates';
-import type { ByValue, FieldOptions } from 'shared/search-result';
+import type { ByValue, FieldOptions, SearchItem } from 'shared/search-result';
 import { fieldsOfClass, getConfForClass } from '#configs/class-options';
-import type { SearchItem } from '#reducers/search';
 
 /** A value as it is shown. A display that begins with ":" names an icon: see `valToIcon`. */
 export interface ShownValue {
@@ -31,7 +30,7 @@ const valueAt = (item: object, path: string): unknown =>
   path.split('.').reduce<unknown>((value, name) => (value as Readonly<Record<string, unknown>> | null | undefined)?.[name], item);
 
 const isEmpty = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0);
-const textOf = (value: unknown) => (value === null || value === undefined ? '' : String(value));
+const textOf = (value: unknown) => String(value ?? '');
 const choose = (texts: ByValue | undefined, value: string) => (typeof texts === 'object' ? texts[value] : texts);
 
 /** An element of the item's value: what is shown, or that with its explanation. */

@@ -1,5 +1,5 @@
+import type { SearchItem } from 'shared/search-result';
 import { classStyling } from '#configs/search-classes';
-import type { SearchItem } from '#reducers/search';
 
 /** The second icon of a search result, for `VeskIcon`: a drug's form. */
 export const secClassToIcon = (item: SearchItem | null | undefined): string | null =>

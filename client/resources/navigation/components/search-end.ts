@@ -1,8 +1,9 @@
+import type { SearchItem } from 'shared/search-result';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { selRouteName } from '#reducers/app';
-import { redSearchSaveUi, type SearchItem, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
+import { redSearchSaveUi, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
 
 /** How a search ends: with a choice for the field that asked, or given up. */
 
@@ -19,7 +20,7 @@ function endFieldSearch(): void {
 }
 
 /** A field keeps its own copy. Of the item's operations only the one goes along that gives the entry it was found in. */
-const copyOf = (item: SearchItem): unknown => ({
+const copyOf = (item: SearchItem): SearchItem => ({
   ...JSON.parse(JSON.stringify(item)),
   ...(item.getDekurz !== undefined && { getDekurz: item.getDekurz }),
 });
@@ -28,7 +29,7 @@ const copyOf = (item: SearchItem): unknown => ({
 export function answerField(item: SearchItem | null): void {
   const { token } = currentSearch();
   endFieldSearch();
-  eventAggregator.publish('search_result_selected', { token, item: item && (copyOf(item) as never) });
+  eventAggregator.publish('search_result_selected', { token, item: item && copyOf(item) });
 }
 
 /** The user goes on in the field after the one that asked, which stays as it is. */

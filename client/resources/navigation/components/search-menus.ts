@@ -1,5 +1,6 @@
 import { parseSearchQuery } from 'shared/cleverData';
 import { matchesKey } from 'shared/keys';
+import type { SearchItem } from 'shared/search-result';
 import hotkeyMap from '#configs/hotkeyMap';
 import { searchHints } from '#configs/search-hints';
 import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
@@ -9,14 +10,12 @@ import { blurActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { serMergePatient, serSwitchCurrentPatient } from '#reducers/patient';
-import { endCharacter, type SearchItem, STATUS_PROCESSED } from '#reducers/search';
+import { endCharacter, PATIENTS, STATUS_PROCESSED } from '#reducers/search';
 import { type ActionDropdownOptions, actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { answerField, closeSearch, currentSearch, giveUp } from '#resources/navigation/components/search-end';
 import { dialogActive } from '#services/dialogs';
 
 /** The menus of the search bar, and what can be done with a result. */
-
-const PATIENTS = 'pacient';
 
 /** The line in which the user types. */
 export interface SearchLine {

@@ -1,7 +1,8 @@
 import { type MouseEvent, memo, type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { constructAgeString } from 'shared/cleverData';
+import { propsOf, type SearchItem } from 'shared/search-result';
 import { parseMarkup } from 'zavuvavez/markup';
-import type { SearchItem, SearchState } from '#reducers/search';
+import { PATIENTS, type SearchState } from '#reducers/search';
 import { Html } from '#resources/components/html.tsx';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { VeskIcon } from '#resources/components/vesk-icon.tsx';
@@ -37,10 +38,9 @@ interface Results extends RowActions {
 }
 
 const MORE = 'Našli sme o mnoho viac výsledkov. Upresnite čo hľadáte.';
-const PATIENTS = 'pacient';
 const PRINTS = 'print';
 
-const textOf = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
+const textOf = (value: unknown) => String(value ?? '');
 /** Markup of a tooltip as its lines of text. */
 const linesOf = (html: string) => parseMarkup(html.replace(/<br\s*\/?>/g, '\n')).textContent ?? '';
 /** Texts of entries come with their markup. */
@@ -155,8 +155,8 @@ interface RowProps extends Pick<ListProps, 'isCompact' | 'isFieldSearch' | 'acti
 }
 
 const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, ...row }: RowProps) {
-  const { classId, disabled, payloadSlim, displayDesc1, displayDesc2 } = item;
-  const { birthDate } = (payloadSlim?.props ?? {}) as { readonly birthDate?: string };
+  const { classId, disabled, displayDesc1, displayDesc2 } = item;
+  const { birthDate } = propsOf(item) as { readonly birthDate?: string };
   const subtitle = classId === PATIENTS && birthDate ? constructAgeString(birthDate) : textOf(item.displaySubtitle);
   const summary = plainOf(displayDesc1);
   // An entry of the history has no name, but a summary.

@@ -1,8 +1,8 @@
 import './search-item-detail.css';
 import { Button } from '@mantine/core';
 import { jsonDotized } from 'shared/cleverUtils';
+import type { SearchItem } from 'shared/search-result';
 import { fieldsOfClass } from '#configs/class-options';
-import type { SearchItem } from '#reducers/search';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
 import { classToIcon } from '#resources/converters/class-to-icon';
