@@ -8,9 +8,10 @@ import { type Program, TestUser, until } from '../e2e/program.ts';
 import { findBrowser } from '../modules/shell/find-browser.mjs';
 import { startXvfb } from '../modules/test/xvfb.ts';
 import type { BenchRow } from './run.ts';
+import { median } from './timing.ts';
 
 const RUNS = 5;
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+
 const seconds = (milliseconds: number) => `${(milliseconds / 1000).toFixed(2)} s`;
 
 /** When the page showed its first text, on the clock of Date.now. */

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { TestUser, until } from '../e2e/program.ts';
 import { measureInPage } from './in-page.ts';
 import type { Times } from './search.page.ts';
+import { median } from './timing.ts';
 
 let times: Promise<Times> | undefined;
 const row = (name: string, goal: string, pick: (times: Times) => number) => ({
@@ -15,7 +16,6 @@ const row = (name: string, goal: string, pick: (times: Times) => number) => ({
 });
 
 const TYPED = ['nov', 'kov', 'hor', 'var', 'tot', '@liek ibu', '@liek par', '@diagnoza bol', '@vykon pod'];
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** From the last key of a text until its results can be seen, and how long the server was asked meanwhile. */
 async function typeAndWait(page: Page, text: string): Promise<{ readonly shown: number; readonly asked: number }> {

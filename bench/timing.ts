@@ -7,3 +7,5 @@ export function undisturbed(run: () => unknown): number {
   });
   return times.sort((a, b) => a - b)[4] ?? 0;
 }
+
+export const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;

@@ -7,7 +7,7 @@ import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
-import { blurEditors, pushEditorsToModel } from '#libs/view-models';
+import { flushEditors } from '#libs/view-models';
 import { serOpenDocById, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
@@ -29,11 +29,6 @@ const keys = (binding: BindingName, action: Omit<HotkeyAction, 'comb'>): HotkeyA
   ...action,
   comb: hotkeyMap[binding] as string,
 });
-
-function flushEditors(): void {
-  blurEditors();
-  pushEditorsToModel();
-}
 
 /** Of the results while they are shown, else of the page. */
 function toggleSpeedDial(): void {

@@ -1,7 +1,7 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, patientModes } from 'shared/cs/entries';
 import { dispatch, globalState } from '#libs/store';
-import { blurEditors, pushEditorsToModel } from '#libs/view-models';
+import { flushEditors } from '#libs/view-models';
 import { serNavigateTo, serSafeFlushModels } from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
 import {
@@ -26,12 +26,6 @@ import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 export type Callback = () => void;
 type Done = (error: unknown, result?: unknown) => void;
 type Id = string | null | undefined;
-
-/** So that the workflow finds what the user has typed. */
-function flushEditors(): void {
-  blurEditors();
-  pushEditorsToModel();
-}
 
 // --- Patients and pages ---------------------------------------------------------------------------------------------
 

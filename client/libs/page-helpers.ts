@@ -1,4 +1,3 @@
-import { foldText } from 'shared/search-text';
 import type { TestHr } from '#configs/static-data';
 import { globalState } from '#libs/store';
 import { selCiHasAnyRoles } from '#reducers/current-user';
@@ -28,16 +27,6 @@ export function scrollIntoView(element: HTMLElement | null, container: HTMLEleme
   if (isVisible && !force) return;
   const top = container.scrollTop + box.top - frame.top - MARGIN;
   container.scrollTo({ top, behavior: Math.abs(top - container.scrollTop) > FAR ? 'smooth' : 'instant' });
-}
-
-/** Whether the text holds one of the words, whatever their case and diacritics. */
-export function textSearch(text: string | undefined, words: string | readonly string[]): boolean {
-  if (!text || !words) return false;
-  const folded = foldText(text);
-  return [words]
-    .flat()
-    .flatMap((word) => word.split(' '))
-    .some((word) => folded.includes(foldText(word)));
 }
 
 const timers = new Map<string, ReturnType<typeof setTimeout>>();

@@ -9,7 +9,7 @@ export interface Ref {
 
 type Id = string | number | null | undefined;
 
-const text = (id: Id) => (id === null || id === undefined ? '' : String(id));
+const text = (id: Id) => String(id ?? '');
 
 export function buildRef(type: string, primId: Id = '', secId?: Id): Ref {
   const ref = { type, primId: primId === null ? null : text(primId) };

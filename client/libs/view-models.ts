@@ -85,6 +85,12 @@ export function pushEditorsToModel(returnAction?: boolean, ref: unknown = { ref:
 export const blurActiveElement = (): void => (document.activeElement as HTMLElement | null)?.blur?.();
 export const blurEditors = blurActiveElement;
 
+/** So that a workflow finds what the user has typed. */
+export function flushEditors(): void {
+  blurEditors();
+  pushEditorsToModel();
+}
+
 export const pushModelsToStore = (dbgRef?: PushModels['dbgRef']): void => void dispatch(redPushModelsToStore({ dbgRef }));
 
 export function signalPushModelsToMD(immediately?: boolean, info?: unknown): void {

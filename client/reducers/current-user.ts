@@ -64,6 +64,8 @@ type Config = Readonly<Record<string, unknown>>;
 
 export const selCurrentUser = (state: StoreState): CurrentUserState => state.currentUser;
 export const selCurrentUserName = (state: StoreState): string => state.currentUser.userName;
+/** The practice's installation: local copies of its data bear its name. */
+export const selInstallation = (state: StoreState): string => state.currentUser.customerInst?.trim() ?? '';
 export const selCurrentIdentityCode = (state: StoreState): string | undefined => state.currentUser.ci;
 export const selCurrentUserSeed = (state: StoreState): string => `${state.currentUser.userName}@${state.currentUser.ci ?? ''}`;
 

@@ -52,7 +52,7 @@ import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { workDisconnectPrimus } from '#sagas/realtime-sagas';
 import { handleErrorFromSaga, type SerialMap, takeEach } from '#sagas/saga-helpers';
-import { endLogin } from '#services/authentication';
+import { endLogin, LONGEST_FAREWELL } from '#services/authentication';
 import { Busy } from '#services/Busy';
 import { apiS, path, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
 import { guardLeaving, releaseLeaving } from '#services/leave-guard';
@@ -222,9 +222,6 @@ function* watchConnection(): Generator<unknown, never> {
 }
 
 // --- Logout and quit ------------------------------------------------------------------------------------------------
-
-/** A server that gives no answer must not keep the user. */
-const LONGEST_FAREWELL = 5000;
 
 /** Closes the patient, and gives free what the page holds. */
 function* sayGoodbye(): Generator<unknown, void> {

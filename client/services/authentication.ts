@@ -3,7 +3,7 @@ import { auth, path } from '#services/endpoints';
 import { forgetLogin } from '#services/stored-login';
 
 /** A server that gives no answer must not keep the user. */
-const LONGEST_FAREWELL = 5000;
+export const LONGEST_FAREWELL = 5000;
 
 /** Ends the login here and, when it can be reached, on the server. */
 export async function endLogin(): Promise<void> {

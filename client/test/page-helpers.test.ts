@@ -1,5 +1,6 @@
+import { textSearch } from 'shared/search-text';
 import { expect, test } from 'vitest';
-import { millisecondsToStr, textSearch } from '../libs/page-helpers.ts';
+import { millisecondsToStr } from '../libs/page-helpers.ts';
 import { pickExtraActions } from '../libs/search-actions.ts';
 
 test.each([

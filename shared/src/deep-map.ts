@@ -6,7 +6,8 @@ export type MapLeaf = (value: unknown, key: string | number, path: Path) => unkn
 /** Gives the new value of a record or list, nothing to remove it, or calls `descend` to have its members rewritten instead. */
 export type MapNode = (value: object, key: string | number, path: Path, descend: () => void) => unknown;
 
-const isNode = (value: unknown): value is object => typeof value === 'object' && value !== null && !(value instanceof Date);
+/** A record or a list: what has members. Dates are values. */
+export const isNode = (value: unknown): value is object => typeof value === 'object' && value !== null && !(value instanceof Date);
 
 /** Rewrites the members of a record at every depth, in place. Lists stay as they are unless `mapLists` is set. */
 export default function deepMap<T>(record: T, leaf?: MapLeaf, node?: MapNode, mapLists = false, path: Path = []): T {

@@ -24,11 +24,9 @@ function readEntry(text: string): DekurzJSON | undefined {
   }
 }
 
-const subscribe = (listener: () => void) => model.subscribe(listener);
-
 /** The entry as it is stored. What is pasted here in the same form takes its place. */
 export function SessionJson({ session }: { readonly session: Session }) {
-  const content = useSyncExternalStore(subscribe, () => model.values.content);
+  const content = useSyncExternalStore(model.subscribe, () => model.values.content);
   /** What can't be read stays to be looked at. */
   const [rejected, setRejected] = useState('');
   const paste = (event: ClipboardEvent<HTMLInputElement>) => {

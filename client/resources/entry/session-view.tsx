@@ -20,8 +20,7 @@ import { editEntryCode } from '#resources/patient/patient-code.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import { firstIdOf } from '#sagas/apis/md-post';
 
-const useEntry = () => useSyncExternalStore(subscribe, () => model.values);
-const subscribe = (listener: () => void) => model.subscribe(listener);
+const useEntry = () => useSyncExternalStore(model.subscribe, () => model.values);
 
 /** Where the current entry is written: its sections, and below them what belongs to the entry as a whole. */
 export default function SessionView() {

@@ -97,10 +97,10 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
     return patientId && buildRefKey(this.refType, patientId, secId);
   }
 
-  subscribe(listener: () => void): () => void {
+  readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
-  }
+  };
 
   /** Sets fields without recording an edit. */
   assign(values: Partial<V>): void {

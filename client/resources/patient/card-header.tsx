@@ -31,8 +31,6 @@ import { expandAll, leaveBin } from '#resources/patient/actions';
 import { keysOf, MODES, offeredModes } from '#resources/patient/modes';
 import { editEntryCode, editPatientCode } from '#resources/patient/patient-code.tsx';
 
-const subscribe = (listener: () => void) => model.subscribe(listener);
-
 const HINT = 'identifikátor pacienta - kliknite myšou, ak chcete vykonať zmenu';
 
 interface Capitation {
@@ -76,7 +74,10 @@ const Icon = ({ name, className = '' }: { readonly name: string; readonly classN
 
 /** Who the open patient is, and how his card is shown. */
 export function CardHeader() {
-  const { id, code, birthDate, telephone, email, title, firstName, lastName, billTo } = useSyncExternalStore(subscribe, () => model.values);
+  const { id, code, birthDate, telephone, email, title, firstName, lastName, billTo } = useSyncExternalStore(
+    model.subscribe,
+    () => model.values,
+  );
   const mode = useSelector(selCurrentPatientMode);
   const isChanged = useSelector(selIsChanged);
   const capitation = describeCapitation(useSelector(selCapitation), billTo);

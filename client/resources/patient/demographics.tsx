@@ -47,7 +47,6 @@ const rules: { readonly [name in keyof Values]?: FieldRules<string | null> } = {
 };
 const problemOf = (name: keyof Values, value: unknown) => firstProblem(value as string | null, rules[name] ?? []);
 
-const subscribe = (listener: () => void) => model.subscribe(listener);
 const readValues = () => model.values;
 /** The open patient, whichever id he has at the moment. */
 const shownPatient = () => model._storePatientId && firstIdOf(model._storePatientId);
@@ -70,7 +69,7 @@ interface FieldProps {
 }
 
 function Field({ name, label, className, icon, delay = 0, onLeave, onSearch, spellCheck = false }: FieldProps) {
-  const value = (useSyncExternalStore(subscribe, readValues)[name] as string | null) ?? '';
+  const value = (useSyncExternalStore(model.subscribe, readValues)[name] as string | null) ?? '';
   const [typed, setTyped] = useState<{ readonly patient: string | undefined; readonly text: string }>();
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const waiting = useRef(typed);
@@ -149,7 +148,7 @@ interface ChoiceProps {
 }
 
 function Choice({ name, label, className, icon, list, hasNothing }: ChoiceProps) {
-  const value = useSyncExternalStore(subscribe, readValues)[name];
+  const value = useSyncExternalStore(model.subscribe, readValues)[name];
   const change = (text: string) => model.edit(name, (text === '' ? null : name === 'com' ? Number(text) : text) as never);
   return (
     <NativeSelect
@@ -165,7 +164,7 @@ function Choice({ name, label, className, icon, list, hasNothing }: ChoiceProps)
 }
 
 function BirthDate({ className }: { readonly className: string }) {
-  const { birthDate } = useSyncExternalStore(subscribe, readValues);
+  const { birthDate } = useSyncExternalStore(model.subscribe, readValues);
   const patient = shownPatient();
   const change = (date: Date | null | undefined) => {
     // What can't be read takes the known date from nobody, and what was typed for somebody else is not for this patient.
@@ -185,7 +184,7 @@ function BirthDate({ className }: { readonly className: string }) {
 }
 
 function LongText({ name, label, icon }: { readonly name: 'tags' | 'comment'; readonly label: string; readonly icon: string }) {
-  const value = useSyncExternalStore(subscribe, readValues)[name];
+  const value = useSyncExternalStore(model.subscribe, readValues)[name];
   return (
     <Textarea
       className="w6"
@@ -279,7 +278,7 @@ const Heading = ({ children }: { readonly children: ReactNode }) => <h2 classNam
 export function Demographics({ hidden }: { readonly hidden: boolean }) {
   const [held] = useState(() => new Set<() => void>());
   const search = useFieldSearch();
-  const patient = useSyncExternalStore(subscribe, shownPatient);
+  const patient = useSyncExternalStore(model.subscribe, shownPatient);
   const isHidden = useRef(hidden);
   isHidden.current = hidden;
   useEffect(() => {

@@ -41,6 +41,7 @@ import {
 } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
+import { truncate } from '#resources/converters/truncate';
 import { entryMenu } from '#resources/patient/actions';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
 import { listHistory, reportingsByEntry } from '#resources/patient/history-list';
@@ -268,7 +269,6 @@ interface EntryProps {
 }
 
 const SUMMARY = 60;
-const cut = (text: string) => (text.length > SUMMARY ? `${text.slice(0, SUMMARY)}…` : text);
 const classes = (...names: readonly (string | false)[]) => names.filter(Boolean).join(' ');
 
 /** One entry. With a thousand of them only what changed may be drawn again. */
@@ -308,7 +308,7 @@ const Entry = memo(function Entry(props: EntryProps) {
             {formatDate(time, 'DD.MM.YY')} <small>{formatDate(time, 'HH:mm')}</small>
           </time>
           <span className={entry.summary ? 'summary' : 'summary soft'}>
-            {cut(entry.summary || (sessionInfo(info, 'type-title') ?? ''))}
+            {truncate(entry.summary || (sessionInfo(info, 'type-title') ?? ''), SUMMARY)}
           </span>
           <span className="chips">
             {jsonChips.map((chip) => (

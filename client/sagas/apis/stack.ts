@@ -4,7 +4,7 @@ import { newId } from 'shared/new-id';
 import toBoolean from 'shared/to-boolean';
 import type { Failure } from '#libs/errors';
 import { dispatch, globalState } from '#libs/store';
-import { selCurrentUser } from '#reducers/current-user';
+import { selCurrentUser, selInstallation } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
   FILTER_ALL,
@@ -97,13 +97,11 @@ const LAST_SYNC = 'stackLastSync';
 let stackDb: string | undefined;
 let testMode: boolean | undefined;
 
-const installation = () => selCurrentUser(globalState()).customerInst?.trim() ?? '';
-
 /** Whether the copy of this computer is one of another database. */
 function stackNeedsRecreate(name: string | undefined): boolean {
   try {
     const last = JSON.parse(localStorage.getItem(LAST_SYNC) ?? 'null') as { readonly db?: string; readonly instId?: string } | null;
-    return Boolean((last?.db && last.db !== name) || (last?.instId && last.instId !== installation()));
+    return Boolean((last?.db && last.db !== name) || (last?.instId && last.instId !== selInstallation(globalState())));
   } catch (error) {
     console.error('could not retrieve stack last sync data', error);
     return false;
@@ -209,7 +207,7 @@ function currentStackId(): string {
 /** After the first replication: notes whose waiting rooms these are, and takes yesterday's patients out of the user's own. */
 async function init(): Promise<void> {
   const date = Math.floor(Date.now() / 1000);
-  localStorage.setItem(LAST_SYNC, JSON.stringify({ date, db: stackDb, instId: installation() }));
+  localStorage.setItem(LAST_SYNC, JSON.stringify({ date, db: stackDb, instId: selInstallation(globalState()) }));
   const today = startOf(new Date(), 'day');
   for (const [stackId, days] of selStackKeepDays(globalState())) {
     const oldest = moveDate(today, -days, 'd');

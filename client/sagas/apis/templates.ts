@@ -22,7 +22,7 @@ import {
   sendUnsent,
 } from '#libs/replica';
 import { dispatch, globalState } from '#libs/store';
-import { selCurrentUser } from '#reducers/current-user';
+import { selCurrentUser, selInstallation } from '#reducers/current-user';
 import { redAddUiMessage, type UiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';
 import { remoteAddress, replicaLogin } from '#services/replica-login';
@@ -157,7 +157,6 @@ function watch(database: PouchDB): void {
 
 // --- Start and exchange with the server -----------------------------------------------------------------------------
 
-const installation = () => selCurrentUser(globalState()).customerInst?.trim() ?? '';
 const suffix = () => selCurrentUser(globalState()).dbInfo?.templateDbSuffix ?? '';
 const STORAGE = '_pouch_';
 
@@ -188,7 +187,7 @@ const noteSync = (name: string) => localStorage.setItem(SYNCED, JSON.stringify({
  */
 async function cleanupTemplateDbs(current: string, server: PouchDB | undefined): Promise<void> {
   if (!server) return;
-  const beginning = `${STORAGE}templates_${installation()}_`;
+  const beginning = `${STORAGE}templates_${selInstallation(globalState())}_`;
   const found = (await indexedDB.databases()).flatMap(({ name }) => (name?.startsWith(beginning) ? [name] : []));
   const times = readSyncTimes();
   const isStale = (name: string) => !name.endsWith(suffix()) || seconds() - (times[name] ?? seconds()) > WEEK;
@@ -222,7 +221,7 @@ function chooseMode(wanted: string | undefined): string {
 export async function initTemplates(given: Callbacks, { appStart = false, fixDb = false, dataSync }: Options = {}): Promise<void> {
   callbacks = given;
   isCompleted = false;
-  const name = `templates_${installation()}_${selCurrentUser(globalState()).userName}${suffix()}`;
+  const name = `templates_${selInstallation(globalState())}_${selCurrentUser(globalState()).userName}${suffix()}`;
   const address = remoteAddress(`amb-templs${suffix()}`);
   remote = address ? openRemote(address, replicaLogin()) : undefined;
   if (appStart) await cleanupTemplateDbs(name, remote).catch((error) => console.error('cleanupTemplateDbs', error));

@@ -3,7 +3,7 @@ import type { StoredDocument, WriteResult } from 'pouchdb-browser';
 import { newId } from 'shared/new-id';
 import { deleteDocument, exchange, openRemote, openReplica } from '#libs/replica';
 import { globalState } from '#libs/store';
-import { selCurrentUser } from '#reducers/current-user';
+import { selCurrentUserName, selInstallation } from '#reducers/current-user';
 import { remoteAddress, replicaLogin } from '#services/replica-login';
 
 /** A text that the user keeps for a field of a kind of section. */
@@ -26,8 +26,8 @@ function database(): PouchDB {
 
 /** Opens the user's texts and exchanges them with the server, once: what is written later goes there at the next start. */
 export async function initTextsRepo(): Promise<void> {
-  const { customerInst = '', userName } = selCurrentUser(globalState());
-  db = openReplica(`texts_repo_${customerInst.trim()}_${userName}`);
+  const userName = selCurrentUserName(globalState());
+  db = openReplica(`texts_repo_${selInstallation(globalState())}_${userName}`);
   const address = remoteAddress(`amb-texts-repo-${userName}`);
   if (!address) return;
   console.log('Start sync remote texts repo');

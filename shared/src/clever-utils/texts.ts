@@ -1,3 +1,5 @@
+import { isNode } from '../deep-map.ts';
+
 type Text = string | null | undefined;
 
 export const firstWords = (text: Text, count = 1): string => (text ?? '').trim().split(' ').slice(0, count).join(' ');
@@ -34,8 +36,6 @@ export const isHumanDate = (text: unknown): text is string => typeof text === 's
 
 export const isISoDate = (text: unknown): text is string =>
   typeof text === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:?\d\d)?$/.test(text);
-
-const isNode = (value: unknown): value is object => typeof value === 'object' && value !== null && !(value instanceof Date);
 
 /** A record as JSON text with one line for each value, under the path to it. */
 export function jsonDotized(record: object): string {
