@@ -25,7 +25,7 @@ export function openBackups(data: string, db: Database, store: ReplicationStore)
     const unfinished = join(folder, 'unfinished');
     rmSync(unfinished, { recursive: true, force: true });
     mkdirSync(unfinished, { recursive: true });
-    db.copyTo(join(unfinished, 'practice.db'));
+    await db.copyTo(join(unfinished, 'practice.db'));
     await store.copyTo(join(unfinished, '_pdb'));
     if (existsSync(join(data, ATTACHMENTS))) await cp(join(data, ATTACHMENTS), join(unfinished, ATTACHMENTS), { recursive: true });
     renameSync(unfinished, join(folder, name));

@@ -1,5 +1,6 @@
+import { Readable } from 'node:stream';
 import multipart from '@fastify/multipart';
-import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify';
+import fastify, { type FastifyError, type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import qs from 'qs';
 import type { Identity, ServerError } from 'shared/md';
 import type { Accounts, Session } from '#accounts';
@@ -77,6 +78,20 @@ const describe = (error: FastifyError | ApiError): ServerError => ({
   statusCode: error.statusCode ?? 500,
   details: error instanceof ApiError ? error.details : {},
 });
+
+/** Answers a long list of records, each as its JSON text, while it is read. */
+export function sendList(reply: FastifyReply, slices: AsyncIterable<readonly string[]>): FastifyReply {
+  async function* text() {
+    let before = '[';
+    for await (const records of slices) {
+      if (records.length === 0) continue;
+      yield before + records.join();
+      before = ',';
+    }
+    yield before === '[' ? '[]' : ']';
+  }
+  return reply.type('application/json').send(Readable.from(text()));
+}
 
 /** The web server with what all its routes share: queries, bodies, the form of errors, calls from pages of other origins. */
 export function createHttp(log: Log): FastifyInstance {

@@ -7,12 +7,45 @@ import { mergeDeep } from 'shared/merge-deep';
 import type { KapLogItem, PatientInfo, PatientRecord } from 'shared/records';
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
-import type { Database, Value } from '#database';
+import type { Database, LongList, Value } from '#database';
 
 type Patient = PatientRecord & { readonly id: string };
 
 /** Sections that say with whom the patient is registered. */
 const capitation = ['kp', 'xkp'] as const;
+
+interface Registration {
+  readonly patientId: string;
+  readonly item: KapLogItem;
+}
+
+interface RegistrationRow extends Record<string, Value> {
+  readonly patientId: string;
+  readonly time: string;
+  readonly ownerId: string;
+  readonly zp: string;
+  readonly kp: string | null;
+  readonly xkp: string | null;
+}
+
+/** The entries that register patients or end that, of the patients that a condition names. */
+const registering = (condition: string): LongList => ({
+  from: 'hr',
+  columns: `patientId, record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record ->> 'billTo' AS zp,
+            record -> '$.data.kp' AS kp, record -> '$.data.xkp' AS xkp`,
+  where: `${condition} AND (record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL)
+            AND record ->> 'type' NOT LIKE '%:del'`,
+  // With the "+" these few entries are sorted; without it all entries are gone through by their time.
+  order: `+(record ->> 'time')`,
+});
+
+const registrationsOf = ({ patientId, time, ownerId, zp, ...sections }: RegistrationRow): Registration[] =>
+  capitation.flatMap((s) =>
+    (JSON.parse(sections[s] ?? '[]') as DekurzSectionRecord[]).map(({ value }) => ({
+      patientId,
+      item: { d: isoDate2YYYYMMDD(String(value.date?.props.propValue ?? time)), dHr: time, ownerId, zp, s },
+    })),
+  );
 
 /** What is known about a patient beside his own record. */
 export class PatientInfos {
@@ -69,42 +102,28 @@ export class PatientInfos {
 
   /** All registrations of a patient and their ends, as the entries say. */
   kapLog(patientId: string): KapLogItem[] {
-    return this.#registrations('patientId = ?', patientId).map(({ item }) => item);
+    const { columns, from, where, order } = registering('patientId = ?');
+    return this.#db
+      .all<RegistrationRow>(`SELECT ${columns} FROM ${from} WHERE ${where} ORDER BY ${order}`, patientId)
+      .flatMap(registrationsOf)
+      .map(({ item }) => item);
   }
 
   /**
    * With whom patients are registered now in a doctor's specialisation, by the patient's id. `patients` is a query for the ids
    * of those who matter.
    */
-  registered(doctor: string, patients: string, ...values: Value[]): Map<string, KapLogItem> {
+  async registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, KapLogItem>> {
     const specialization = getSpecLekara(doctor);
     const today = isoDate2YYYYMMDD(new Date());
     const latest = new Map<string, KapLogItem>();
-    for (const { patientId, item } of this.#registrations(`patientId IN (${patients})`, ...values)) {
-      if (item.d > today || getSpecLekara(item.ownerId) !== specialization) continue;
-      const known = latest.get(patientId);
-      if (!known || known.d <= item.d) latest.set(patientId, item);
-    }
+    for await (const rows of this.#db.slices<RegistrationRow>(registering(`patientId IN (${patients})`), ...values))
+      for (const { patientId, item } of rows.flatMap(registrationsOf)) {
+        if (item.d > today || getSpecLekara(item.ownerId) !== specialization) continue;
+        const known = latest.get(patientId);
+        if (!known || known.d <= item.d) latest.set(patientId, item);
+      }
     return new Map([...latest].filter(([, { s }]) => s === 'kp'));
-  }
-
-  #registrations(condition: string, ...values: Value[]): { patientId: string; item: KapLogItem }[] {
-    // With the "+" the few entries of these sections are sorted; without it all entries are gone through by their time.
-    const rows = this.#db.all<{ patientId: string; time: string; ownerId: string; zp: string; kp: string | null; xkp: string | null }>(
-      `SELECT patientId, record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record ->> 'billTo' AS zp,
-              record -> '$.data.kp' AS kp, record -> '$.data.xkp' AS xkp
-       FROM hr WHERE ${condition} AND (record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL)
-         AND record ->> 'type' NOT LIKE '%:del' ORDER BY +time`,
-      ...values,
-    );
-    return rows.flatMap(({ patientId, time, ownerId, zp, ...sections }) =>
-      capitation.flatMap((s) =>
-        (JSON.parse(sections[s] ?? '[]') as DekurzSectionRecord[]).map(({ value }) => ({
-          patientId,
-          item: { d: isoDate2YYYYMMDD(String(value.date?.props.propValue ?? time)), dHr: time, ownerId, zp, s },
-        })),
-      ),
-    );
   }
 
   /** What lists of patients show of one of them, for one identity. */

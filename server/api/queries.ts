@@ -6,7 +6,7 @@ import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import type { Value } from '#database';
 import { told } from '#errors';
-import { identityOf, isTrue, listOf, textOf } from '#http';
+import { identityOf, isTrue, listOf, sendList, textOf } from '#http';
 import type { Practice } from '#practice';
 
 type Query = Readonly<Record<string, unknown>>;
@@ -60,28 +60,26 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
     if (rc) conditions.add(`patientId IN (SELECT id FROM patient WHERE ? IN (record ->> 'rc', record ->> 'code'))`, rc);
     const state = textOf(query.hrState);
     if (state) conditions.add(`(coalesce(record ->> 'state', 0) & ${hrStates.closed}) = ?`, isTrue(state) ? hrStates.closed : 0);
-    const rows = db.all<{ record: string; patientId: string; hasCopy: number }>(
-      `SELECT record, patientId, EXISTS (SELECT id FROM reporting WHERE hrId = hr.id) AS hasCopy
-       FROM hr WHERE ${conditions} ORDER BY record ->> 'time'`,
-      ...conditions.values,
-    );
-
     // A month has thousands of entries. Most go out as they are stored, without being read.
     const sections = listOf(query.filterSections);
     const isWanted = ({ data }: HrDocument) => sections.some((code) => data?.[code]?.length);
-    const patients = new Map<string, string>();
-    const patientOf = (id: string): string => {
-      const patient = patients.get(id) ?? JSON.stringify(records.get('patient', id));
-      patients.set(id, patient);
-      return patient;
-    };
-    const entries = rows
-      .filter(({ record }) => sections.length === 0 || isWanted(JSON.parse(record)))
-      .map(({ record, patientId, hasCopy }) => {
-        const entry = hasCopy && isTrue(query.mergeReporting) ? JSON.stringify(asReported(JSON.parse(record))) : record;
-        return isTrue(query.enrich) ? `${entry.slice(0, -1)},"_patient":${patientOf(patientId)}}` : entry;
-      });
-    return reply.type('application/json').send(`[${entries.join()}]`);
+    async function* entries() {
+      const list = {
+        from: 'hr',
+        columns: `record, (SELECT record FROM patient WHERE id = patientId) AS patient,
+                  EXISTS (SELECT id FROM reporting WHERE hrId = hr.id) AS hasCopy`,
+        where: String(conditions),
+        order: `record ->> 'time'`,
+      };
+      for await (const rows of db.slices<{ record: string; patient: string; hasCopy: number }>(list, ...conditions.values))
+        yield rows
+          .filter(({ record }) => sections.length === 0 || isWanted(JSON.parse(record)))
+          .map(({ record, patient, hasCopy }) => {
+            const entry = hasCopy && isTrue(query.mergeReporting) ? JSON.stringify(asReported(JSON.parse(record))) : record;
+            return isTrue(query.enrich) ? `${entry.slice(0, -1)},"_patient":${patient}}` : entry;
+          });
+    }
+    return sendList(reply, entries());
   });
 
   /** The entry with its regular accounting copy in place of what that reports. */
@@ -91,7 +89,7 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
     return copy ? mergeHrReporting(hrModes.rProper, entry, copy, new HrHelper(entry).getMaxOrder()) : entry;
   }
 
-  api.get<{ Querystring: Query }>('/patients/query', async (request) => {
+  api.get<{ Querystring: Query }>('/patients/query', async (request, reply) => {
     const { query } = request;
     const conditions = new Conditions();
     addRange(conditions, `record ->> 'birthDate'`, query.bornFrom, query.bornUntil);
@@ -101,13 +99,9 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
       addRange(examined, `record ->> 'time'`, query.examinedFrom, query.examinedUntil);
       conditions.add(`id IN (SELECT patientId FROM hr WHERE ${examined})`, ...examined.values);
     }
-    const rows = db.all<{ record: string }>(
-      `SELECT record FROM patient JOIN patientName USING (id) WHERE ${conditions} ORDER BY name`,
-      ...conditions.values,
-    );
 
     const doctor = accounts.doctorOf(identityOf(accounts, request).code);
-    const registered = patientInfos.registered(doctor, `SELECT id FROM patient WHERE ${conditions}`, ...conditions.values);
+    const registered = await patientInfos.registered(doctor, `SELECT id FROM patient WHERE ${conditions}`, ...conditions.values);
     const [kapit, nonsk] = [textOf(query.kapit), textOf(query.nonsk)];
     const isForeign = ({ code, billTo }: PatientRecord) => analyzePatientCode(code, billTo).stat !== 'SK';
     const [appoFrom, appoUntil = appoFrom] = (textOf(query.appoDate) ?? '').split(',');
@@ -115,18 +109,17 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
     const [cals, types] = [listOf(query.appoCal), listOf(query.appoType)];
     const asksForTerm = Boolean(from) || cals.length > 0 || types.length > 0;
 
-    return rows
-      .map(({ record }): PatientRecord & { id: string } => JSON.parse(record))
-      .filter((patient) => !kapit || registered.has(patient.id) === isTrue(kapit))
-      .filter((patient) => !nonsk || isForeign(patient) === isTrue(nonsk))
-      .flatMap((patient) => {
-        const next = appointments.next(patient.id, ({ start, cal, type }) => {
-          const time = new Date(start).toISOString();
-          if (from && (time < from || time >= until)) return false;
-          return (cals.length === 0 || cals.includes(String(cal))) && (types.length === 0 || types.includes(String(type)));
-        });
-        if (asksForTerm && !next) return [];
-        return {
+    const shown = (patient: PatientRecord & { id: string }): object[] => {
+      if (kapit && registered.has(patient.id) !== isTrue(kapit)) return [];
+      if (nonsk && isForeign(patient) !== isTrue(nonsk)) return [];
+      const next = appointments.next(patient.id, ({ start, cal, type }) => {
+        const time = new Date(start).toISOString();
+        if (from && (time < from || time >= until)) return false;
+        return (cals.length === 0 || cals.includes(String(cal))) && (types.length === 0 || types.includes(String(type)));
+      });
+      if (asksForTerm && !next) return [];
+      return [
+        {
           ...patient,
           _id: patient.id,
           _kapZP: registered.get(patient.id)?.zp ?? null,
@@ -134,7 +127,15 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
           _appoType: next?.typeText ?? next?.type ?? null,
           _appoTime: next?.start ?? null,
           _appoDuration: next?.end ? (Date.parse(next.end) - Date.parse(next.start)) / 60_000 : null,
-        };
-      });
+        },
+      ];
+    };
+    async function* patients() {
+      const order = '(SELECT name FROM patientName WHERE patientName.id = patient.id)';
+      const list = { from: 'patient', columns: 'record', where: String(conditions), order };
+      for await (const rows of db.slices<{ record: string }>(list, ...conditions.values))
+        yield rows.flatMap(({ record }) => shown(JSON.parse(record))).map((patient) => JSON.stringify(patient));
+    }
+    return sendList(reply, patients());
   });
 }

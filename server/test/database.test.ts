@@ -14,6 +14,27 @@ test('once it is closed, the file alone holds everything', () => {
   expect(statSync(join(folder, 'practice.db-wal'), { throwIfNoEntry: false })?.size ?? 0).toBe(0);
 });
 
+test('a long list shows one moment, whatever is written meanwhile; given up half-way it leaves nothing open', async () => {
+  const folder = newFolder();
+  const db = openDatabase(folder);
+  const tasks = Array.from({ length: 600 }, (_, index) => `t${1000 + index}`);
+  db.transaction(() => {
+    for (const id of tasks) db.run('INSERT INTO task (id, record) VALUES (?, ?)', id, JSON.stringify({ place: -Number(id.slice(1)) }));
+  });
+  const list = { from: 'task', columns: 'id', where: 'id <> ?', order: `record ->> 'place'` };
+  const read: string[] = [];
+  for await (const rows of db.slices<{ id: string }>(list, 't1000')) {
+    if (read.length === 0) db.run('DELETE FROM task WHERE id < ?', 't1500');
+    read.push(...rows.map(({ id }) => id));
+  }
+  expect(read).toEqual(tasks.slice(1).reverse());
+
+  for await (const _ of db.slices(list, '')) break;
+  db.run('DELETE FROM task');
+  db.close();
+  expect(statSync(join(folder, 'practice.db-wal'), { throwIfNoEntry: false })?.size ?? 0).toBe(0);
+});
+
 test('a transaction that finds no room on the disk leaves nothing behind and says why', () => {
   const db = openDatabase(newFolder());
   const put = (name: string, size = 10) => db.run('INSERT INTO setting (name, value) VALUES (?, ?)', name, 'x'.repeat(size));
