@@ -85,8 +85,12 @@ const isInContext = (context: string) => selSearchContext(globalState()) === con
 function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
   const clears = selCurrentUser(globalState()).prefs?.clearAfterPatientLoad;
   dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
-  keepTypingFor(item.itemId);
-  setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, options));
+  const giveUp = keepTypingFor(item.itemId);
+  const cbDone = (error?: unknown) => {
+    if (error) giveUp();
+    options.cbDone?.(error);
+  };
+  setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, { ...options, cbDone }));
 }
 
 const sessionMode = () =>

@@ -1,19 +1,26 @@
-import { globalState } from '#libs/store';
+import { globalState, globalStore } from '#libs/store';
+import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatientId } from '#reducers/patient';
 import { dialogActive } from '#services/dialogs';
 
-/** A patient who isn't there by then is not coming. */
-const PATIENCE = 10_000;
+/** What isn't there by then is not coming. */
+const PATIENCE = 30_000;
+/** Whoever types on without such a pause has not looked at the screen yet. */
+const PAUSE = 1000;
+const TYPED_AHEAD = { id: 'typed-ahead', text: 'Čo ste písali ďalej, doplní sa po výbere.', autoremove: 5000 };
 
 /** What the browser does itself with a key that was really pressed. */
 const ownWork: Readonly<Record<string, string>> = { Enter: 'insertLineBreak', Backspace: 'delete' };
 
-function typeAgain({ key, code, keyCode, shiftKey }: KeyboardEvent): void {
-  const tell = (type: string) =>
-    document.activeElement?.dispatchEvent(
-      new KeyboardEvent(type, { key, code, keyCode, shiftKey, bubbles: true, cancelable: true, composed: true }),
-    );
-  const isText = key.length === 1;
+/** Whether it is a command. AltGr only makes other letters, and some systems report it as Ctrl and Alt. */
+const isCommand = (press: KeyboardEvent) => !press.getModifierState('AltGraph') && (press.ctrlKey || press.altKey || press.metaKey);
+
+function typeAgain(press: KeyboardEvent): void {
+  const { key, code, keyCode, shiftKey } = press;
+  const { ctrlKey, altKey, metaKey } = isCommand(press) ? press : { ctrlKey: false, altKey: false, metaKey: false };
+  const init = { key, code, keyCode, shiftKey, ctrlKey, altKey, metaKey, bubbles: true, cancelable: true, composed: true };
+  const tell = (type: string) => document.activeElement?.dispatchEvent(new KeyboardEvent(type, init));
+  const isText = key.length === 1 && !isCommand(press);
   if (tell('keydown') && (!(isText || key === 'Enter') || tell('keypress'))) {
     if (isText) document.execCommand('insertText', false, key);
     else if (ownWork[key]) document.execCommand(ownWork[key]);
@@ -21,44 +28,66 @@ function typeAgain({ key, code, keyCode, shiftKey }: KeyboardEvent): void {
   tell('keyup');
 }
 
-/** Where the keys that wait belong: nowhere yet, to the place that has the focus now, or nowhere any more. */
-type Turn = 'wait' | 'type' | 'drop';
+/**
+ * Where the keys that wait belong: nowhere yet, to the place that has the focus now, or nowhere any more. While the user has to
+ * choose first, they wait and he can use his keys for that.
+ */
+export type Turn = 'wait' | 'choose' | 'type' | 'drop';
 
-let stopWaiting: (() => void) | undefined;
+/** The keys that wait now, in their order. */
+let waiting: { readonly keys: KeyboardEvent[]; readonly stop: () => void } | undefined;
 
-/** Holds what is typed until its place has the focus, and types it there. */
-function keepTyping(turnOf: (active: Element | null) => Turn): void {
-  stopWaiting?.();
-  const keys: KeyboardEvent[] = [];
-  const waiting = new AbortController();
-  const { signal } = waiting;
-  const stop = () => waiting.abort();
-  stopWaiting = stop;
+/** Whether something was typed that still waits for its place. */
+export const hasTypedAhead = (): boolean => Boolean(waiting?.keys.length);
 
+/** Holds what is typed until its place has the focus, and types it there. What waited for an earlier place goes along. Answers what ends it. */
+export function keepTyping(turnOf: (active: Element | null) => Turn): () => void {
+  const keys = waiting?.keys ?? [];
+  waiting?.stop();
+  const controller = new AbortController();
+  const { signal } = controller;
+  const stop = () => {
+    controller.abort();
+    if (waiting?.stop === stop) waiting = undefined;
+  };
+  waiting = { keys, stop };
+
+  // As the keys were pressed: on a busy machine they may be told of much later.
+  let last = performance.now();
   const onKey = (press: KeyboardEvent) => {
-    if (!press.isTrusted || ['Shift', 'CapsLock', 'AltGraph'].includes(press.key)) return;
-    const isAltGr = press.getModifierState('AltGraph');
-    if (press.key === 'Escape' || dialogActive() || (!isAltGr && (press.ctrlKey || press.altKey || press.metaKey))) return stop();
+    if (!press.isTrusted || ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'AltGraph'].includes(press.key)) return;
+    const isFirst = keys.length === 0;
+    // A command behind words that wait comes after them: it may lead away from their place.
+    if (press.key === 'Escape' || dialogActive() || (isCommand(press) && isFirst)) return stop();
     const turn = turnOf(document.activeElement);
-    if (turn === 'drop' || (turn === 'type' && keys.length === 0)) return stop();
+    if (turn === 'drop' || (turn === 'type' && isFirst)) return stop();
+    if (turn === 'choose' && (press.timeStamp - last > PAUSE || (isFirst && press.key.length > 1))) return;
+    last = press.timeStamp;
     press.preventDefault();
     press.stopImmediatePropagation();
-    // The key that began the waiting may still be held.
-    if (!press.repeat || keys.length > 0) keys.push(press);
+    // The key that began the waiting may still be held, or was pressed again out of impatience.
+    if (!isFirst || !(press.repeat || press.key === 'Enter')) keys.push(press);
   };
+  const onPointer = () => turnOf(document.activeElement) === 'choose' || stop();
   window.addEventListener('keydown', onKey, { capture: true, signal });
-  window.addEventListener('pointerdown', stop, { capture: true, signal });
+  window.addEventListener('pointerdown', onPointer, { capture: true, signal });
 
-  const end = Date.now() + PATIENCE;
+  let end = Date.now() + PATIENCE;
+  let isTold = false;
   const look = () => {
     if (signal.aborted) return;
     const turn = dialogActive() || Date.now() > end ? 'drop' : turnOf(document.activeElement);
+    if (turn !== 'wait') end = Date.now() + PATIENCE;
     const next = turn === 'type' ? keys.shift() : undefined;
     if (next) typeAgain(next);
-    else if (turn !== 'wait') return stop();
-    setTimeout(look);
+    else if (turn === 'choose') {
+      if (keys.length > 0 && !isTold) globalStore().dispatch(redAddUiMessage(TYPED_AHEAD));
+      isTold = keys.length > 0;
+    } else if (turn !== 'wait') return stop();
+    setTimeout(look, turn === 'choose' ? 50 : 0);
   };
   setTimeout(look);
+  return stop;
 }
 
 const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.session-view .dekurz'));
@@ -66,18 +95,19 @@ const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.s
 /**
  * Doctors write on while the patient whom they chose is still being opened. Their keys wait for the caret in that patient's
  * entry, and for no other place: in between they would land in the search bar, and Enter would open somebody else.
+ * Answers what ends it when he can't be opened.
  */
-export function keepTypingFor(patientId: string): void {
+export function keepTypingFor(patientId: string): () => void {
   // The models come with the entry library, which the first page doesn't wait for.
   let models: typeof import('#resources/models/live') | undefined;
   import('#resources/models/live').then(
     (loaded) => {
       models = loaded;
     },
-    () => stopWaiting?.(),
+    () => waiting?.stop(),
   );
   let hasBegun = false;
-  keepTyping((active) => {
+  return keepTyping((active) => {
     const areFree = models && !models.patientDataModel.isFrozen() && !models.sessionDataModel.isFrozen();
     const isOpen = areFree && selCurrentPatientId(globalState()) === patientId;
     if (!isOpen || active === document.body || (!hasBegun && active?.closest('.search-bar'))) return 'wait';
@@ -88,15 +118,14 @@ export function keepTypingFor(patientId: string): void {
 
 /**
  * Enter has chosen in a search that a field of the entry asked for, and its answer is still to come. What is typed meanwhile
- * belongs to the field after it, never to the searched text. When nothing is found it belongs nowhere.
+ * belongs to the field after it, never to the searched text.
  */
-export function keepTypingForNextField(isWaiting: () => boolean): void {
+export function keepTypingForNextField(turn: () => Turn): void {
   let hasBegun = false;
   keepTyping((active) => {
     // From there the keys may lead on, into a list or another search.
     hasBegun ||= inEntry(active);
     if (active === document.body) return 'wait';
-    if (hasBegun) return 'type';
-    return isWaiting() ? 'wait' : 'drop';
+    return hasBegun ? 'type' : turn();
   });
 }

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { sectionsOfResults } from '../../libs/found-sections.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
+import { hasTypedAhead } from '../../libs/type-ahead.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import { SearchBar } from '../../resources/navigation/components/search-bar.tsx';
 import searchSagas from '../../sagas/search-sagas.ts';
@@ -206,9 +207,28 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('nov');
   await expect.poll(options).toBe(2);
+  await pause(400); // for a look at the list
   await userEvent.keyboard('á{Enter}');
   await expect.poll(() => told).toEqual(['Nováková', 'Malá', 'Novák']);
   stop();
+});
+
+test('who writes on behind Enter writes for nobody until he has seen whom he has found, and loses no word', async () => {
+  using search = await showSearch();
+  search.hold();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov{Enter}Kasle');
+  await expect.poll(() => search.asked.length).toBe(1);
+  search.answer();
+  await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE')).toMatchObject([{ text: 'Čo ste písali ďalej, doplní sa po výbere.' }]);
+  expect([search.opened(), line(), options()]).toEqual([[], 'nov', 2]);
+  await userEvent.keyboard('{ArrowDown}');
+  await pause(1100); // behind a pause the keys are for the list
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(search.opened).toEqual(['Nováková']);
+  expect(hasTypedAhead()).toBe(true);
+  await userEvent.keyboard('{Escape}');
+  expect(hasTypedAhead()).toBe(false);
 });
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.actions-dropdown li:not(.hidden, .search)')].map((row) => row.textContent);

@@ -6,6 +6,7 @@ import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
 import { dispatch, globalState } from '#libs/store';
+import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
 import { selRouteName, setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
@@ -123,9 +124,17 @@ export function SearchBar() {
     showCreateOptions();
   };
 
-  /** Enter chooses what the typed text means, and waits for that. */
+  /** Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search. */
   const waitForAnswer = () => {
     wantsFirst.current = true;
+    const { token } = currentSearch();
+    let hasFound = false;
+    (token ? keepTypingForNextField : keepTyping)(() => {
+      const { isOpen, results, token: asks } = currentSearch();
+      if (wantsFirst.current || (token && !isOpen)) return 'wait';
+      hasFound ||= results.length > 0;
+      return isOpen && asks === token && hasFound ? 'choose' : 'drop';
+    });
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };

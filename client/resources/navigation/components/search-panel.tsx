@@ -5,7 +5,7 @@ import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { lastKeyStroke, searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
 import { globalStore } from '#libs/store';
-import { keepTypingForNextField } from '#libs/type-ahead';
+import { hasTypedAhead } from '#libs/type-ahead';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import {
@@ -37,6 +37,8 @@ import { SpeedDialDropdown, speedDialActive } from '#resources/navigation/speed-
 const PAGE = 10;
 const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky.', autoremove: 3000 };
 const SPECIAL = 'special';
+/** What is highlighted for a shorter time nobody has seen. */
+const SEEN = 300;
 
 const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
@@ -95,24 +97,25 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     const action = searchBarConfig.getDefaultActionFor(item, token);
     if (action) runAction(action, [item]);
   };
-  /** The text for which Enter had nothing to choose: what is typed on was meant for the next field of the entry. */
+  /** The text for which Enter had nothing to choose: what is typed on was meant for the entry. */
   const refused = useRef<string>(undefined);
   const refuse = () => {
     refused.current = line.text;
     dispatch(redAddUiMessage(NOTHING_FOUND));
   };
-  /** The result that was highlighted last in this search. */
-  const highlighted = useRef<string>(undefined);
+  /** The result that was highlighted last for who asked, and since when. */
+  const highlighted = useRef<{ readonly itemId: string; readonly token: unknown; readonly since: number }>(undefined);
   /**
    * Enter came before these results. An entry gets of them only what was surely meant, by what was highlighted, by its code or as
-   * the only one: other drugs may bear the same name.
+   * the only one: other drugs may bear the same name. So may other patients: whoever has begun to write has to see whose record it is.
    */
   const chooseUnseen = () => {
     const [first, other] = results;
     const code = line.text.trim().toLowerCase().split(/\s+/).at(-1);
-    const meant = results.find(({ itemId }) => itemId === highlighted.current);
-    if (token && !first) refuse();
-    else if (!token || !other || String(first?.displayCode1 ?? '').toLowerCase() === code) choose(first);
+    const meant = results.find(({ itemId }) => itemId === highlighted.current?.itemId);
+    if (!first) error || refuse();
+    else if (!token && other && hasTypedAhead()) return;
+    else if (!token || !other || String(first.displayCode1 ?? '').toLowerCase() === code) choose(first);
     else choose(meant);
   };
 
@@ -181,8 +184,8 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   const focused = results[focusedIndex];
   const enter = () => {
     if (!isAnswered) {
+      if (Date.now() - (highlighted.current?.since ?? 0) < SEEN) highlighted.current = undefined;
       waitForAnswer();
-      if (token) keepTypingForNextField(() => wantsFirst.current || !currentSearch().isOpen);
     } else if (token && !focused) refuse();
     else choose(focused);
   };
@@ -215,7 +218,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   ];
   const onKey = (event: KeyboardEvent): boolean => {
     if (speedDialActive('search')) return false;
-    if (token && refused.current === line.text && goesOn(event)) {
+    if (refused.current === line.text && goesOn(event)) {
       refuse();
       return true;
     }
@@ -235,8 +238,13 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   };
   useLayoutEffect(() => {
     keys.current = onKey;
-    if (!isOpen) highlighted.current = undefined;
-    else if (focused && !wantsFirst.current) highlighted.current = focused.itemId;
+    if (!isOpen || highlighted.current?.token !== token) highlighted.current = undefined;
+    if (wantsFirst.current) return;
+    // Keys that waited are typed faster than anybody can look.
+    if (hasTypedAhead()) highlighted.current = undefined;
+    else if (isOpen && focused && focused.itemId !== highlighted.current?.itemId) {
+      highlighted.current = { itemId: focused.itemId, token, since: Date.now() };
+    }
   });
 
   if (!isListed) return null;
