@@ -77,12 +77,16 @@ export class EditorLineCtl extends EditableCtl {
     else if (getSelection()?.isCollapsed) this.dropdown.open(() => this.getContext() || undefined);
   }
 
-  /** Builds the line from its text. `spaced` keeps a marked word and what follows it apart by one blank. */
-  fixVisual(spaced = false): void {
+  /**
+   * Builds the line from its text. `spaced` keeps a marked word and what follows it apart by one blank. What is right already
+   * isn't drawn again: the browser would lose an accent that has been typed meanwhile and waits for its letter. Answers whether
+   * anything was.
+   */
+  fixVisual(spaced = false): boolean {
     const text = this.elEdit.textContent ?? '';
     // Plain words need no drawing: the browser's own typing stays, and can be undone.
     const { firstChild, childNodes } = this.elEdit;
-    if (childNodes.length === 1 && firstChild instanceof Text && !text.includes('@')) return;
+    if (childNodes.length === 1 && firstChild instanceof Text && !text.includes('@')) return false;
     const content: (string | Node)[] = [];
     let end = 0;
     for (const { 0: all, 1: word = '', 2: blanks = '', index } of text.matchAll(MARKED)) {
@@ -91,13 +95,19 @@ export class EditorLineCtl extends EditableCtl {
       content.push(text.slice(end, index), mark, spaced ? '\u00a0' : blanks);
       end = index + all.length;
     }
-    this.elEdit.replaceChildren(...[...content, text.slice(end)].filter((part) => part !== ''));
+    const parts = [...content, text.slice(end)].filter((part) => part !== '');
+    const isRight = (part: string | Node, index: number) => {
+      const node = childNodes[index];
+      return typeof part === 'string' ? node instanceof Text && node.data === part : node !== undefined && part.isEqualNode(node);
+    };
+    if (parts.length === childNodes.length && parts.every(isRight)) return false;
+    this.elEdit.replaceChildren(...parts);
+    return true;
   }
 
   private repair(): void {
     const saved = this._saveSelection(this.elEdit);
-    this.fixVisual(this.getContext() !== false);
-    this._restoreSelection(this.elEdit, saved);
+    if (this.fixVisual(this.getContext() !== false)) this._restoreSelection(this.elEdit, saved);
   }
 
   /** Puts a choice in place of the marked word at the caret, which goes on behind it. */

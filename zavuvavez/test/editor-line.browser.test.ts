@@ -70,7 +70,7 @@ test('pasted text stays text on one line; of copied sections only what they say'
   paste('');
   expect(shown()).toBe('[@tlac] <b>a</b> @tlac x|');
   paste(packCopied('<section><label>Žltačka</label><div data-name="id">áno</div></section>'));
-  await expect.poll(() => line.elEdit.textContent).toBe('<b>a</b> @tlac xŽltačkaáno');
+  await expect.poll(() => line.elEdit.textContent).toBe('<b>a</b> @tlac xŽltačka áno');
 });
 
 test('Enter makes no line, with Ctrl it tells the host once', async () => {
