@@ -3,11 +3,10 @@ import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { isAnswered } from '#libs/answered-actions';
 import { eventAggregator } from '#libs/page-events';
 import { multiPrintAction, singlePrintAction } from '#libs/search-actions';
-import type { PageStore } from '#libs/store';
+import { dispatch, type PageStore } from '#libs/store';
 import { cRunTo, sagaMetaAction } from '#reducers/app';
 import { sagaOpenPatientOverview, serCreateVzor } from '#reducers/patient';
 import { sagaSearchEmit } from '#reducers/search';
-import type { Action } from '#reducers/slice';
 import { getUsableDevices } from '#sagas/apis/devices';
 import type { TemplateRow } from '#sagas/apis/templates';
 
@@ -235,7 +234,7 @@ export function getUserPrintX(store?: Pick<PageStore, 'dispatch'>): ButtonGroup 
   return { label, actions: actions.map(withCallback) };
 }
 
-export function runButtonAction(dispatch: (action: Action) => void, { editor, redux, event, callback }: ButtonTarget): void {
+export function runButtonAction({ editor, redux, event, callback }: ButtonTarget): void {
   if (editor) eventAggregator.publish('editor_field_action', { data: editor });
   if (redux) dispatch(sagaMetaAction({ type: redux.action, payload: redux.data }));
   if (event) eventAggregator.publish(event.action, event.data);

@@ -122,7 +122,6 @@ export interface MessagesState {
   readonly buttonsContext: MessagesContext | null;
 }
 
-/** A job of the server. */
 /** How a member of the rows is shown in the table of a message. */
 export interface GridColumn {
   readonly label?: string;
@@ -140,6 +139,7 @@ interface Grid {
 
 export const isGrid = (grid: unknown): grid is Grid => Array.isArray((grid as Grid | undefined)?.data);
 
+/** A job of the server. */
 export interface JobStart {
   readonly id?: string;
   readonly text?: string;

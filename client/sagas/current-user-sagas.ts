@@ -263,14 +263,14 @@ function* endSession(force = false): Generator<unknown, boolean> {
 
 const leavePage = (): void => location.assign(authConfig.logoutRedirect);
 
-export function* workSerCuLogout({ payload }: ReturnType<typeof serCuLogout>): Generator<unknown, boolean> {
+function* workSerCuLogout({ payload }: ReturnType<typeof serCuLogout>): Generator<unknown, boolean> {
   const isOver = yield* endSession(payload?.force);
   if (isOver) yield* call(leavePage);
   return isOver;
 }
 
 /** Makes sure that nothing is lost, leaves no login behind that the user doesn't want kept, and tells the host how it went. */
-export function* workSerQuit({ payload }: ReturnType<typeof serQuit>): Generator<unknown, void> {
+function* workSerQuit({ payload }: ReturnType<typeof serQuit>): Generator<unknown, void> {
   const isKept = toBoolean(localStorage.getItem(authConfig.keepLoggedInStorageKey));
   const commit = serForceCommitAll({ askForSave: true, dbgRef: { ref: 'workSerQuit' } });
   const allGood = isKept ? yield* workSerForceCommitAll(commit) : yield* endSession();

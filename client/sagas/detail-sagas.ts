@@ -15,5 +15,5 @@ export function* workSagaDetailGetEmit({ payload }: ReturnType<typeof sagaDetail
 
 /** Only the latest request counts. */
 export default function* detailSagas(): Generator<unknown, void> {
-  yield* call(() => debounceWorkerLeading(sagaDetailGetEmit, (action) => workSagaDetailGetEmit(action as never), undefined, 0));
+  yield* call(() => debounceWorkerLeading(sagaDetailGetEmit, workSagaDetailGetEmit, undefined, 0));
 }

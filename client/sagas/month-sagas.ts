@@ -1,15 +1,15 @@
 import { escapeHtml } from 'shared/escape-html';
-import { call, put, select, takeEvery } from 'typed-redux-saga';
+import { call, put, select } from 'typed-redux-saga';
 import { extendError } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
 import { selCurrentPatientId, selCurrentPatientSessionId } from '#reducers/patient';
 import { mdPatchSequenceChangeVars } from '#sagas/apis/md-month';
-import { handleErrorFromSaga } from '#sagas/saga-helpers';
+import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 
 /** A number that was typed stands: its series goes on from there, and the user is told how. */
-export function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>): Generator<unknown, void> {
+function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>): Generator<unknown, void> {
   const { sequenceName, pattern, sequenceResult, write } = payload;
   if (!sequenceResult) return;
   const key = buildRefKey('sequenceChangeVars', yield* select(selCurrentPatientId), yield* select(selCurrentPatientSessionId));
@@ -25,5 +25,5 @@ export function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSeque
 }
 
 export default function* monthSagas(): Generator<unknown, void> {
-  yield* takeEvery(sagaSequenceChangeVars, workSequenceChangeVars);
+  yield* takeEach(sagaSequenceChangeVars, workSequenceChangeVars);
 }

@@ -195,11 +195,6 @@ export default function* searchSagas(): Generator<unknown, void> {
   yield* takeEach(sagaEnrichSearchResults, workEnrichSearchResults);
   yield* takeLeading(sagaSearchPopupDetail, (action) => runSafely(action.type, () => workSagaSearchPopupDetail(action)));
   yield* call(() =>
-    debounceWorkerLeading(
-      sagaSearchEmit,
-      (action) => workSagaSearchEmit(action as unknown as Emit),
-      undefined,
-      (action: Action, gaps) => searchDelay(action as Emit, gaps),
-    ),
+    debounceWorkerLeading(sagaSearchEmit, workSagaSearchEmit, undefined, (action: Action, gaps) => searchDelay(action as Emit, gaps)),
   );
 }

@@ -2,7 +2,7 @@
  * Copied parts of an entry travel on the clipboard as text: a prefix, then their markup in Base64. So they reach another
  * entry, in another window too, and other programs get one word instead of markup.
  */
-export const PASTE_PREFIX = '-vesk-';
+const PASTE_PREFIX = '-vesk-';
 
 export function packCopied(html: string): string {
   const bytes = new TextEncoder().encode(html);

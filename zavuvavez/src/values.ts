@@ -135,7 +135,7 @@ export function readField(element: Element): [name: string, stored: StoredFieldV
 }
 
 /** The stored values of a section's fields, from its inner HTML or its element. What a show rule hides isn't read. */
-export function readFields(section: string | Element): Record<string, StoredFieldValue> {
+function readFields(section: string | Element): Record<string, StoredFieldValue> {
   const root = typeof section === 'string' ? parseMarkup(section) : section;
   const fields: [string, StoredFieldValue][] = [];
   for (const element of root.querySelectorAll('div')) {

@@ -228,7 +228,7 @@ export class Session implements ViewModel {
   /** Does something to the entry, or to what belongs to it. */
   runAction(action: ButtonTarget): void {
     if (!this.editor.hasFocus()) this.editor.focus();
-    runButtonAction(dispatch, action);
+    runButtonAction(action);
   }
 
   /** Adds a section of a kind; with `searchHistory` the patient's earlier ones are offered for it. */

@@ -20,7 +20,7 @@ function Joined<T>({ parts, sign, children }: { readonly parts: readonly T[]; re
 }
 
 /** A key combination as caps: "ctrl+p/f5" is Ctrl and P, or F5. */
-export function KeyCaps({ comb }: { readonly comb: string }) {
+function KeyCaps({ comb }: { readonly comb: string }) {
   return (
     <Joined parts={comb.split(',')} sign=", ">
       {(step) => (

@@ -86,8 +86,8 @@ export function* workSagaCreatePatientMd({ payload }: ReturnType<typeof sagaCrea
   Busy.on();
   try {
     const patient = yield* call(mdPostPatient, prepareNewPatient(payload.query));
-    if (patient)
-      yield* put(sagaSearchEmit({ query: `kod=${patient.code}${endCharacter}`, isOpen: true, focusEditor: true, focusedIndex: 0 }));
+    if (!patient) return;
+    yield* put(sagaSearchEmit({ query: `kod=${patient.code}${endCharacter}`, isOpen: true, focusEditor: true, focusedIndex: 0 }));
   } finally {
     Busy.off();
   }

@@ -74,7 +74,7 @@ export function sectionHasChanges(editor: EditorMultiCtl, section: Element | und
 const isHead = (type: Section | undefined): boolean => type?.groupSection ?? false;
 
 /** The sections after a group's head that belong to it. */
-export function findGroup(editor: EditorMultiCtl, head: Element): HTMLElement[] {
+function findGroup(editor: EditorMultiCtl, head: Element): HTMLElement[] {
   const type = editor.typeOf(head);
   if (!type) return [];
   const { endGroupWith } = type;
