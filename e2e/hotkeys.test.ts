@@ -286,7 +286,10 @@ test('every key that the help lists does its work in the real window, and the br
 
   await walk(IN_TEXTS);
   await display.run('xdotool', 'type', 'ibuprofen lipamed 400');
-  await page.getByRole('option').filter({ hasText: 'Ibuprofén Lipamed 400 mg' }).first().waitFor();
+  await until('nothing but the drug', async () => {
+    const options = await page.getByRole('option').allInnerTexts();
+    return options.length > 0 && options.every((option) => option.includes('Ibuprofén Lipamed 400 mg'));
+  });
   await press('Return');
   await until('the dosage', isIn('[data-name="schedule"]'));
   await walk(IN_PRESCRIPTION);

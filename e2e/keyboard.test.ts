@@ -30,7 +30,9 @@ async function press(strokes: string): Promise<void> {
       if (!code) throw new Error(`no key is named "${name}"`);
       return String(code).padStart(2, '0'); // one digit alone would be the sign
     });
-    return [...codes.flatMap((code) => ['keydown', code]), ...codes.reverse().flatMap((code) => ['keyup', code])];
+    // Nobody types faster. The browser composes accents apart from the page, which has to tell it where the caret is.
+    const pause = ['sleep', '0.05'];
+    return [...codes.flatMap((code) => ['keydown', code]), ...codes.reverse().flatMap((code) => ['keyup', code]), ...pause];
   });
   await display?.run('xdotool', ...commands);
 }

@@ -20,9 +20,10 @@ async function end(child: ChildProcess): Promise<void> {
 /** A screen of its own with a window manager, which no other test shares. */
 export async function startXvfb({ width = 1600, height = 1000 } = {}): Promise<Display> {
   // The server chooses a free number itself and writes it to the fourth stream once it is ready.
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
+  const screen = ['-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset'];
+  // On a busy machine a key that is only pressed may stay down for a second, and must not repeat itself.
+  const keyboard = ['-ardelay', '5000'];
+  const server = spawn('Xvfb', ['-displayfd', '3', ...screen, ...keyboard], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
   const written = server.stdio[3];
   if (!written) throw new Error('Xvfb has no stream for its number');
   const [number] = await Promise.race([
