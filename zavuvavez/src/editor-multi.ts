@@ -107,8 +107,8 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   _sectionInitialContent: string | undefined;
   /** Where the caret was when the editor lost the focus; the section for half a second only. */
   _lastContext: HTMLElement | undefined;
-  /** How many letters of it stood before the caret. */
-  _lastPlace = 0;
+  /** How many letters of it stood before the caret; nothing when its value was selected. */
+  _lastPlace: number | undefined = 0;
   _lastFocusedField: Field | undefined;
   _lastFocusedSection: HTMLElement | undefined;
   /** The last key pressed, until it is known where it moved the caret. */

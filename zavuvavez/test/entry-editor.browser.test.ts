@@ -50,7 +50,7 @@ describe('typing stays in the field', () => {
 
   test.each<[what: string, keys: string, from: Parameters<typeof caretIn>, expected: string]>([
     ['left of a text', '{ArrowLeft}x', ['schedule', 0, 0], 'id:x|liek'],
-    ['right of a text', '{ArrowRight}x', ['schedule', 0, 5], 'qty:x|2'],
+    ['right of a text, to a value', '{ArrowRight}x', ['schedule', 0, 5], 'qty:x| barcode'],
     ['down within a text', '{ArrowDown}x', ['t', 1, 2], 't:prvý/drx|uhý'],
     ['below the last line', '{ArrowDown}', ['t', 1, 7], 'id:|'],
     ['above the first line', '{ArrowUp}', ['t', 1, 2], 'barcode:|7'],
@@ -80,7 +80,7 @@ describe('letters composed of an accent and a key', () => {
     ['at the start of a text', () => caretIn('schedule', 0, 0), 'id:liek schedule:éô|ab qty:2 barcode:7\nt:cd'],
     ['over a whole text', () => caretIn('schedule', 0, 0, 2), 'id:liek schedule:éô| qty:2 barcode:7\nt:cd'],
     ['in a field that takes no typing', () => caretIn('barcode', 0, 0), 'id:liek schedule:ab qty:2 barcode:|7\nt:cd'],
-    ['in a label', () => select(editor.field('qty').previousSibling?.firstChild as Node), 'id:liek schedule:ab qty:éô|2 barcode:7\nt:cd'],
+    ['in a label', () => select(editor.field('qty').previousSibling?.firstChild as Node), 'id:liek schedule:ab qty:éô| barcode:7\nt:cd'],
     [
       'over two sections',
       () => select(editor.field('schedule').firstChild as Node, editor.field('t', 1).firstChild as Node),

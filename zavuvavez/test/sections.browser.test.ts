@@ -31,7 +31,7 @@ test('a change works out other fields, shows and hides them and finds errors, in
   expect(editor.field('bmi', 1).textContent).toBe('');
 
   editor.focusField('vaha');
-  await userEvent.keyboard('1{Tab}');
+  await userEvent.keyboard('1130{Tab}');
   const section = editor.field('vaha').closest('section');
   expect(editor.field('vaha').getAttribute('data-error')).toBe('Neuveriteľná hmotnosť');
   expect([section?.className, section?.querySelector('aside')?.textContent]).toEqual(['err _focus', 'error']);

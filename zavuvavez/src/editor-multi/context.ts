@@ -181,9 +181,21 @@ export function regainFocus(editor: EditorMultiCtl): void {
   selectPlaces(editor, [anchorNode, anchorOffset], [focusNode, focusOffset]);
 }
 
-/** Puts the caret at the start of an element. The editor has the focus then. */
+/**
+ * Whether typing replaces what a field holds when the caret is led into it. A digit before a figure, a date or a code makes
+ * another one of it; a text only grows.
+ */
+function isReplaced(editor: EditorMultiCtl, element: HTMLElement): boolean {
+  const field = findField(editor, element);
+  const text = element.textContent ?? '';
+  if (!text || !field || field instanceof FieldHtml || field._refusesTyping(element)) return false;
+  return field._our !== 'Field' || /^\S*\d\S*$/.test(text);
+}
+
+/** Leads the caret to the start of an element, or selects the value there. The editor has the focus then. */
 function placeCaret(editor: EditorMultiCtl, element: Element): void {
-  selectPlaces(editor, startOf(element));
+  const isSelected = isField(element) && isReplaced(editor, element);
+  selectPlaces(editor, startOf(element), isSelected ? [element, element.childNodes.length] : undefined);
 }
 
 export function firstEditable(editor: EditorMultiCtl): HTMLElement | undefined {
@@ -197,8 +209,9 @@ export function firstEditable(editor: EditorMultiCtl): HTMLElement | undefined {
 /** Gives the editor the focus where it had it last, else at the first field. */
 export function focusEntry(editor: EditorMultiCtl): void {
   const { _lastContext: last, _lastPlace: place, elEdit } = editor;
-  if (last && elEdit.contains(last)) selectPlaces(editor, placeAt(last, place) ?? startOf(last));
-  else placeCaret(editor, firstEditable(editor) ?? elEdit);
+  const at = last && elEdit.contains(last) && place !== undefined && placeAt(last, place);
+  if (at) selectPlaces(editor, at);
+  else placeCaret(editor, last && elEdit.contains(last) ? last : (firstEditable(editor) ?? elEdit));
   followCaret(editor, { quietly: true });
 }
 
@@ -209,8 +222,10 @@ export function leaveEntry(editor: EditorMultiCtl): void {
   const { _currentContext: context } = editor;
   if (!context) return;
   // In letters: a field may be drawn anew when it is left.
-  const { focusNode, focusOffset } = getSelection() ?? {};
-  editor._lastPlace = focusNode && context.contains(focusNode) ? placesBefore(context, focusNode, focusOffset ?? 0) : 0;
+  const { focusNode, focusOffset, isCollapsed } = getSelection() ?? {};
+  const isSelected = !isCollapsed && isReplaced(editor, context);
+  const isWithin = focusNode && context.contains(focusNode);
+  editor._lastPlace = isSelected ? undefined : isWithin ? placesBefore(context, focusNode, focusOffset ?? 0) : 0;
   evaluateGroups(editor);
   evaluateLabels(editor);
   const { _currentSection: section } = editor;
