@@ -30,7 +30,7 @@ async function press(strokes: string): Promise<void> {
       if (!code) throw new Error(`no key is named "${name}"`);
       return String(code).padStart(2, '0'); // one digit alone would be the sign
     });
-    // Nobody types faster. The browser composes accents apart from the page, which has to tell it where the caret is.
+    // Nobody types faster.
     const pause = ['sleep', '0.05'];
     return [...codes.flatMap((code) => ['keydown', code]), ...codes.reverse().flatMap((code) => ['keyup', code]), ...pause];
   });
@@ -61,7 +61,10 @@ test('a Slovak keyboard writes every letter once where the caret is, and its hot
   // The search bar, with its list open
   await press('Alt+h');
   await searched().toBe('');
-  await press('AltGr+v ´ a Shift+´ c ť Shift+ľ');
+  // The browser composes accents apart from the page, and has to hear from it first where the caret is now.
+  await press('AltGr+v');
+  await searched().toBe('@');
+  await press('´ a Shift+´ c ť Shift+ľ');
   await searched().toBe('@áčť2');
   await press('Ctrl+a h o r v ´ a t h');
   await searched().toBe('horváth');
@@ -74,7 +77,9 @@ test('a Slovak keyboard writes every letter once where the caret is, and its hot
   await press('´ a Shift+´ c ´ Shift+e AltGr+v AltGr+e AltGr+x AltGr+b AltGr+n AltGr+q Backspace');
   await written().toBe('t: ľščťžýáíé120zyáčÉ@€#{}');
   // Over whole sections an accented letter begins the text.
-  await press('Ctrl+a ´ a b');
+  await press('Ctrl+a');
+  await poll(() => page.evaluate(() => document.activeElement?.matches('.session-view .dekurz'))).toBe(true);
+  await press('´ a b');
   await written().toBe('t: ábľščťžýáíé120zyáčÉ@€#{}');
   await press('Backspace Backspace');
   await written().toBe('t: ľščťžýáíé120zyáčÉ@€#{}');
@@ -108,7 +113,9 @@ test('a Slovak keyboard writes every letter once where the caret is, and its hot
   await written().toBe('id: ');
 
   // One letter that goes and comes again, and a key that is held
-  await press('Tab č Backspace Shift+´ c Backspace ´ a');
+  await press('Tab č');
+  await written().toBe('t: č');
+  await press('Backspace Shift+´ c Backspace ´ a');
   await written().toBe('t: á');
   await display.run('xdotool', 'keydown', String(KEYS.š));
   await written().toMatch(/^t: áš{3,}$/);
