@@ -33,7 +33,7 @@ function useSideBar(): ComponentType | undefined {
 /** The frame around every page. */
 export function App() {
   const { showTopBar, showRightPanel } = useSelector(selLayout);
-  const isBusy = useSelector(selBusy).active > 0;
+  const { active, isLeaving } = useSelector(selBusy);
   const fontSize = useSelector(selFontSize);
   const hasText = useSelector(selShowsStatusText);
   const hasKeys = useSelector(selShowsStatusKeys);
@@ -48,12 +48,13 @@ export function App() {
   ];
   return (
     <>
-      {isBusy && (
+      {active > 0 && (
         <>
           <div className="spinner-blocker" />
           <div className="spinner" role="progressbar" aria-label="Prosím čakajte" />
         </>
       )}
+      {isLeaving && <output className="leaving">Ukladám zmeny…</output>}
       <WithDialogs>
         <Boundary>{showTopBar && <TopBar />}</Boundary>
         <main className={classes.filter(Boolean).join(' ')}>

@@ -1,7 +1,7 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
-import type { CurrentUser } from '#reducers/current-user';
+import { type CurrentUser, serCuLogout, serQuit } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { action, reducer } from '#reducers/slice';
 import { aSpeedDial, type SpeedDial, type SpeedDialItem } from '#reducers/slice-reducers-helpers';
@@ -37,8 +37,8 @@ export interface Layout {
 }
 
 export interface AppState {
-  /** Work in progress that the user waits for. */
-  readonly busy: { readonly active: number };
+  /** Work in progress that the user waits for, and whether he waits for the end of his work here. */
+  readonly busy: { readonly active: number; readonly isLeaving: boolean };
   readonly currentRoute: Route;
   /** The focused area of the page; it chooses the hotkey hints. */
   readonly currentFocus: string | null;
@@ -83,6 +83,8 @@ export const hotkeysEnable = action<boolean>('HOTKEYS_ENABLE');
 export const changeLayout = action<Layout>('CHANGE_LAYOUT');
 export const redAppBusy = action('RED_APP_BUSY');
 export const redAppReady = action<{ readonly force?: boolean } | undefined>('RED_APP_READY');
+/** What the user has left behind is done, or he stays. */
+export const redLeavingEnded = action('RED_LEAVING_ENDED');
 export const redSetActivePrintProfile = action<{ readonly profileId: string | null }>('RED_SET_ACTIVE_PRINT_PROFILE');
 /** Replaces the whole record of each plug-in named, its data included. */
 export const redSetPluginOpts = action<Readonly<Record<string, Plugin>>>('RED_SET_PLUGIN_OPTS');
@@ -176,7 +178,7 @@ export const sagaSectionsConfigToClipboard = action<unknown>('SAGA_SECTIONS_CONF
 // --- The slice ------------------------------------------------------------------------------------------------------
 
 const initial: AppState = {
-  busy: { active: 0 },
+  busy: { active: 0, isLeaving: false },
   currentRoute: {},
   currentFocus: null,
   hotkeysEnabled: true,
@@ -219,6 +221,16 @@ export const app = reducer(initial, (on) => {
   });
   on(redAppReady, ({ busy }, payload) => {
     busy.active = payload?.force ? 0 : Math.max(0, busy.active - 1);
+  });
+  // At once, though the workflow that follows may have to wait for its turn.
+  on(serQuit, ({ busy }) => {
+    busy.isLeaving = true;
+  });
+  on(serCuLogout, ({ busy }) => {
+    busy.isLeaving = true;
+  });
+  on(redLeavingEnded, ({ busy }) => {
+    busy.isLeaving = false;
   });
   on(redSetActivePrintProfile, (state, { profileId }) => {
     state.activePrintProfile = profileId;

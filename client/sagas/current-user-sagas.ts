@@ -12,13 +12,15 @@ import { setVeskHostname } from '#libs/hostname';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
-import { dispatch } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { pushEditorsToModel, uiStateToMd } from '#libs/view-models';
 import {
   primusOpen,
+  redLeavingEnded,
   redSetMdSagaState,
   sagaImportPrintConfigs,
   sagaRealtimeMessageSend,
+  selBusy,
   serForceCommitAll,
   serNavigateTo,
   serUiStarted,
@@ -51,10 +53,10 @@ import { mdUploadLogs, NO_FILE } from '#sagas/apis/md-admin';
 import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo } from '#sagas/application-sagas';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { workDisconnectPrimus } from '#sagas/realtime-sagas';
-import { handleErrorFromSaga, type SerialMap, takeEach } from '#sagas/saga-helpers';
+import { handleErrorFromSaga, type SerialMap, takeEach, type Worker } from '#sagas/saga-helpers';
 import { endLogin, LONGEST_FAREWELL } from '#services/authentication';
 import { Busy } from '#services/Busy';
-import { apiS, path, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
+import { apiS, hurryCalls, path, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
 import { guardLeaving, releaseLeaving } from '#services/leave-guard';
 import { navigateBack } from '#services/router';
 import { isLoginExpired } from '#services/stored-login';
@@ -263,10 +265,18 @@ function* endSession(force = false): Generator<unknown, boolean> {
 
 const leavePage = (): void => location.assign(authConfig.logoutRedirect);
 
-function* workSerCuLogout({ payload }: ReturnType<typeof serCuLogout>): Generator<unknown, boolean> {
-  const isOver = yield* endSession(payload?.force);
-  if (isOver) yield* call(leavePage);
-  return isOver;
+/** Runs the last steps on this page. Whether they succeed or the user stays: at their end nobody waits any longer. */
+const leaving = (worker: Worker): Worker =>
+  function* (action) {
+    try {
+      yield* worker(action);
+    } finally {
+      yield* put(redLeavingEnded());
+    }
+  };
+
+function* workSerCuLogout({ payload }: ReturnType<typeof serCuLogout>): Generator<unknown, void> {
+  if (yield* endSession(payload?.force)) yield* call(leavePage);
 }
 
 /** Makes sure that nothing is lost, leaves no login behind that the user doesn't want kept, and tells the host how it went. */
@@ -321,10 +331,17 @@ function* workUploadLogs(): Generator<unknown, void> {
 
 // --------------------------------------------------------------------------------------------------------------------
 
-export const serialMap: SerialMap = { [serCuLogout.type]: workSerCuLogout, [serQuit.type]: workSerQuit };
+export const serialMap: SerialMap = { [serCuLogout.type]: leaving(workSerCuLogout), [serQuit.type]: leaving(workSerQuit) };
+
+/** Whatever the page does when the user wants to leave, a server that hangs must not hold him. */
+function* hurry(): Generator<unknown, void> {
+  yield* call(hurryCalls, () => selBusy(globalState()).isLeaving);
+}
 
 export default function* watchCurrentUserSagas(): Generator<unknown, void> {
   yield* takeEach(sagaCuLoad, workSagaCurrentUserLoad);
+  yield* takeEach(serQuit, hurry);
+  yield* takeEach(serCuLogout, hurry);
   yield* takeEach(sagaCuReload, workSagaCurrentUserReload);
   yield* takeEach(sagaCuUpdate, workUpdate);
   yield* takeEach(cuChangeIdentity, workChangeIdentity);

@@ -57,6 +57,36 @@ export function sendBeforeLeaving(send: () => void): void {
   }
 }
 
+// --- The user wants to leave ----------------------------------------------------------------------------------------
+
+/** How long he waits for a server that gives no sign of life, and how long for each further answer of a silent one. */
+const PATIENCE = 7_000;
+const PATIENCE_LOST = 1_000;
+
+/** Ends the calls that are under way. */
+let giveUp = new AbortController();
+let impatience: { readonly isLeaving: () => boolean; readonly timer: ReturnType<typeof setTimeout> } | undefined;
+
+/**
+ * From now on, and as long as the user is leaving, no call waits for a server that hangs: it fails, and whatever stands behind it
+ * has its turn.
+ */
+export function hurryCalls(isLeaving: () => boolean, patience = PATIENCE): void {
+  clearTimeout(impatience?.timer);
+  const timer = setTimeout(() => {
+    impatience = undefined;
+    if (!isLeaving()) return;
+    giveUp.abort();
+    giveUp = new AbortController();
+    hurryCalls(isLeaving, PATIENCE_LOST);
+  }, patience);
+  impatience = { isLeaving, timer };
+}
+
+const noteSignOfLife = () => impatience && hurryCalls(impatience.isLeaving);
+
+// --------------------------------------------------------------------------------------------------------------------
+
 interface Call {
   readonly method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   readonly resource: Path;
@@ -82,10 +112,12 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     const init: RequestInit = { method, headers, cache: 'no-store' }; // some requests count although they only ask
     if (body !== undefined) init.body = isForm ? body : JSON.stringify(body);
     if (isLeaving && typeof init.body === 'string') init.keepalive = new Blob([init.body]).size < MOST_WITHOUT_PAGE;
-    if (within) init.signal = AbortSignal.timeout(within);
-    return fetch(url, init).catch(() => {
+    init.signal = within ? AbortSignal.any([giveUp.signal, AbortSignal.timeout(within)]) : giveUp.signal;
+    const response = await fetch(url, init).catch(() => {
       throw noAnswer(url);
     });
+    noteSignOfLife();
+    return response;
   }
 
   async function request<T>(call: Call): Promise<T> {

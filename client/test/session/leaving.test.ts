@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
 import { serOpenDocById } from '../../reducers/app.ts';
 import { serQuit } from '../../reducers/current-user.ts';
+import { type Fate, startUnreliable } from '../saving/unreliable.ts';
 
 beforeEach(() => {
   vi.resetModules();
@@ -56,4 +57,32 @@ test('a sentence typed just before the window closes is in the record; an empty 
   expect((await other.entries(id)).map(textOf)).toEqual(['bolesti hlavy']);
   expect(page.patientId()).toBeNull();
   expect(location.assign).toHaveBeenCalled();
+});
+
+test('a server that hangs holds nobody who wants to leave; who stays loses nothing, and nothing is stored twice', async () => {
+  const line = await startUnreliable(newFolder());
+  const { openPage } = await import('./page.ts');
+  const page = await openPage({ ...line.server, url: line.url });
+  localStorage.setItem('keep_login', 'true');
+  let wakeUp = (_fate: Fate) => {};
+  const wakesUp = new Promise<Fate>((done) => (wakeUp = done));
+  line.fate = ({ method }) => (method === 'POST' ? 'answered' : wakesUp);
+  const id = await page.changePatient('1', '+421905111111');
+  const saves = () => line.calls.filter(({ method }) => method === 'PUT');
+  await vi.waitFor(() => expect(saves()).not.toEqual([]), 20_000);
+  line.fate = () => wakesUp;
+
+  page.store.dispatch(serQuit());
+  expect(page.state().app.busy.isLeaving).toBe(true);
+  const question = await page.dialog();
+  expect(question.model.body).toContain('Nepodarilo sa uložiť všetky zmeny');
+  question.cancel();
+  await vi.waitFor(() => expect(page.told('ui-quit')).toEqual([{ allGood: false }]), 20_000);
+  expect(page.state().app.busy.isLeaving).toBe(false);
+
+  wakeUp('answered');
+  await vi.waitFor(() => expect(Object.keys(page.state().reduxStoreChanges)).toEqual([]), 20_000);
+  const { id: token } = await line.server.login();
+  expect((await line.server.call('GET', `/api/patients/${id}`, { token })).body.telephone).toBe('+421905111111');
+  expect(Object.values(page.state().messages.items).map(({ text }) => text)).not.toContainEqual(expect.stringContaining('niekto iný'));
 });
