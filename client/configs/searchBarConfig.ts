@@ -1,6 +1,7 @@
 import { isTempSessionId, parseSearchQuery } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import type { PatientRecord } from 'shared/records';
+import { idsOf, propsOf, type SearchItem } from 'shared/search-result';
 import { canHaveDetail } from '#configs/class-options';
 import { environment } from '#configs/environment';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
@@ -28,7 +29,6 @@ import {
 import {
   endCharacter,
   redSearchSaveUi,
-  type SearchItem,
   type SearchState,
   sagaSearchEmit,
   sagaSearchPopupDetail,
@@ -63,10 +63,6 @@ export interface ResultAction {
   /** Gets the item, or all that were chosen. */
   readonly callback: (items: readonly [SearchItem, ...SearchItem[]], chosen: Chosen) => unknown;
 }
-
-type Values = Readonly<Record<string, unknown>>;
-const idsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.ids ?? {}) as Values;
-const propsOf = ({ payloadSlim }: SearchItem) => (payloadSlim?.props ?? {}) as Values;
 
 /** The last key of a binding: "alt+u" of "alt+k, alt+u". */
 export const lastKeyStroke = (name: BindingName): string => String(hotkeyMap[name]).split(',').at(-1)?.trim() ?? '';
@@ -394,8 +390,7 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
       label: 'Zmazať z histórie',
       key: 'delete',
       available: ({ expandHistory }) => Boolean(expandHistory),
-      callback: ([item], { token }) =>
-        eventAggregator.publish('search_result_action', { action: 'delete_history', token, item: item as never }),
+      callback: ([item], { token }) => eventAggregator.publish('search_result_action', { action: 'delete_history', token, item }),
     },
     detail,
   ],
@@ -430,15 +425,14 @@ export const actionMap: Readonly<Record<string, readonly ResultAction[]>> = {
       callback: async ([item], { token }) => {
         const { _id, _rev, ...template } = await (await templates()).templatesRepo.getById(String(idOf(item)));
         const filled = { ...item, payloadSlim: { ...item.payloadSlim, props: template } };
-        eventAggregator.publish('search_result_action', { action: 'insert_template_text', token, item: filled as never });
+        eventAggregator.publish('search_result_action', { action: 'insert_template_text', token, item: filled });
       },
     },
     {
       label: 'vkladať po sekciách',
       icon: 'toc',
       available: (_item, token) => Boolean(token),
-      callback: ([item], { token }) =>
-        eventAggregator.publish('search_result_action', { action: 'continue_with_vzor', token, item: item as never }),
+      callback: ([item], { token }) => eventAggregator.publish('search_result_action', { action: 'continue_with_vzor', token, item }),
     },
     {
       label: 'do pamäťovej schránky',

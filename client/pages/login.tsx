@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useState, useSyncExternalStore } from 'react
 import logo from 'shared/logo.svg';
 import { versionText } from '#libs/version';
 import { Html } from '#resources/components/html.tsx';
+import { Icon } from '#resources/components/icon.tsx';
 import { SearchSelectField } from '#resources/pickers/search-select-field.tsx';
 import { type NewsItem, ServerLogin } from '#services/server-login';
 
@@ -108,9 +109,7 @@ const NewsList = ({ news, onRead }: { readonly news: readonly NewsItem[]; readon
     <h2>Novinky vyžadujúce vašu pozornosť</h2>
     {news.map((item) => (
       <button key={item._id} type="button" onClick={() => onRead(item)}>
-        <span className="icon" aria-hidden="true">
-          {stateIcon(item)}
-        </span>
+        <Icon name={stateIcon(item)} />
         {item.summary}
       </button>
     ))}

@@ -1,3 +1,4 @@
+import { Icon } from '#resources/components/icon.tsx';
 import './inspect.css';
 import { useEffect, useMemo, useRef } from 'react';
 import { htmlStringify, treeCtrl } from 'shared/html-stringify';
@@ -19,9 +20,7 @@ export function Inspect({ model: { json, ...prompt }, dialog }: DialogProps<Insp
   const body = (
     <div className="inspected">
       <button type="button" title="copy to clipboard" onClick={() => copyToClipboard(JSON.stringify(value))}>
-        <span className="icon" aria-hidden="true">
-          content_copy
-        </span>
+        <Icon name="content_copy" />
         <b>JSON</b>
       </button>
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: escaped */}

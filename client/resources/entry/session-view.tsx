@@ -1,3 +1,4 @@
+import { Icon } from '#resources/components/icon.tsx';
 import './session.css';
 import { type ClipboardEvent, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useSelector } from 'react-redux';
@@ -141,9 +142,7 @@ function TypeChips({ session }: { readonly session: Session }) {
         aria-label={sessionInfo(entry, 'type-title')}
         onClick={({ currentTarget, ctrlKey }) => (ctrlKey ? openWishes(currentTarget) : openTypes(session, currentTarget))}
       >
-        <span className="icon" aria-hidden="true">
-          {sessionInfo(entry, 'type-icon')}
-        </span>
+        <Icon name={sessionInfo(entry, 'type-icon')} />
       </button>
       <button type="button" title={wish} aria-label={wish} onClick={({ currentTarget }) => openWishes(currentTarget)}>
         <img src={sessionInfo(entry, 'eVysetrenie-icon')} width={24} height={24} alt="" />

@@ -10,6 +10,7 @@ import { getSectionHotkeys, getStaticEditorButtonsSections, type SectionSlot } f
 import { type CurrentUserState, selCurrentUser, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { actionDropdown } from '#resources/components/action-dropdown';
+import { Icon } from '#resources/components/icon.tsx';
 import type { Session } from '#resources/entry/session';
 
 const commands = [
@@ -85,9 +86,7 @@ export function Toolbar({ session }: { readonly session: Session }) {
     <div className="toolbar" role="toolbar" aria-label="Funkcie editora" ref={bar} onMouseDown={keepFocus}>
       {commands.map(([binding, icon]) => (
         <button key={binding} type="button" title={kbdFull[binding].t} onClick={() => session.editor.press(binding)}>
-          <span className="icon" aria-hidden="true">
-            {icon}
-          </span>
+          <Icon name={icon} />
         </button>
       ))}
       {buttons.map((code) => (

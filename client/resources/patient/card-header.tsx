@@ -25,6 +25,7 @@ import {
   serFilterSessions,
 } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
+import { Icon } from '#resources/components/icon.tsx';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { patientDataModel as model } from '#resources/models/live';
 import { expandAll, leaveBin } from '#resources/patient/actions';
@@ -65,12 +66,6 @@ export function describeCapitation(known: string, payer: string | null | undefin
 
 const selIsChanged = ({ patient, reduxStoreChanges }: StoreState) =>
   patient.currentPatient !== null && Object.hasOwn(reduxStoreChanges, buildRefKey('patient', patient.currentPatient));
-
-const Icon = ({ name, className = '' }: { readonly name: string; readonly className?: string }) => (
-  <span className={`icon ${className}`} aria-hidden="true">
-    {name}
-  </span>
-);
 
 /** Who the open patient is, and how his card is shown. */
 export function CardHeader() {

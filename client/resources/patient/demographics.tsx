@@ -14,6 +14,7 @@ import { statusBarMessage } from '#reducers/app';
 import { selSeesSessionEditor } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { contextMenu } from '#resources/components/context-menu';
+import { Icon } from '#resources/components/icon.tsx';
 import { patientDataModel as model } from '#resources/models/live';
 import { editPatientCode } from '#resources/patient/patient-code.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
@@ -131,12 +132,6 @@ function Field({ name, label, className, icon, delay = 0, onLeave, onSearch, spe
 }
 
 const SEARCH_HINT = 'Stlačte <kbd>ctrl</kbd>+<kbd>medzera</kbd> ak chcete údaj vyhľadať';
-const Icon = ({ name }: { readonly name: string }) => (
-  <span className="icon" aria-hidden="true">
-    {name}
-  </span>
-);
-
 interface ChoiceProps {
   readonly name: 'billTo' | 'gender' | 'lang' | 'com';
   readonly label: string;

@@ -41,6 +41,7 @@ import {
 } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
+import { Icon } from '#resources/components/icon.tsx';
 import { truncate } from '#resources/converters/truncate';
 import { entryMenu } from '#resources/patient/actions';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
@@ -332,9 +333,7 @@ const Entry = memo(function Entry(props: EntryProps) {
               if (next) setRenderer(storeKey, next.v);
             }}
           >
-            <span className="icon" aria-hidden="true">
-              visibility
-            </span>
+            <Icon name="visibility" />
             {digit}
           </button>
         )}

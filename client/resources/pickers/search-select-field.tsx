@@ -1,6 +1,7 @@
 import { TextInput } from '@mantine/core';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { actionDropdown } from '#resources/components/action-dropdown';
+import { Icon } from '#resources/components/icon.tsx';
 
 interface SearchSelectFieldProps {
   readonly label: string;
@@ -74,13 +75,7 @@ export function SearchSelectField({ icon, choices, value, onChange, takesOther =
         close();
         setTyped(undefined);
       }}
-      leftSection={
-        icon && (
-          <span className="icon" aria-hidden="true">
-            {icon}
-          </span>
-        )
-      }
+      leftSection={icon && <Icon name={icon} />}
       rightSection={
         choices.length > 0 && (
           <button type="button" className="icon" tabIndex={-1} aria-label={`${field.label}: zoznam`} onClick={open}>

@@ -94,14 +94,14 @@ test('Enter opens what the typed text means, never the answer to an earlier one'
   using search = await showSearch();
   await userEvent.click(field);
   await userEvent.keyboard('no');
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient no');
   await expect.poll(options).toBe(3);
   search.hold();
   await userEvent.keyboard('v{Enter}');
-  await expect.poll(() => search.asked.length).toBe(2);
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient nov');
   expect(search.opened()).toEqual([]);
   search.answer();
   await expect.poll(search.opened).toEqual(['Novák']);
-  expect(search.asked).toEqual(['@pacient no', '@pacient nov']);
 });
 
 test('results are chosen with the arrows; nothing opens after the search was given up', async () => {

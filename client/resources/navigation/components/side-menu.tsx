@@ -1,6 +1,7 @@
 import { useSelector } from 'react-redux';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { selRouteName } from '#reducers/app';
+import { Icon } from '#resources/components/icon.tsx';
 import type { RouteRecord } from '#services/router';
 
 const bindings: Readonly<Record<string, BindingName>> = {
@@ -32,9 +33,7 @@ export function SideMenu({ navigation, navigateTo }: SideMenuProps) {
           aria-current={name === current ? 'page' : undefined}
           onClick={() => navigateTo(name)}
         >
-          <span className="icon" aria-hidden="true">
-            {menu?.icon}
-          </span>
+          <Icon name={menu?.icon} />
           <span className="label">{title}</span>
           {keyOf(name) && <kbd>{keyOf(name)}</kbd>}
         </button>

@@ -1,6 +1,7 @@
 import { useSelector } from 'react-redux';
 import { dispatch } from '#libs/store';
 import { taskCountSelector, taskGlobalStatus, toggleTaskPane } from '#reducers/tasks';
+import { Icon } from '#resources/components/icon.tsx';
 
 /** How many jobs the server has, in the colour of the gravest. It opens their list. */
 export function TasksBadge() {
@@ -8,9 +9,7 @@ export function TasksBadge() {
   const status = useSelector(taskGlobalStatus);
   return (
     <button type="button" className="badge" title="Spracovanie" onClick={() => dispatch(toggleTaskPane())}>
-      <span className="icon" aria-hidden="true">
-        donut_large
-      </span>
+      <Icon name="donut_large" />
       <span className={`count ${status}`}>{count}</span>
     </button>
   );

@@ -2,6 +2,7 @@ import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import { dispatch } from '#libs/store';
 import { selCurrentUser, selCurrentUserIdentity, serCuLogout, serQuit } from '#reducers/current-user';
+import { Icon } from '#resources/components/icon.tsx';
 import { Hotkeys } from '#resources/hotkeys/hotkeys';
 
 interface Link {
@@ -50,9 +51,7 @@ export function UserWidget({ close }: { readonly close: () => void }) {
       <div className="links">
         {offeredLinks().map((link) => (
           <button key={link.label} type="button" onClick={run(link)}>
-            <span className="icon" aria-hidden="true">
-              {link.icon}
-            </span>
+            <Icon name={link.icon} />
             {link.label}
           </button>
         ))}
