@@ -73,9 +73,10 @@ function reloadPatient(): void {
 
 async function openById(): Promise<void> {
   flushEditors();
-  const { SimpleTextForm } = await import('#resources/components/prompt/simple-text-form.tsx');
+  const loaded = await loadPart(() => import('#resources/components/prompt/simple-text-form.tsx'));
+  if (!loaded) return;
   const fields = { value: { label: 'Zadaj id:' } };
-  const { wasCancelled, output } = await openPrompt({ header: 'Otvoriť pomocou id', form: { view: SimpleTextForm, fields } });
+  const { wasCancelled, output } = await openPrompt({ header: 'Otvoriť pomocou id', form: { view: loaded.SimpleTextForm, fields } });
   const docId = String(output?.data.value ?? '').trim();
   if (!wasCancelled && docId) dispatch(serOpenDocById({ docId }));
 }
@@ -83,9 +84,9 @@ async function openById(): Promise<void> {
 async function removeTemplates(): Promise<void> {
   const question = 'Are you sure you want to remove all local templates ? All vzory will be deleted also from MD.';
   if (!(await simpleConfirmDialog(question))) return;
-  const { templatesRepo, syncTemplatesWithRemoteDb } = await import('#sagas/apis/templates');
-  await templatesRepo.removeAll();
-  await syncTemplatesWithRemoteDb();
+  const templates = await loadPart(() => import('#sagas/apis/templates'));
+  await templates?.templatesRepo.removeAll();
+  await templates?.syncTemplatesWithRemoteDb();
 }
 
 // --- The tables

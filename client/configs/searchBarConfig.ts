@@ -11,6 +11,7 @@ import { createCbGotoPatient, createCbNavigateToSectionInHistory } from '#libs/c
 import { openPrompt } from '#libs/dialogs';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
+import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
@@ -214,8 +215,8 @@ const limits: ResultAction = {
   key: 'sbAction5',
   available: (item) => Boolean(atcOf(item)) && propsOf(item).io === true,
   callback: async ([item]) => {
-    const { uiHtmlPopup } = await import('#libs/popups.tsx');
-    await uiHtmlPopup(`${serverInfo.endpointUrl}public/indikacne-obmedzenia/${encodeURIComponent(String(atcOf(item)))}.html`);
+    const loaded = await loadPart(() => import('#libs/popups.tsx'));
+    await loaded?.uiHtmlPopup(`${serverInfo.endpointUrl}public/indikacne-obmedzenia/${encodeURIComponent(String(atcOf(item)))}.html`);
   },
 };
 

@@ -1,3 +1,4 @@
+import { loadPart } from '#libs/report-error';
 import { dispatch } from '#libs/store';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { dialogActive, openDialog } from '#services/dialogs';
@@ -10,8 +11,8 @@ export function queryOfBarcode(code: string): string {
 
 /** Reads a code with the camera and searches for it. */
 export async function searchByBarcode(): Promise<void> {
-  const { BarcodeScannerDialog } = await import('#resources/components/barcode-scanner-dialog.tsx');
-  if (dialogActive()) return;
-  const { output } = await openDialog(BarcodeScannerDialog, undefined);
+  const loaded = await loadPart(() => import('#resources/components/barcode-scanner-dialog.tsx'));
+  if (!loaded || dialogActive()) return;
+  const { output } = await openDialog(loaded.BarcodeScannerDialog, undefined);
   if (output?.code) dispatch(sagaSearchEmit({ query: queryOfBarcode(output.code), isOpen: true, focusEditor: true }));
 }
