@@ -5,6 +5,7 @@ import type { EditorLineCtl } from 'zavuvavez/editor-line';
 import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
+import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
@@ -21,9 +22,9 @@ const isText = ({ key, ctrlKey, altKey, metaKey }: globalThis.KeyboardEvent) => 
 const isHomePage = () => selRouteName(globalState()) === 'home';
 
 /** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
-const panelModule = () => import('#resources/navigation/components/search-panel.tsx');
-const menus = () => import('#resources/navigation/components/search-menus');
-type Panel = Awaited<ReturnType<typeof panelModule>>;
+const loadPanel = () => loadPart(() => import('#resources/navigation/components/search-panel.tsx'));
+const loadMenus = () => loadPart(() => import('#resources/navigation/components/search-menus'));
+type Panel = Awaited<ReturnType<typeof loadPanel>>;
 
 const completions = offeredTags.map((tag) => `@${tag}`).sort();
 /** A button that is pressed twice means it once. */
@@ -76,7 +77,7 @@ export function SearchBar() {
 
   const needsPanel = isOpen || Boolean(follow);
   useEffect(() => {
-    if (needsPanel && !panel) panelModule().then(setPanel, (error) => console.error('the search results were not loaded', error));
+    if (needsPanel && !panel) void loadPanel().then(setPanel);
   }, [needsPanel, panel]);
   // Before the next key: a query that others set must not undo it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new query of others changes the text
@@ -112,11 +113,11 @@ export function SearchBar() {
   };
   const showHints = async () => {
     activate();
-    (await menus()).popupHints(line);
+    (await loadMenus())?.popupHints(line);
   };
   const showCreateOptions = async () => {
     activate();
-    (await menus()).showCreateOptions(line);
+    (await loadMenus())?.showCreateOptions(line);
   };
   const onAction = () => {
     if (Date.now() - lastPress.current < PRESSED_TWICE) return;
