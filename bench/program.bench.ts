@@ -11,7 +11,6 @@ import type { BenchRow } from './run.ts';
 import { median } from './timing.ts';
 
 const RUNS = 5;
-
 const seconds = (milliseconds: number) => `${(milliseconds / 1000).toFixed(2)} s`;
 
 /** When the page showed its first text, on the clock of Date.now. */

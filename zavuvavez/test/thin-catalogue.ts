@@ -12,7 +12,7 @@ const oneOfEach = () =>
     return new Type(name, name, '', {}, {});
   });
 
-/** Section types with every option that the entry documents know, until tests can use the real catalogue. */
+/** A few section types with every option that the entry documents know. */
 export const makeSections = (): Section[] => [
   new SectionText(),
   new Section('s', 'Subj.', 'Subjektívne ťažkosti', [new FieldHtml('')]),
