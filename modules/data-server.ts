@@ -159,6 +159,8 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
       if (await endsWithin(5000)) return;
       log('info', 'MD už nie je pripojený k UI, zastavujem');
       run(program.command === process.execPath ? [program.path, 'stop'] : ['stop'], { stdio: 'ignore' }).unref();
+      // One that hangs would keep the practice's data from the next. What it has answered is on disk.
+      if (!(await endsWithin(3000))) child.kill('SIGKILL');
     },
   };
 }

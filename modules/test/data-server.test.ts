@@ -100,6 +100,13 @@ test('stopping waits until the server has put its work away', async () => {
   expect(() => writeFileSync(join(folder, 'saved'), '', { flag: 'wx' })).toThrow(/EEXIST/);
 });
 
+test('one that hangs does not outlive the program', async () => {
+  start(`if (process.argv[2] === 'stop') process.exit(0); process.on('SIGTERM', () => {}); out('up [UI]\\n'); ${STAYS}`);
+  await eventually(() => expect(server?.startLog[0]).toBe('up'));
+  await server?.stop();
+  await eventually(() => expect(server?.running).toBe(false));
+});
+
 test.each<[string, Parameters<typeof findServer>[0], string | undefined]>([
   ['the script beside the host', { env: {}, platform: 'linux', development: true, applicationFolder: '/app' }, '/app/server/server.js'],
   [
