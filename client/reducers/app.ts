@@ -18,6 +18,11 @@ export interface Plugin {
   readonly [option: string]: unknown;
 }
 
+interface StatusBarMessage {
+  /** HTML. */
+  readonly text?: string;
+}
+
 export interface StatusBarStatus {
   readonly id?: string;
   /** A Material icon. */
@@ -45,7 +50,7 @@ export interface AppState {
   readonly hotkeysEnabled: boolean;
   readonly statusBar: {
     readonly statuses: readonly StatusBarStatus[];
-    readonly messages: readonly unknown[];
+    readonly messages: readonly StatusBarMessage[];
     /** How many hotkey hints are shown. */
     readonly keys: number;
   };
@@ -92,7 +97,7 @@ export const redSetPluginData = action<Readonly<Record<string, unknown>>>('RED_S
 export const showSidebar = action<boolean | undefined>('SHOW_SIDEBAR');
 export const toggleSidebar = action('TOGGLE_SIDEBAR');
 /** Shows one message; without a payload none. */
-export const statusBarMessage = action<{ readonly message?: unknown } | undefined>('STATUS_BAR_MESSAGE');
+export const statusBarMessage = action<{ readonly message?: StatusBarMessage } | undefined>('STATUS_BAR_MESSAGE');
 /** Adds a status, or removes those of its id; without a payload all go. */
 export const statusBarStatus = action<{ readonly status?: StatusBarStatus & { readonly remove?: boolean } } | undefined>(
   'STATUS_BAR_STATUS',
@@ -248,9 +253,10 @@ export const app = reducer(initial, (on) => {
     sidebar.open = !sidebar.open;
   });
   on(statusBarMessage, ({ statusBar }, payload) => {
-    if (payload && !payload.message) return;
-    logError(payload?.message);
-    statusBar.messages = payload ? [payload.message] : [];
+    const { message } = payload ?? {};
+    if (payload && !message) return;
+    logError(message);
+    statusBar.messages = message ? [message] : [];
   });
   on(statusBarStatus, ({ statusBar }, payload) => {
     if (!payload) statusBar.statuses = [];

@@ -119,7 +119,7 @@ function* decorate(items: readonly SearchItem[], tags: readonly string[]) {
   return {
     items: items.map((item) => {
       const last = PRESCRIBED.includes(item.classId) && latest[`${item.classId}/${item.displayCode1}`];
-      return last ? { ...item, displayProps: { ...(item.displayProps as object | undefined), last } } : item;
+      return last ? { ...item, displayProps: { ...item.displayProps, last } } : item;
     }),
     contextInfo: warnings?.mini || null,
     contextInfoFull: warnings?.full ?? null,

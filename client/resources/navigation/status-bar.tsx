@@ -46,7 +46,7 @@ function press(label: string): void {
 
 /** Below the page: the keys of the place that has the focus, and one line about it. */
 export function StatusBar({ hasText, hasKeys }: { readonly hasText: boolean; readonly hasKeys: boolean }) {
-  const messages = useSelector(selStatusBarMessages) as readonly { readonly text?: string }[];
+  const messages = useSelector(selStatusBarMessages);
   const statuses = useSelector(selStatusBarStatuses);
   const keys = useSelector(getKeysToShow);
   useEffect(() => {
