@@ -27,8 +27,6 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const PATIENCE = { timeout: 10_000 };
-
 /** A page with a server that answers by the path; a failure is an answer too. */
 function page(answers: Readonly<Record<string, unknown>>) {
   const { store, run } = createPageStore();
@@ -45,7 +43,7 @@ function page(answers: Readonly<Record<string, unknown>>) {
   run(searchSagas);
   const search = async (query: string) => {
     store.dispatch(sagaSearchEmit({ query: query + endCharacter }));
-    await vi.waitFor(() => expect(selSearchState(store.getState()).status).toBe('responded'), PATIENCE);
+    await vi.waitFor(() => expect(selSearchState(store.getState()).status).toBe('responded'));
     return selSearchState(store.getState());
   };
   return { store, run, search, dispatched };
@@ -94,7 +92,7 @@ test('what could not be found out about patients is asked again', async () => {
   expect((await search('novak')).results[0]?.info).toBeUndefined();
   answers['patients/inspect'] = { 1: { [CI]: { lmVisits: 2 } } };
   store.dispatch(sagaEnrichSearchResults());
-  await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 2 }), PATIENCE);
+  await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 2 }));
 });
 
 test('of two details the one that was asked for last is kept', async () => {
@@ -107,7 +105,7 @@ test('of two details the one that was asked for last is kept', async () => {
   store.dispatch(sagaDetailGetEmit({ sourceId: 'liek', itemId: '1' }));
   store.dispatch(sagaDetailGetEmit({ sourceId: 'liek', itemId: '2' }));
   const shown = () => selCurrentDetailState(store.getState()).data;
-  await vi.waitFor(() => expect(shown()).toEqual({ itemId: '2' }), PATIENCE);
+  await vi.waitFor(() => expect(shown()).toEqual({ itemId: '2' }));
   answerFirst({ itemId: '1' });
   await new Promise((done) => setTimeout(done));
   expect(shown()).toEqual({ itemId: '2' });
@@ -124,7 +122,7 @@ test('a patient who is looked for from a table is opened with what the table wan
     // The closed search bar forgets for whom it looked.
     store.dispatch(redSearchSaveUi({ context: null, contextParams: null }));
     const before = dispatched.length;
-    await vi.waitFor(() => expect(dispatched.slice(before).some(({ type }) => type === serSwitchCurrentPatient.type)).toBe(true), PATIENCE);
+    await vi.waitFor(() => expect(dispatched.slice(before).some(({ type }) => type === serSwitchCurrentPatient.type)).toBe(true));
     return dispatched.findLast(serSwitchCurrentPatient.match)?.payload;
   };
 

@@ -31,7 +31,7 @@ function start(script: string): DataServer {
 }
 
 /** Processes take their time on a busy machine. */
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 15_000 });
+const eventually = (check: () => void) => vi.waitFor(check);
 
 const STAYS = 'setInterval(() => {}, 1000);';
 

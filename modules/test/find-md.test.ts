@@ -48,13 +48,13 @@ test('a search that was started twice reports each server of the practice once, 
   await page.call('search-md');
   const http = { online: true, id: `http://127.0.0.1:${port}`, text: server.name };
   const https = { ...http, id: `https://127.0.0.1:${port}` };
-  await vi.waitFor(() => expect(reports()).toEqual([http, https]), 10_000);
+  await vi.waitFor(() => expect(reports()).toEqual([http, https]));
 
   announcer.removeAllListeners('query');
   const moved = { ...server, port: port + 1 };
   announce(moved);
   announce(moved, 0);
-  await vi.waitFor(() => expect(reports()).toHaveLength(5), 10_000);
+  await vi.waitFor(() => expect(reports()).toHaveLength(5));
   expect(reports().slice(2)).toEqual([
     { online: false, id: http.id },
     { ...http, id: `http://127.0.0.1:${port + 1}` },

@@ -33,7 +33,7 @@ function connect(server: RunningServer, token: string) {
     vi.waitFor(() => {
       if (ids.length < count) throw new Error('not connected');
       return ids.at(-1) as string;
-    }, 20_000);
+    });
   return { socket, ids, frames, connected };
 }
 
@@ -135,7 +135,7 @@ test('a page learns what was prescribed to the patient whom it opens', async () 
   await Promise.all([one.connected(), other.connected()]);
   const activate = (id: string) => one.socket.write({ msg: 'UI_PATIENT_ACTIVATED', payload: { patient: { id } } });
   const told = async (count: number) => {
-    await vi.waitFor(() => expect(one.frames.filter(({ type }) => type === 'END')).toHaveLength(count), 20_000);
+    await vi.waitFor(() => expect(one.frames.filter(({ type }) => type === 'END')).toHaveLength(count));
     return one.frames.splice(0);
   };
   activate(patient.id);

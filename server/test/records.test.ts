@@ -184,7 +184,7 @@ test('a server killed under load has everything that it answered', async () => {
       }
     });
     const ends = Promise.allSettled(clients);
-    await vi.waitFor(() => expect(answered.size).toBe(CLIENTS * (round + 1)), 20_000);
+    await vi.waitFor(() => expect(answered.size).toBe(CLIENTS * (round + 1)));
     await pause(300 * Math.random());
     await server.kill();
     for (const end of await ends) expect(end).toMatchObject({ status: 'rejected', reason: { name: 'TypeError' } }); // the connection broke

@@ -61,7 +61,7 @@ test('two clients share a waiting room live, also across a restart of the server
   await one.put({ _id: 'second', stackId: 'a10482' });
   await one.put({ _id: 'other', stackId: 's20731' });
   server = await startServer(data, server.port);
-  await vi.waitFor(async () => expect(await ids(two)).toEqual(['first', 'second']), 10_000);
+  await vi.waitFor(async () => expect(await ids(two)).toEqual(['first', 'second']));
   for (const each of [...running, pushing]) each.cancel();
   await pause(100);
 });

@@ -55,9 +55,9 @@ test('one server serves a data folder; the next one of the desktop program takes
   const standby = runServer('--data', data, '--port', '0', '--hidden', '--from-ui');
   let output = '';
   standby.stdout?.on('data', (chunk) => (output += chunk));
-  await vi.waitFor(() => expect(output).toContain('dátový server už bol spustený samostatne [UI]'), 20_000);
+  await vi.waitFor(() => expect(output).toContain('dátový server už bol spustený samostatne [UI]'));
   expect(await run('stop', '--data', data)).toMatchObject({ code: 0, output: expect.stringContaining('zastavený') });
-  await vi.waitFor(() => expect(output).toContain('listening on'), 20_000);
+  await vi.waitFor(() => expect(output).toContain('listening on'));
   const url = /listening on (\S+)\//.exec(output)?.[1];
   expect((await fetch(`${url}/api/hello`, { headers: { authorization: token } })).status).toBe(200);
 

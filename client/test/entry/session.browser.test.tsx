@@ -84,7 +84,7 @@ test('a long text is kept while it is being written, and the caret stays in it',
   const { store } = await open();
   await userEvent.click(field());
   await userEvent.keyboard('{End} a ďal');
-  await vi.waitFor(() => expect(inModel()).toEqual(['prvý a ďal']), 20_000);
+  await vi.waitFor(() => expect(inModel()).toEqual(['prvý a ďal']));
   expect(Object.keys(store.getState().reduxStoreChanges)).toHaveLength(1);
   await userEvent.keyboard('ší');
   expect(texts()[0]).toBe('prvý a ďalší');

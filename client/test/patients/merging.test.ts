@@ -23,12 +23,12 @@ test('patients are merged once the open one is saved and left, and then the one 
   await page.open(source.id, { changeMode: 'session' });
   page.type('bolesti hlavy');
   await merge();
-  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ id: 'merge-patients' })), 10_000);
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ id: 'merge-patients' })));
   const merged = () => refuses.mock.calls.filter(([address]) => String(address).includes('patients/merge')).length;
   expect([merged(), page.patientId()]).toEqual([0, source.id]);
 
   refuses.mockRestore();
   await merge();
-  await vi.waitFor(() => expect(page.patientId()).toBe(target.id), 20_000);
+  await vi.waitFor(() => expect(page.patientId()).toBe(target.id));
   expect((await other.entries(target.id)).map(({ data }) => data?.t?.[0]?.value.t?.value)).toEqual(['bolesti hlavy']);
 });

@@ -100,7 +100,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
         const open = openDialogs().at(-1);
         if (!open) throw new Error('no dialog');
         return open;
-      }, 10_000);
+      });
       const { actions, title } = model as { actions: { id: string }[]; title: string };
       const action = actions.find((each) => each.id === id);
       if (!action) throw new Error(`${title} has no ${id}`);

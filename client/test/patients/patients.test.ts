@@ -66,7 +66,7 @@ test('who opens another patient from the card, and whose changes the server refu
     );
   const opened = () => new Promise((cbDone) => createCbGotoPatient(second.id, 'session', null, { cbDone })());
   expect(await opened()).toBeInstanceOf(Error);
-  await vi.waitFor(() => expect([page.at(), page.patientId()]).toEqual(['patient/demographics', first.id]), 20_000);
+  await vi.waitFor(() => expect([page.at(), page.patientId()]).toEqual(['patient/demographics', first.id]));
   expect(page.messages()).toContainEqual(expect.objectContaining({ patient: first.id, severity: 10 }));
   refuses.mockRestore();
   expect(await opened()).toBe(null);
@@ -139,7 +139,7 @@ test.each([
 ])('two versions of an entry: the doctor chooses "%s"', async (choice, stored, open) => {
   const { page, patientId, texts, textOf } = await conflict();
   expect(await page.answer(choice)).toBe('Konflikt verzií dokumentov');
-  await vi.waitFor(async () => expect((await texts(patientId)).sort()).toEqual(stored), 10_000);
+  await vi.waitFor(async () => expect((await texts(patientId)).sort()).toEqual(stored));
   await vi.waitFor(() => expect(page.pending()).toEqual([]));
   expect([page.entry() && textOf(page.entry()), page.patientId()]).toEqual([open, open ? patientId : null]);
   await page.open(patientId, { changeMode: 'history' });
@@ -152,12 +152,12 @@ test('a patient changed on two workstations: who keeps his version takes no chan
   const { id } = await page.newPatient('1');
   await page.open(id, { changeMode: 'demographics' });
   patientDataModel.edit('city', 'Trnava');
-  await vi.waitFor(async () => expect((await other.call('GET', `patients/${id}`)).city).toBe('Trnava'), 10_000);
+  await vi.waitFor(async () => expect((await other.call('GET', `patients/${id}`)).city).toBe('Trnava'));
   await other.call('PUT', `patients/${id}`, { telephone: '+421905111222', lastName: 'Vydatá', city: 'Nitra', birthDate: '1985-02-15' });
   patientDataModel.edit('comment', 'volať po 15:00');
   patientDataModel.edit('lastName', 'Malá');
   expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
-  await vi.waitFor(() => expect(page.pending()).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(page.pending()).toEqual([]));
   const merged = { telephone: '+421905111222', city: 'Nitra', lastName: 'Malá', comment: 'volať po 15:00' };
   expect(await other.call('GET', `patients/${id}`)).toMatchObject(merged);
   expect(patientDataModel.values).toMatchObject(merged);
@@ -169,7 +169,7 @@ test('a copy that can not be saved leaves the text where it was', async () => {
   await server.kill();
   await page.answer('save-as');
   const { sessionDataModel } = await import('../../resources/models/live.ts');
-  await vi.waitFor(() => expect(sessionDataModel.isFrozen()).toBe(false), 10_000);
+  await vi.waitFor(() => expect(sessionDataModel.isFrozen()).toBe(false));
   expect([page.patientId(), page.pending(), sessionDataModel.values.content]).toEqual([
     patientId,
     [expect.stringContaining('session_')],
@@ -178,7 +178,7 @@ test('a copy that can not be saved leaves the text where it was', async () => {
   const again = await startServer(data, server.port);
   expect(await page.open(null)).toBeInstanceOf(Error);
   await page.answer('save-as');
-  await vi.waitFor(() => expect(page.patientId()).toBe(null), 10_000);
+  await vi.waitFor(() => expect(page.patientId()).toBe(null));
   const { id: token } = await again.login();
   expect((await again.call('GET', `/api/patients/${patientId}/hrs`, { token })).body).toHaveLength(2);
 });
@@ -218,7 +218,7 @@ test('an entry without content is deleted or gone on with before the patient is 
   expect([page.patientId(), openDialogs(), await texts(first.id)]).toEqual([first.id, [], ['omyl']]);
   click();
   await page.answer('delete');
-  await vi.waitFor(() => expect([page.patientId(), page.at(), openDialogs()]).toEqual([second.id, 'patient/session', []]), 10_000);
+  await vi.waitFor(() => expect([page.patientId(), page.at(), openDialogs()]).toEqual([second.id, 'patient/session', []]));
   expect(await texts(first.id)).toEqual([]);
 });
 
@@ -242,28 +242,28 @@ test('a deleted entry is gone with all that was written in it, and comes back wh
   await vi.waitFor(() => expect([page.at(), page.entry()?.id]).toEqual(['patient/session', id]));
   remove();
   (await page.dialog()).ok();
-  await vi.waitFor(() => expect([page.at(), page.entry(), page.pending()]).toEqual(['patient/history', undefined, []]), 10_000);
+  await vi.waitFor(() => expect([page.at(), page.entry(), page.pending()]).toEqual(['patient/history', undefined, []]));
   expect(await stored()).toEqual([['examination:del', 'omyl, ďalej']]);
   createCbHrDelete({ deleted: false }, id)();
-  await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.items[id]?.type).toBe('examination'), 10_000);
+  await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.items[id]?.type).toBe('examination'));
   expect(await stored()).toEqual([['examination', 'omyl, ďalej']]);
 });
 
 test('a new patient is on the server at once with a code, and else is completed in the demographics', async () => {
   const { page, other } = await practice();
   page.create('Novák Ján 8001014446');
-  await vi.waitFor(() => expect(page.at()).toBe('patient/demographics'), 10_000);
+  await vi.waitFor(() => expect(page.at()).toBe('patient/demographics'));
   const id = page.patientId() ?? '';
   expect(await other.call('GET', `patients/${id}`)).toMatchObject({ lastName: 'Novák', firstName: 'Ján', code: '8001014446' });
 
   // An empty card has nothing that could be refused, and is left without a question.
   page.create('');
-  await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/), 10_000);
+  await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/));
   expect(page.messages().filter(({ severity }) => severity === 10)).toEqual([]);
   expect(await page.open(id)).toBe(null);
 
   page.create('Malá Eva');
-  await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/), 10_000);
+  await vi.waitFor(() => expect(page.patientId()).toMatch(/^p-/));
   const { patientDataModel } = await import('../../resources/models/live.ts');
   await vi.waitFor(() => expect(patientDataModel.values.lastName).toBe('Malá'));
   expect(await page.open(id)).toBeInstanceOf(Error); // nothing of her is lost without a word
@@ -292,7 +292,7 @@ test('an empty entry goes over to the identity that the doctor changes to; a wri
   const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
   await page.open(first.id, { changeMode: 'session' });
   page.store.dispatch(cuChangeIdentity({ identity: next, autoSwitch: true }));
-  await vi.waitFor(() => expect(sessionDataModel.values.ownerId).toBe(next), 10_000);
+  await vi.waitFor(() => expect(sessionDataModel.values.ownerId).toBe(next));
   page.type('pod druhou identitou');
   await page.open(second.id, { changeMode: 'session' });
   expect(await other.entries(first.id)).toMatchObject([{ ownerId: next }]);
@@ -347,13 +347,13 @@ test('entries of the history: what is closed, old or filtered opens as the docto
     showMode('session');
     expect(page.entry()).toMatchObject({ id: closed, state: 4, state_: 5 });
     await leave();
-    await vi.waitFor(() => expect(shown()).toBe(5), 10_000);
+    await vi.waitFor(() => expect(shown()).toBe(5));
   }
   await page.open(patientId, { changeMode: 'session', sessionId: closed, allowEditClosed: true });
   page.type('opravený');
   await page.open(patientId, { changeMode: 'session', sessionId: closed });
   const stored = async (id: string) => (await other.entries(patientId)).find((entry) => entry.id === id);
-  await vi.waitFor(async () => expect(textOf(await stored(closed))).toBe('opravený'), 10_000);
+  await vi.waitFor(async () => expect(textOf(await stored(closed))).toBe('opravený'));
   await page.open(patientId, { changeMode: 'session', sessionId: old });
   expect([shown(), (await stored(closed))?.state]).toEqual([4, 4]);
   await page.open(patientId, { changeMode: 'session', sessionId: closed });
@@ -361,23 +361,23 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   // A new entry serves until it was saved for the first time.
   const count = () => Object.keys(page.state().patient.sessions[patientId]?.items ?? {}).length;
   page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'session' }));
-  await vi.waitFor(() => expect([count(), page.entry()?.id ?? null]).toEqual([5, null]), 10_000);
+  await vi.waitFor(() => expect([count(), page.entry()?.id ?? null]).toEqual([5, null]));
   page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'split' }));
-  await vi.waitFor(() => expect([count(), page.at()]).toEqual([5, 'patient/split']), 10_000);
+  await vi.waitFor(() => expect([count(), page.at()]).toEqual([5, 'patient/split']));
 
   page.store.dispatch(sagaNavigateToHr({ sessionId: ancient }));
-  await vi.waitFor(() => expect(page.state().app.pageHistory).toMatchObject({ focusSessionId: ancient, showYears: 6 }), 10_000);
+  await vi.waitFor(() => expect(page.state().app.pageHistory).toMatchObject({ focusSessionId: ancient, showYears: 6 }));
 
   const flag = { label: 'druhý', value: 2 };
   page.store.dispatch(serFilterSessions({ flag }));
-  await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.filterFlag).toEqual(flag), 10_000);
+  await vi.waitFor(() => expect(page.state().patient.sessions[patientId]?.filterFlag).toEqual(flag));
   expect(count()).toBe(5); // none of them has a flag
 
   page.type('rozpísané');
   await other.call('PUT', `patients/${patientId}`, { code: '1', lastName: 'Vydatá' });
   page.store.dispatch(serReloadPatientIfExists({ patientId }));
-  await vi.waitFor(() => expect(page.state().patient.patients[patientId]?.lastName).toBe('Vydatá'), 10_000);
-  await vi.waitFor(async () => expect((await other.entries(patientId)).map(textOf)).toContain('rozpísané'), 10_000);
+  await vi.waitFor(() => expect(page.state().patient.patients[patientId]?.lastName).toBe('Vydatá'));
+  await vi.waitFor(async () => expect((await other.entries(patientId)).map(textOf)).toContain('rozpísané'));
 });
 
 test('a changed insurer is carried into the entries of today, and what was asked for waits for the editor', async () => {
@@ -393,6 +393,6 @@ test('a changed insurer is carried into the entries of today, and what was asked
   patientDataModel.edit('billTo', '24');
   page.store.dispatch(serPatientDataChanged({ fieldName: 'billTo', nv: '24', ov: '25' }));
   await page.answer('changeZpOrCode');
-  await vi.waitFor(async () => expect(await other.entries(id)).toMatchObject([{ billTo: '24' }]), 10_000);
-  await vi.waitFor(() => expect([page.patientId(), page.entry()?.billTo, page.state().app.busy.active]).toEqual([id, '24', 0]), 10_000);
+  await vi.waitFor(async () => expect(await other.entries(id)).toMatchObject([{ billTo: '24' }]));
+  await vi.waitFor(() => expect([page.patientId(), page.entry()?.billTo, page.state().app.busy.active]).toEqual([id, '24', 0]));
 });

@@ -22,7 +22,7 @@ async function doctor() {
   const patient = await page.newPatient('1');
   await page.open(patient.id, { changeMode: 'session' });
   const entries = (): Promise<HrDocument[]> => page.stored(`patients/${patient.id}/hrs`);
-  const allSaved = () => vi.waitFor(() => expect(page.pending()).toEqual([]), 20_000);
+  const allSaved = () => vi.waitFor(() => expect(page.pending()).toEqual([]));
   return {
     ...page,
     patient,
@@ -33,7 +33,7 @@ async function doctor() {
     /** Writes a new entry, and answers its id once the server has it. */
     async newText(text: string) {
       if (page.written()) page.newEntry();
-      await vi.waitFor(() => expect(page.written()).toBe(''), 10_000);
+      await vi.waitFor(() => expect(page.written()).toBe(''));
       page.write(text);
       await allSaved();
       return page.entry()?.id ?? '';
@@ -50,10 +50,7 @@ test('what the doctor writes reaches the disk; a server that was away gets it th
   await allSaved();
   await line.server.kill();
   write('bolesti hlavy');
-  await vi.waitFor(
-    () => expect(errors()).toContainEqual([expect.stringMatching(/^session_/), 'spojenie so serverom prerušené...']),
-    10_000,
-  );
+  await vi.waitFor(() => expect(errors()).toContainEqual([expect.stringMatching(/^session_/), 'spojenie so serverom prerušené...']));
   await line.restart();
   await allSaved();
   expect([await texts(), (await stored(`patients/${patient.id}`)).telephone]).toEqual([['bolesti hlavy'], '+421905111222']);
@@ -66,13 +63,13 @@ test('a failed save waits for its turn while other records are written', async (
   const second = await newText('druhý');
   line.fate = ({ path }) => (path.endsWith(`/${first}`) ? 'refused' : 'answered');
   openEntry(first);
-  await vi.waitFor(() => expect(written()).toBe('prvý'), 10_000);
+  await vi.waitFor(() => expect(written()).toBe('prvý'));
   write('prvý, doplnený');
   openEntry(second);
-  await vi.waitFor(() => expect(written()).toBe('druhý'), 10_000);
+  await vi.waitFor(() => expect(written()).toBe('druhý'));
   const other = await newPatient('2');
   expect(await open(other.id, { changeMode: 'session' })).toBe(null);
-  await vi.waitFor(() => expect(errors()).toEqual([[expect.stringMatching(/^session_/), 'Server je zaneprázdnený']]), 10_000);
+  await vi.waitFor(() => expect(errors()).toEqual([[expect.stringMatching(/^session_/), 'Server je zaneprázdnený']]));
   expect(await texts()).toEqual(['druhý', 'prvý']);
 
   line.fate = () => 'answered';
@@ -112,7 +109,7 @@ test('a save whose answer got lost creates no second record and no conflict; its
   };
   const failsOnce = (text: string) => {
     saves.length = 0;
-    seen = vi.waitFor(() => expect(errors()).toHaveLength(1), 10_000);
+    seen = vi.waitFor(() => expect(errors()).toHaveLength(1));
     write(text);
     return seen;
   };

@@ -31,7 +31,7 @@ test('what an entry says of an appointment is in the calendar of the server, in 
     const found: { readonly start: string; readonly ref: object }[] = await stored();
     expect(found.at(-1)?.start).toContain('2035-01-07');
     return found;
-  }, 20_000)) as readonly { readonly start: string; readonly ref: object }[];
+  })) as readonly { readonly start: string; readonly ref: object }[];
   expect(starts.map(({ start }) => start.slice(0, 10))).toEqual(['2035-01-05', '2035-01-07']);
   expect(starts[0]?.ref).toMatchObject({ hrId: 'a1', patientId, objId: 'first' });
   expect(Object.keys(state().messages.items).filter((id) => id.startsWith('watch'))).toEqual([]);

@@ -27,13 +27,13 @@ test('an id opens its patient or entry, and saves what was typed before; an unkn
   const openDoc = (docId: string) => page.store.dispatch(serOpenDocById({ docId, targetMode: 'session' }));
 
   openDoc(first.id);
-  await vi.waitFor(() => expect([page.patientId(), page.at()]).toEqual([first.id, 'patient/session']), 20_000);
+  await vi.waitFor(() => expect([page.patientId(), page.at()]).toEqual([first.id, 'patient/session']));
   page.type('bolesti hlavy');
   openDoc(old.id);
-  await vi.waitFor(() => expect([page.patientId(), page.entry()?.id, page.at()]).toEqual([second.id, old.id, 'patient/session']), 20_000);
+  await vi.waitFor(() => expect([page.patientId(), page.entry()?.id, page.at()]).toEqual([second.id, old.id, 'patient/session']));
   expect((await other.entries(first.id)).map(textOf)).toEqual(['bolesti hlavy']);
   openDoc('missing');
-  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ text: 'neznámy objekt' })), 20_000);
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ text: 'neznámy objekt' })));
   expect([page.patientId(), page.state().app.busy.active]).toEqual([second.id, 0]);
 });
 
@@ -42,7 +42,7 @@ test('a sentence typed just before the window closes is in the record; an empty 
   const quit = async () => {
     const before = page.told('ui-quit').length;
     page.store.dispatch(serQuit());
-    await vi.waitFor(() => expect(page.told('ui-quit')).toHaveLength(before + 1), 20_000);
+    await vi.waitFor(() => expect(page.told('ui-quit')).toHaveLength(before + 1));
     return page.told('ui-quit').at(-1);
   };
   const { id } = await page.newPatient('1');
@@ -69,7 +69,7 @@ test('a server that hangs holds nobody who wants to leave; who stays loses nothi
   line.fate = ({ method }) => (method === 'POST' ? 'answered' : wakesUp);
   const id = await page.changePatient('1', '+421905111111');
   const saves = () => line.calls.filter(({ method }) => method === 'PUT');
-  await vi.waitFor(() => expect(saves()).not.toEqual([]), 20_000);
+  await vi.waitFor(() => expect(saves()).not.toEqual([]));
   line.fate = () => wakesUp;
 
   page.store.dispatch(serQuit());
@@ -77,11 +77,11 @@ test('a server that hangs holds nobody who wants to leave; who stays loses nothi
   const question = await page.dialog();
   expect(question.model.body).toContain('Nepodarilo sa uložiť všetky zmeny');
   question.cancel();
-  await vi.waitFor(() => expect(page.told('ui-quit')).toEqual([{ allGood: false }]), 20_000);
+  await vi.waitFor(() => expect(page.told('ui-quit')).toEqual([{ allGood: false }]));
   expect(page.state().app.busy.isLeaving).toBe(false);
 
   wakeUp('answered');
-  await vi.waitFor(() => expect(Object.keys(page.state().reduxStoreChanges)).toEqual([]), 20_000);
+  await vi.waitFor(() => expect(Object.keys(page.state().reduxStoreChanges)).toEqual([]));
   const { id: token } = await line.server.login();
   expect((await line.server.call('GET', `/api/patients/${id}`, { token })).body.telephone).toBe('+421905111111');
   expect(Object.values(page.state().messages.items).map(({ text }) => text)).not.toContainEqual(expect.stringContaining('niekto iný'));

@@ -65,7 +65,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   dispatch(sagaCuLoad({ user: currentUser }));
   await vi.waitFor(() => {
     if (!store.getState().app.primus) throw new Error('not connected');
-  }, 20_000);
+  });
 
   return {
     store,
@@ -83,7 +83,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
           readonly dialog: { ok(): void; cancel(): void };
         };
         return { model, ...dialog };
-      }, 20_000),
+      }),
     /** Changes a patient who is on the server, but not open here. */
     async changePatient(code: string, telephone: string) {
       const data = await apiS.post<{ id: string }>(path`patients`, { code, lastName: 'Malá' });

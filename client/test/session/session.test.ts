@@ -36,7 +36,7 @@ test('a quit saves what is pending, also of patients who are not open; without a
   localStorage.setItem('keep_login', 'true');
   const saved = await page.changePatient('1', '+421905111111');
   page.store.dispatch(serQuit());
-  await vi.waitFor(() => expect(page.told('ui-quit')).toEqual([{ allGood: true }]), 20_000);
+  await vi.waitFor(() => expect(page.told('ui-quit')).toEqual([{ allGood: true }]));
   const phoneOf = async (running: RunningServer, id: string) =>
     (await running.call('GET', `/api/patients/${id}`, { token: (await running.login()).id })).body.telephone;
   expect(await phoneOf(server, saved)).toBe('+421905111111');
@@ -51,7 +51,7 @@ test('a quit saves what is pending, also of patients who are not open; without a
 
   const again = await startServer(data, server.port);
   page.store.dispatch(serQuit());
-  await vi.waitFor(() => expect(page.told('ui-quit').at(-1)).toEqual({ allGood: true }), 20_000);
+  await vi.waitFor(() => expect(page.told('ui-quit').at(-1)).toEqual({ allGood: true }));
   expect(await phoneOf(again, kept)).toBe('+421905222222');
 });
 
@@ -59,14 +59,14 @@ test('settings from another window reach the user at his work, and a server that
   const { data, server, page } = await start();
   await vi.waitFor(() => expect(page.actions).toContain('SAGA_UPLOAD_LOGS'));
   const log = join(data, 'logs', 'doktor', 'ui.log');
-  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toBe('záznam'), 20_000);
+  await vi.waitFor(() => expect(readFileSync(log, 'utf8')).toBe('záznam'));
   page.actions.length = 0;
   const { id } = page.state().currentUser;
   const other = await server.login();
   const save = (running: RunningServer, values: object) =>
     running.call('POST', `/api/accounts/${id}/settings`, { token: other.id, body: preferences({ ...values }) });
   await save(server, { patientMode: 'history' });
-  await vi.waitFor(() => expect(page.state().currentUser.prefs).toMatchObject({ patientMode: 'history' }), 20_000);
+  await vi.waitFor(() => expect(page.state().currentUser.prefs).toMatchObject({ patientMode: 'history' }));
   await vi.waitFor(() => expect(page.actions).toContain('SAGA_UPLOAD_LOGS'));
   expect(page.actions).not.toContain(hotkeysEnable.type); // no page was opened
   expect(page.actions).not.toContain('RED_APP_BUSY');
@@ -81,7 +81,7 @@ test('settings from another window reach the user at his work, and a server that
   expect(globalThis.qvSparkId).not.toBe(first);
   // The server knows the page by its newest connection.
   const holds = () => third.call('POST', '/api/customs/dispatch', { token: other.id, body: { action: { type: 'X' }, ctx: {} } });
-  await vi.waitFor(async () => expect((await holds()).body.mdSagaState).toHaveProperty(String(globalThis.qvSparkId)), 20_000);
+  await vi.waitFor(async () => expect((await holds()).body.mdSagaState).toHaveProperty(String(globalThis.qvSparkId)));
 });
 
 test('the user works on under the identity that he chose; printer profiles come back whole', async () => {
@@ -97,17 +97,14 @@ test('the user works on under the identity that he chose; printer profiles come 
     'x',
   );
   page.store.dispatch(sagaImportPrintSettings({ file }));
-  await vi.waitFor(
-    () => expect(page.state().messages.list.map((id) => page.state().messages.items[id]?.text)).toContain('... import bol úspešný.'),
-    20_000,
+  await vi.waitFor(() =>
+    expect(page.state().messages.list.map((id) => page.state().messages.items[id]?.text)).toContain('... import bol úspešný.'),
   );
-  await vi.waitFor(
-    () =>
-      expect(page.state().currentUser.identities?.[chosen]?.info.config.printProfiles).toMatchObject({
-        recept: { doma: profile, praca: { printerId: 'Brother' } },
-        nalez: { doma: profile },
-      }),
-    20_000,
+  await vi.waitFor(() =>
+    expect(page.state().currentUser.identities?.[chosen]?.info.config.printProfiles).toMatchObject({
+      recept: { doma: profile, praca: { printerId: 'Brother' } },
+      nalez: { doma: profile },
+    }),
   );
   expect(page.state().currentUser.ci).toBe(chosen);
   expect(page.actions.filter((type) => type === cuLoaded.type)).toHaveLength(1);
@@ -115,7 +112,7 @@ test('the user works on under the identity that he chose; printer profiles come 
   // Nothing typed is lost when settings can't be saved: their page stays.
   await server.kill();
   page.store.dispatch(sagaCuUpdate({ data: preferences({ startPage: 'home', logout_on_close: 1 }), navigateBack: true }));
-  await vi.waitFor(() => expect(page.state().messages.items['no-answer_']).toBeDefined(), 20_000);
+  await vi.waitFor(() => expect(page.state().messages.items['no-answer_']).toBeDefined());
   expect(localStorage.getItem('startPage')).toBeNull();
   expect(history.back).not.toHaveBeenCalled();
 });
@@ -125,7 +122,7 @@ test('a logout saves, ends the login on the server and leaves the page', async (
   const token = JSON.parse(localStorage.getItem('vesk_auth') ?? '{}').id;
   const id = await page.changePatient('1', '+421905333333');
   page.store.dispatch(serCuLogout());
-  await vi.waitFor(() => expect(location.assign).toHaveBeenCalled(), 20_000);
+  await vi.waitFor(() => expect(location.assign).toHaveBeenCalled());
   expect((await server.call('GET', `/api/patients/${id}`, { token })).status).toBe(401);
   expect((await server.call('GET', `/api/patients/${id}`, { token: (await server.login()).id })).body.telephone).toBe('+421905333333');
   expect(localStorage.getItem('vesk_auth')).toBeNull();
@@ -156,5 +153,5 @@ test('a login that ended elsewhere: the page says so, and the user decides about
   };
   (await confirm()).cancel();
   (await confirm()).ok();
-  await vi.waitFor(() => expect(location.assign).toHaveBeenCalledTimes(1), 20_000);
+  await vi.waitFor(() => expect(location.assign).toHaveBeenCalledTimes(1));
 });

@@ -40,7 +40,7 @@ test.each([
   using camera = await pointCamerasAt(format, text);
   const { dispatched } = await show(null);
   const done = searchByBarcode();
-  await expect.element(result, { timeout: 20_000 }).toHaveValue(text);
+  await expect.element(result).toHaveValue(text);
   await vi.waitFor(() => expect(camera.streams.map(({ active }) => active)).toEqual([false]));
   await userEvent.keyboard('{Enter}');
   await done;

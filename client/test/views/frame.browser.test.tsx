@@ -14,7 +14,7 @@ import { show } from './page.tsx';
 const press = (keys: string) => userEvent.keyboard(keys);
 const button = (name: string) => page.getByRole('button', { name });
 /** The first opening of a menu loads it, on a busy machine for a while. */
-const until = (check: () => void) => vi.waitFor(check, 20_000);
+const until = (check: () => void) => vi.waitFor(check);
 const focused = () => document.activeElement?.textContent ?? '';
 const rows = () => [...document.querySelectorAll('.editor-dropdown .label')].map((row) => row.textContent?.replace(/\s+/g, ' ').trim());
 

@@ -22,7 +22,6 @@ import { CI, entry, identity } from '../store.ts';
 import { show } from './page.tsx';
 
 const DAY = 86_400_000;
-const PATIENCE = { timeout: 20_000 };
 const told = (text: string) => ({ data: { s: [{ id: 1, order: 0, props: { type: 's' }, value: { s: { value: text, props: {} } } }] } });
 const day = (number: number) => entry(`e${number}`, { time: new Date(Date.now() - number * 1000).toISOString(), ...told(`e${number}`) });
 const body = (text: string) => page.getByText(text, { exact: true });
@@ -38,7 +37,7 @@ async function showHistory(sessions: readonly SessionRecord[]) {
   );
   shown.store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
   shown.store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', billTo: '25' }, sessions }));
-  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(sessions.length), PATIENCE);
+  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(sessions.length));
   return { ...shown, handle };
 }
 
@@ -46,7 +45,7 @@ test('of 200 expanded entries only the changed one is rendered again', async () 
   const sessions = Array.from({ length: 200 }, (_, number) => day(number));
   const { store } = await showHistory(sessions);
   store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: true }));
-  await vi.waitFor(() => expect(document.querySelectorAll('.history .dekurz:not(:empty)')).toHaveLength(200), PATIENCE);
+  await vi.waitFor(() => expect(document.querySelectorAll('.history .dekurz:not(:empty)')).toHaveLength(200));
 
   const rendered: unknown[] = [];
   const stop = addResponseListener('test', ({ refId }) => rendered.push(refId));
@@ -74,7 +73,7 @@ test('the history is read by the keyboard alone', async () => {
   expect(focused()).toBe('e6');
   await userEvent.keyboard('{End}');
   expect(focused()).toBe('e99');
-  await vi.waitFor(() => expect(document.activeElement?.getBoundingClientRect().bottom).toBeLessThan(520), PATIENCE);
+  await vi.waitFor(() => expect(document.activeElement?.getBoundingClientRect().bottom).toBeLessThan(520));
   await userEvent.keyboard('{ArrowDown}{Enter}');
   expect(focused()).toBe('e0');
 });
@@ -91,7 +90,7 @@ test('an entry has a menu: what may not be done with it is not in there', async 
   expect(await menuOf(0)).toEqual(['Edituj dekurz', 'Zmazať dekurz', ...ofAll]);
   await userEvent.click(page.getByText('Zmazať dekurz'));
   store.dispatch(redSetCurrentHistoryMode('sessions-bin'));
-  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(1), PATIENCE);
+  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(1));
   expect(await menuOf(0)).toEqual(['Zruš vymazanie(obnov)']);
   await userEvent.click(page.getByText('Zruš vymazanie(obnov)'));
   const sent = dispatched().filter(({ type }) => /^SER_(DELETE_HRS|HR_ALTER)/.test(type));

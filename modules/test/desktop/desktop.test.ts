@@ -23,7 +23,7 @@ function recorder(name: string) {
   chmodSync(file, 0o755);
   return file;
 }
-const said = () => vi.waitFor(() => readFileSync(join(folder, 'said'), 'utf8').trimEnd().split('\n'), 10_000);
+const said = () => vi.waitFor(() => readFileSync(join(folder, 'said'), 'utf8').trimEnd().split('\n'));
 
 const on = (platform: NodeJS.Platform, ...ends: Parameters<typeof fakePrograms>) => {
   const { calls, run } = fakePrograms(...ends);

@@ -67,12 +67,12 @@ describe.skipIf(!installed('cupsd', 'lp', 'lpadmin'))('a printing system of the 
 
     const bytes = Uint8Array.from({ length: 300 }, (_, index) => index);
     await printers.printRaw('Recepty', bytes);
-    await vi.waitFor(() => expect(jobs).toEqual([Buffer.from(bytes)]), 20_000);
+    await vi.waitFor(() => expect(jobs).toEqual([Buffer.from(bytes)]));
 
     const file = join(folder, '-žiadanka 1.pdf');
     writeFileSync(file, '%PDF-1.4 test');
     await printers.printPdf('Recepty', file, { copies: 2, media: 'A5', title: 'Žiadanka' });
-    await vi.waitFor(() => expect(Buffer.concat(jobs.slice(1)).toString()).toBe('%PDF-1.4 test'.repeat(2)), 20_000);
+    await vi.waitFor(() => expect(Buffer.concat(jobs.slice(1)).toString()).toBe('%PDF-1.4 test'.repeat(2)));
 
     await expect(printers.printPdf('Cudzia', file)).rejects.toThrow(/does not exist/);
     await expect(printers.printPdf('Recepty', `${file}x`)).rejects.toThrow();

@@ -147,7 +147,7 @@ test.skipIf(!own?.address.startsWith('127.'))(
         const camera = () => window.evaluate('navigator.permissions.query({ name: "camera" }).then(({ state }) => state)');
         expect(await camera()).toBe('granted');
         shell.disallowOrigin(origin);
-        await expect.poll(camera, { timeout: 20_000 }).toBe('prompt');
+        await expect.poll(camera).toBe('prompt');
       }
       await stop();
     }
