@@ -19,6 +19,7 @@ import {
 } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import type { HotkeyAction, HotkeyEntry, HotkeyTable } from '#resources/hotkeys/hotkeys';
+import { forgetField } from '#resources/navigation/components/search-end';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
 import { openDialog } from '#services/dialogs';
 import { auth, path } from '#services/endpoints';
@@ -98,7 +99,10 @@ export const globalHotkeyHelp: HotkeyTable = {
   toggleMainMenu: keys('menuMain', { caption: 'Hlavné menu', exec: () => dispatch(toggleSidebar()) }),
   showMainSearch: keys('search', {
     caption: 'Hlavné vyhľadávanie',
-    exec: () => dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true })),
+    exec: () => {
+      forgetField();
+      dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
+    },
   }),
   searchInPage: keys('searchInPage', { isEnabled: () => Boolean(globalThis.host), exec: searchInPage }),
   showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),

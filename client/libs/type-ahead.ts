@@ -41,7 +41,7 @@ let waiting: { readonly keys: KeyboardEvent[]; readonly stop: () => void } | und
 export const hasTypedAhead = (): boolean => Boolean(waiting?.keys.length);
 
 /** Holds what is typed until its place has the focus, and types it there. What waited for an earlier place goes along. Answers what ends it. */
-export function keepTyping(turnOf: (active: Element | null) => Turn): () => void {
+export function keepTyping(turnOf: (active: Element | null) => Turn, holdsCommands = false): () => void {
   const keys = waiting?.keys ?? [];
   waiting?.stop();
   const controller = new AbortController();
@@ -58,10 +58,10 @@ export function keepTyping(turnOf: (active: Element | null) => Turn): () => void
     if (!press.isTrusted || ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'AltGraph'].includes(press.key)) return;
     const isFirst = keys.length === 0;
     // A command behind words that wait comes after them: it may lead away from their place.
-    if (press.key === 'Escape' || dialogActive() || (isCommand(press) && isFirst)) return stop();
+    if (press.key === 'Escape' || dialogActive() || (isCommand(press) && isFirst && !holdsCommands)) return stop();
     const turn = turnOf(document.activeElement);
     if (turn === 'drop' || (turn === 'type' && isFirst)) return stop();
-    if (turn === 'choose' && (press.timeStamp - last > PAUSE || (isFirst && press.key.length > 1))) return;
+    if (turn === 'choose' && (press.timeStamp - last > PAUSE || (isFirst && (press.key.length > 1 || isCommand(press))))) return;
     last = press.timeStamp;
     press.preventDefault();
     press.stopImmediatePropagation();
@@ -118,7 +118,7 @@ export function keepTypingFor(patientId: string): () => void {
 
 /**
  * Enter has chosen in a search that a field of the entry asked for, and its answer is still to come. What is typed meanwhile
- * belongs to the field after it, never to the searched text.
+ * belongs to the field after it, never to the searched text; and who goes on to another patient has chosen all the same.
  */
 export function keepTypingForNextField(turn: () => Turn): void {
   let hasBegun = false;
@@ -127,5 +127,5 @@ export function keepTypingForNextField(turn: () => Turn): void {
     hasBegun ||= inEntry(active);
     if (active === document.body) return 'wait';
     return hasBegun ? 'type' : turn();
-  });
+  }, true);
 }

@@ -210,6 +210,14 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
   await pause(400); // for a look at the list
   await userEvent.keyboard('á{Enter}');
   await expect.poll(() => told).toEqual(['Nováková', 'Malá', 'Novák']);
+  // Somebody rings up meanwhile: he is nobody's drug.
+  ask(4);
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('mal{Alt>}h{/Alt}noga');
+  await expect.poll(options).toBe(1);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(search.opened).toEqual(['Noga']);
+  expect(told.length).toBe(3);
   stop();
 });
 

@@ -14,7 +14,7 @@ import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchStat
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
-import { currentSearch, giveUp } from '#resources/navigation/components/search-end';
+import { currentSearch, forgetField, giveUp } from '#resources/navigation/components/search-end';
 import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
@@ -32,7 +32,7 @@ const PRESSED_TWICE = 2000;
 
 /** One line that finds patients, medicines, templates, sections of the history and all else, and what can be done with them. */
 export function SearchBar() {
-  const { query, isOpen, focusEditor, follow, results, focusedIndex } = useSelector(selSearchState);
+  const { query, isOpen, focusEditor, follow, results, focusedIndex, token } = useSelector(selSearchState);
   const isHome = useSelector(selRouteName) === 'home';
   const [text, setText] = useState('');
   const bar = useRef<HTMLElement>(null);
@@ -93,6 +93,10 @@ export function SearchBar() {
   useEffect(() => {
     if (isHome && document.activeElement === document.body && !dialogActive()) focus();
   }, [isHome]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: Enter was for who asked then
+  useLayoutEffect(() => {
+    wantsFirst.current = false;
+  }, [token]);
   // Whoever closes it: what the next search finds is for nobody who asked before.
   useEffect(() => {
     if (isOpen) return;
@@ -128,7 +132,6 @@ export function SearchBar() {
   /** Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search. */
   const waitForAnswer = () => {
     wantsFirst.current = true;
-    const { token } = currentSearch();
     let hasFound = false;
     (token ? keepTypingForNextField : keepTyping)(() => {
       const { isOpen, results, token: asks } = currentSearch();
@@ -192,6 +195,7 @@ export function SearchBar() {
       const isSearch = matchesKey(hotkeyMap.search, event);
       if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage())) return;
       if (isSearch) event.preventDefault();
+      if (isSearch) forgetField();
       latest.current();
       editor.current?.focus();
       editor.current?.select();

@@ -32,6 +32,13 @@ export function answerField(item: SearchItem | null): void {
   eventAggregator.publish('search_result_selected', { token, item: item && copyOf(item) });
 }
 
+/** The user looks for something else: a field that asked stays as it is, and the search begins anew. */
+export function forgetField(): void {
+  if (!currentSearch().token) return;
+  closeSearch({ isOpen: true, token: null, query: '', context: null, contextParams: null });
+  dispatch(sagaSearchEmit({ query: '' }));
+}
+
 /** The user goes on in the field after the one that asked, which stays as it is. */
 export function leaveField(): void {
   endFieldSearch();
