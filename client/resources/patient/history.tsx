@@ -39,13 +39,14 @@ import {
   selCurrentPatientSessionsCollection,
   selSeesSessionEditor,
 } from '#reducers/patient';
+import type { Collection } from '#reducers/slice-reducers-helpers';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import { Icon } from '#resources/components/icon.tsx';
 import { truncate } from '#resources/converters/truncate';
 import { entryMenu } from '#resources/patient/actions';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
-import { listHistory, reportingsByEntry } from '#resources/patient/history-list';
+import { listHistory, type ReportingsByEntry, reportingsByEntry } from '#resources/patient/history-list';
 import { RenderedEntries } from '#resources/patient/rendered-entries';
 import { followTooltips } from '#resources/patient/tooltips';
 import { dialogActive } from '#services/dialogs';
@@ -225,27 +226,15 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           contextMenu.open(entryMenu(entry), event.clientX, event.clientY);
         }}
       >
-        {keys.slice(0, drawn).map((key) => {
-          const entry = collection.items[key];
-          return (
-            entry && (
-              <Entry
-                key={entry['@tempId'] ?? key}
-                storeKey={key}
-                entry={entry}
-                copies={copies.get(key)}
-                today={today}
-                bodies={bodies}
-                fontSize={fontSize}
-                renderer={collection.itemRenderers[key] ?? preferredRenderer}
-                isExpanded={expanded.has(key)}
-                isCurrent={key === currentKey}
-                isFocused={key === focusedKey}
-                isInTabOrder={key === fallbackKey}
-              />
-            )
-          );
-        })}
+        {byYear(keys.slice(0, drawn), collection.items).map(([year, ofYear]) => (
+          <Year
+            key={year}
+            keys={ofYear}
+            items={collection.items}
+            itemRenderers={collection.itemRenderers}
+            {...{ copies, today, bodies, fontSize, preferredRenderer, expanded, currentKey, focusedKey, fallbackKey }}
+          />
+        ))}
       </ul>
       {keys.length === 0 && (
         <p className="nothing soft">{mode === 'sessions-bin' ? 'Žiadne vymazané dekurzy.' : 'Pacient zatiaľ nemá žiadne dekurzy.'}</p>
@@ -253,6 +242,66 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
     </section>
   );
 }
+
+type Items = Collection<SessionRecord>['items'];
+
+/** The keys of each year, in their order. A year that comes again, as times written in different ways may have it, has another name. */
+function byYear(keys: readonly string[], items: Items): readonly (readonly [name: string, keys: readonly string[]])[] {
+  const years: [name: string, keys: string[]][] = [];
+  let last: string | undefined;
+  for (const key of keys) {
+    const year = items[key]?.time.slice(0, 4);
+    if (year !== last) years.push([`${year} ${years.filter(([name]) => name.startsWith(`${year} `)).length}`, []]);
+    last = year;
+    years.at(-1)?.[1].push(key);
+  }
+  return years;
+}
+
+interface YearProps extends Pick<EntryProps, 'today' | 'bodies' | 'fontSize'> {
+  readonly keys: readonly string[];
+  readonly items: Items;
+  readonly itemRenderers: Collection<SessionRecord>['itemRenderers'];
+  readonly copies: ReportingsByEntry;
+  readonly preferredRenderer: string;
+  readonly expanded: ReadonlySet<string>;
+  readonly currentKey: string | null | undefined;
+  readonly focusedKey: string | undefined;
+  readonly fallbackKey: string | undefined;
+}
+
+/** Whether the entries of the year are the same; all else is compared as it is. */
+function isSameYear({ keys, items, ...one }: YearProps, { keys: otherKeys, items: otherItems, ...other }: YearProps): boolean {
+  return (
+    (Object.keys(one) as (keyof typeof one)[]).every((name) => one[name] === other[name]) &&
+    keys.length === otherKeys.length &&
+    keys.every((key, index) => key === otherKeys[index] && items[key] === otherItems[key])
+  );
+}
+
+/** The entries of one year: a change in one year costs nothing in the others. */
+const Year = memo(function Year(props: YearProps) {
+  const { keys, items, itemRenderers, copies, preferredRenderer, expanded, currentKey, focusedKey, fallbackKey, ...common } = props;
+  return keys.map((key) => {
+    const entry = items[key];
+    return (
+      entry && (
+        <Entry
+          key={entry['@tempId'] ?? key}
+          storeKey={key}
+          entry={entry}
+          copies={copies.get(key)}
+          renderer={itemRenderers[key] ?? preferredRenderer}
+          isExpanded={expanded.has(key)}
+          isCurrent={key === currentKey}
+          isFocused={key === focusedKey}
+          isInTabOrder={key === fallbackKey}
+          {...common}
+        />
+      )
+    );
+  });
+}, isSameYear);
 
 interface EntryProps {
   readonly storeKey: string;
