@@ -165,10 +165,20 @@ export class FieldSearch extends Field {
     if (!record || !stored) return;
     stored.props.id = text;
 
+    // Whoever has gone on meanwhile, to another section or to the search of a patient, stays there.
+    let hasLeft = false;
+    const options = {
+      searchFallbacks: true,
+      get dontFocus() {
+        const { activeElement } = document;
+        hasLeft = activeElement !== document.body && !section.contains(activeElement);
+        return hasLeft;
+      },
+    };
     editor.busyOn(false);
     try {
-      await editor.insertSectionsFromHistory([record], 'replace', section, { searchFallbacks: true, dontFocus: false });
-      const context = focusNext && editor.getContext();
+      await editor.insertSectionsFromHistory([record], 'replace', section, options);
+      const context = focusNext && !hasLeft && editor.getContext();
       if (context) editor.moveToNextEditable(context);
     } catch (error) {
       console.error(error);
