@@ -200,6 +200,27 @@ describe('a search', () => {
     expect(insert.mock.calls[0]?.slice(0, 2)).toMatchObject([[{ value: { id: { value: '5702', props: { id: '5702' } } } }], 'replace']);
     expect(focused()).toBe('note');
   });
+
+  test('a typed code that is found late leaves the user where he has gone on', async () => {
+    const insert = vi.spyOn(editor, 'insertSectionsFromHistory');
+    let find = () => {};
+    const patchHistorySections = (records: unknown) =>
+      new Promise((done) => {
+        find = () => done(records);
+      });
+    editor.appData.editorHelpers = () => ({ sectionsConfigToJson: () => {}, patchHistorySections });
+    load('vv');
+    editor.focusField('id');
+    await press('5702{Tab}');
+    const elsewhere = document.createElement('input');
+    editor.el.before(elsewhere);
+    elsewhere.focus();
+    find();
+    expect(await insert.mock.results[0]?.value).toHaveLength(1);
+    await settle();
+    expect(document.activeElement).toBe(elsewhere);
+    elsewhere.remove();
+  });
 });
 
 describe('a list', () => {
