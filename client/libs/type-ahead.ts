@@ -1,4 +1,4 @@
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatientId } from '#reducers/patient';
 import { dialogActive } from '#services/dialogs';
@@ -81,7 +81,7 @@ export function keepTyping(turnOf: (active: Element | null) => Turn, holdsComman
     const next = turn === 'type' ? keys.shift() : undefined;
     if (next) typeAgain(next);
     else if (turn === 'choose') {
-      if (keys.length > 0 && !isTold) globalStore().dispatch(redAddUiMessage(TYPED_AHEAD));
+      if (keys.length > 0 && !isTold) dispatch(redAddUiMessage(TYPED_AHEAD));
       isTold = keys.length > 0;
     } else if (turn !== 'wait') return stop();
     setTimeout(look, turn === 'choose' ? 50 : 0);

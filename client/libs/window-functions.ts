@@ -2,7 +2,7 @@ import { escapeHtml } from 'shared/escape-html';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openUrl } from '#libs/open-url';
 import { type EditorFieldAction, eventAggregator } from '#libs/page-events';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
 import { serQuit } from '#reducers/current-user';
 import { type MessageDownload, redAddUiMessage, type UiMessage } from '#reducers/messages';
@@ -33,7 +33,7 @@ export function uiOpenSession(patientId: string, sessionId: string, _mode?: unkn
 
 export function uiOpenDocById(docId: string, targetMode?: string, allowWhenBusy = true): void {
   if (isIgnored('uiOpenDocById', allowWhenBusy, docId)) return;
-  globalStore().dispatch(serOpenDocById({ docId, ...(targetMode && { targetMode }) }));
+  dispatch(serOpenDocById({ docId, ...(targetMode && { targetMode }) }));
 }
 
 type Entry = { readonly patientId: string; readonly sessionId: string; readonly mode?: unknown };
@@ -52,7 +52,7 @@ export function qvDispatchSearch(
     uiOpenSession(query.patientId, query.sessionId, query.mode);
     return;
   }
-  globalStore().dispatch(
+  dispatch(
     sagaSearchEmit({
       query,
       isOpen: true,
@@ -78,11 +78,11 @@ export function qvDispatchUiMessage(
   const given = message instanceof UiMsg ? message.payload : message;
   const own = { ...(id && { id }), ...(processId && { processId }), ...(modal && { modal }) };
   const record: UiMessage = typeof given === 'object' ? given : { ...own, text: given };
-  globalStore().dispatch(redAddUiMessage({ ...record, ...(severity && { severity }) }));
+  dispatch(redAddUiMessage({ ...record, ...(severity && { severity }) }));
 }
 
 /** Pages that were opened from here put actions of the store this way. */
-export const qvMsgPrint2Ui = (type: string, payload?: unknown): void => void globalStore().dispatch(sagaMetaAction({ type, payload }));
+export const qvMsgPrint2Ui = (type: string, payload?: unknown): void => void dispatch(sagaMetaAction({ type, payload }));
 
 // --- Results of devices ---------------------------------------------------------------------------------------------
 
@@ -107,7 +107,7 @@ function tellWaiting(id: string, { patientId, hrId }: SectionTarget): void {
   waiting.add(id);
   const { lastName, firstName, code } = selPatient(globalState(), patientId) ?? {};
   const name = [lastName, firstName].filter(Boolean).join(' ') || code || patientId;
-  globalStore().dispatch(
+  dispatch(
     redAddUiMessage({
       id,
       text: `Výsledok merania patrí pacientovi <b>${escapeHtml(name)}</b>. Zapíše sa, keď otvoríte jeho dekurz.`,
@@ -135,7 +135,7 @@ export function qvAddSectionToDekurz(sections: unknown, target?: SectionTarget |
     isTaken = true;
   };
   eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, data: action, taken });
-  if (isTaken && waiting.delete(id)) globalStore().dispatch(redAddUiMessage({ id, text: true }));
+  if (isTaken && waiting.delete(id)) dispatch(redAddUiMessage({ id, text: true }));
   return isTaken;
 }
 
@@ -154,7 +154,7 @@ function saveFromBrowser({ fn, content, url }: SavedFile): void {
 /** Lets the user keep files: inside the desktop program in a folder that he chooses, else as downloads. */
 export function qvSaveToDisk(files: readonly SavedFile[], finalMessage?: string): void {
   if (files.length === 0) return;
-  if (globalThis.host) globalStore().dispatch(sagaSaveFiles({ files, ...(finalMessage && { finalMessage }) }));
+  if (globalThis.host) dispatch(sagaSaveFiles({ files, ...(finalMessage && { finalMessage }) }));
   else for (const file of files) saveFromBrowser(file);
 }
 
@@ -186,7 +186,7 @@ const windowFunctions = {
   qvAddSectionToDekurz: (sections: unknown, target?: SectionTarget) => qvAddSectionToDekurz(sections, target, false),
   /** Called by the host before the program ends. True says that the page saves and answers by itself. */
   safeQuit(): true {
-    globalStore().dispatch(serQuit());
+    dispatch(serQuit());
     return true;
   },
 };

@@ -7,7 +7,7 @@ import { matchesKey } from 'shared/keys';
 import { prefDefaults } from '#configs/defaults';
 import hotkeyMap from '#configs/hotkeyMap';
 import { eventAggregator } from '#libs/page-events';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState, globalStore } from '#libs/store';
 import {
   blurActiveElement,
   blurEditors,
@@ -49,7 +49,6 @@ import { dialogActive } from '#services/dialogs';
 import type { RouteParams } from '#services/router';
 
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_DEMOGRAPHICS } = patientModes;
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 const writes = (mode: string | null | undefined) => mode === MODE_SPLIT || mode === MODE_SESSION;
 const warn = (text: string) => dispatch(redAddUiMessage({ text, severity: 5, autoremove: 4000 }));
 

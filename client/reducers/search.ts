@@ -11,8 +11,6 @@ export const STATUS_RESPONDED = 'responded';
 export const FOCUS_SELECT = 'sel';
 export const viewModes = { normal: 'normal', compact: 'compact' } as const;
 
-export type { SearchItem };
-
 type Status = typeof STATUS_PROCESSED | typeof STATUS_EMITTED | typeof STATUS_RESPONDED;
 
 export interface SearchSource {

@@ -3,7 +3,7 @@ import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
 import { qvDocumentsRefresh, qvEdpnRefresh } from '#libs/plugin-data';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { primusClose, primusOpen, sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
 import { type CurrentUserState, selCurrentIdentityCode, selCurrentIdentityCodeParent } from '#reducers/current-user';
 import { remoteMessage } from '#reducers/messages';
@@ -82,7 +82,7 @@ async function waitForClient(): Promise<PushClientClass> {
       return await loadClient();
     } catch (error) {
       console.error('no push channel yet', error);
-      globalStore().dispatch(primusClose());
+      dispatch(primusClose());
       await new Promise((done) => setTimeout(done, RETRY));
     }
   }
@@ -97,7 +97,7 @@ function receive(frame: unknown): void {
   }
   const msg = { type: `REMOTE_${type}`, payload };
   try {
-    globalStore().dispatch(msg);
+    dispatch(msg);
   } catch (error) {
     console.error(`${msg.type} failed`, error);
     const data = { msg, message: error instanceof Error ? error.message : String(error) };
@@ -132,11 +132,11 @@ async function connect(): Promise<PushClient> {
     connection.id((id) => {
       const prevSparkId = globalThis.qvSparkId;
       globalThis.qvSparkId = id;
-      globalStore().dispatch(primusOpen({ firstConnect, ...(prevSparkId && { prevSparkId }) }));
+      dispatch(primusOpen({ firstConnect, ...(prevSparkId && { prevSparkId }) }));
       firstConnect = false;
     });
   });
-  connection.on('close', () => void globalStore().dispatch(primusClose()));
+  connection.on('close', () => void dispatch(primusClose()));
   connection.on('data', receive);
   connection.open();
   tell('LOGIN_INFO');

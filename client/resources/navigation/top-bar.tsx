@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { LOST_CONNECTION } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { selIsPrimusConnected, selRouteTitle, showSidebar } from '#reducers/app';
 import { selUiFlag } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -45,7 +45,7 @@ export function TopBar() {
           className="icon"
           aria-label="Hlavné menu"
           title={qvTooltip('menuMain')}
-          onClick={() => globalStore().dispatch(showSidebar(true))}
+          onClick={() => dispatch(showSidebar(true))}
         >
           menu
         </button>

@@ -1,7 +1,7 @@
 import { Button } from '@mantine/core';
 import { isOffered } from '#libs/message-buttons';
 import { eventAggregator } from '#libs/page-events';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
@@ -26,7 +26,7 @@ export function MessageDialog({ model, dialog }: DialogProps<MessageDialogModel,
   const offer = (title: string, run: () => void) => buttons.unshift({ title, focus: true, run });
   if (download) {
     offer('Stiahnuť', () => {
-      globalStore().dispatch(sagaHandleDownload(model));
+      dispatch(sagaHandleDownload(model));
       dialog.ok();
     });
   }

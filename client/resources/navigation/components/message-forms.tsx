@@ -6,7 +6,7 @@ import type { IdentityInfo } from 'shared/md';
 import { openPrompt } from '#libs/dialogs';
 import { buildRefKey } from '#libs/ref-helpers';
 import { sendToServer } from '#libs/send-to-server';
-import { globalState, globalStore } from '#libs/store';
+import { dispatch, globalState, globalStore } from '#libs/store';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import { type MessageAction, redAddUiMessage } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
@@ -157,7 +157,7 @@ async function updatePatient({ mobile, email }: Values): Promise<void> {
   if (email) patientDataModel.edit('email', String(email));
   if (!(await whenSaved(key))) return; // the failure is shown by now
   const text = 'Kontaktné údaje boli úspešne aktualizované';
-  globalStore().dispatch(redAddUiMessage({ text, severity: 1, when: new Date(), autoremove: 5000 }));
+  dispatch(redAddUiMessage({ text, severity: 1, when: new Date(), autoremove: 5000 }));
 }
 
 const contactHelp = (

@@ -1,5 +1,6 @@
 import { useSelector } from 'react-redux';
 import { selMessagesCount, selMessagesGlobalSeverity } from '#reducers/messages';
+import { Icon } from '#resources/components/icon.tsx';
 
 /** How many messages are listed, in the colour of the gravest. */
 export function MessagesBadge() {
@@ -7,9 +8,7 @@ export function MessagesBadge() {
   const severity = useSelector(selMessagesGlobalSeverity);
   return (
     <span className={`badge messages-badge severity-${severity}`} title="Správy">
-      <span className="icon" aria-hidden="true">
-        feedback
-      </span>
+      <Icon name="feedback" />
       <span className="count">{count}</span>
     </span>
   );

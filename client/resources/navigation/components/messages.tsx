@@ -7,12 +7,13 @@ import { FocusGroup } from '#libs/focus-group';
 import { isOffered, isUseful } from '#libs/message-buttons';
 import { executeMessageAction, openMessage, withOpenModes } from '#libs/open-message';
 import { copyToClipboard } from '#libs/page-helpers';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage, selMessagesButtons, selMessagesItems, selMessagesList, type UiMessage } from '#reducers/messages';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import { Html } from '#resources/components/html.tsx';
+import { Icon } from '#resources/components/icon.tsx';
 import { MessagesButtons } from '#resources/navigation/components/messages-buttons.tsx';
 
 const textOf = ({ text }: UiMessage): string => (typeof text === 'string' ? text : '');
@@ -35,7 +36,7 @@ function copyMessage(message: UiMessage): void {
 }
 
 const removeMessage = ({ id }: UiMessage) => {
-  if (id !== undefined) globalStore().dispatch(redAddUiMessage({ text: true, id }));
+  if (id !== undefined) dispatch(redAddUiMessage({ text: true, id }));
 };
 
 /** The panel of messages, with the buttons that stand for the messages of the health services. */
@@ -148,9 +149,7 @@ const Line = memo(function Line({ message, onDelete }: LineProps) {
             {icon}
           </button>
         ) : (
-          <span className="icon" aria-hidden="true">
-            {icon}
-          </span>
+          <Icon name={icon} />
         ))}
       <Html className="text" text={textOf(message)} />
       {progress && <span className="wheel" />}

@@ -1,10 +1,11 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
+import type { SearchItem } from 'shared/search-result';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { lastKeyStroke, searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
-import { globalStore } from '#libs/store';
+import { dispatch } from '#libs/store';
 import { hasTypedAhead } from '#libs/type-ahead';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -13,7 +14,6 @@ import {
   redSearchProcessed,
   redSearchSaveUi,
   redSearchSetSpeedDial,
-  type SearchItem,
   STATUS_PROCESSED,
   STATUS_RESPONDED,
   sagaEnrichSearchResults,
@@ -39,8 +39,6 @@ const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky
 const SPECIAL = 'special';
 /** What is highlighted for a shorter time nobody has seen. */
 const SEEN = 300;
-
-const dispatch: ReturnType<typeof globalStore>['dispatch'] = (action) => globalStore().dispatch(action);
 
 /** What can be done with all selected results at once; nothing in common, and the speed dial stays as it was. */
 function bulkItems(items: readonly SearchItem[]): readonly SpeedDialItem[] | undefined {
