@@ -233,6 +233,7 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
       box.className = 'skip search-box';
       this.$searchBox = document.createElement('input');
       this.$searchBox.type = 'text';
+      this.$searchBox.ariaLabel = 'Hľadať';
       this.$searchBox.value = this._searchString;
       box.append(this.$searchBox);
       list.append(box);

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { shortenLekar } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
@@ -65,7 +65,7 @@ export function UserIdentityInfo() {
       ref={button}
       type="button"
       className="identity"
-      style={{ background: shown.background }}
+      style={{ '--identity': shown.background } as CSSProperties}
       onMouseEnter={() => setPointedAt(true)}
       onClick={selectIdentity}
     >
