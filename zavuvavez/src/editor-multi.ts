@@ -121,7 +121,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   /** The element whose hint shows. */
   hinted: HTMLElement | undefined;
 
-  _dropdownOpened: OpenDropdown | false = false;
+  private openDropdown: OpenDropdown | false = false;
+  /** How far everything was scrolled when the list opened. */
+  listOpenedAt = '';
   /** While true no group head hears of changes in its members. */
   ignoreChildrenChange = false;
   /** New sections by id, as they were before anyone wrote in them. */
@@ -334,6 +336,13 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
 
   // --- Lists over the editor, one at a time
 
+  get _dropdownOpened(): OpenDropdown | false {
+    return this.openDropdown;
+  }
+  set _dropdownOpened(dropdown: OpenDropdown | false) {
+    this.openDropdown = dropdown;
+    if (dropdown) this.listOpenedAt = context.scrolledTo(this);
+  }
   takeDropdown(dropdown: OpenDropdown): void {
     this.closeActiveDropdown();
     this._dropdownOpened = dropdown;

@@ -102,8 +102,14 @@ test('a list over the editor closes when the page scrolls, not when a line moves
     await new Promise((resolve) => page.addEventListener('scroll', resolve, { once: true }));
     return list.isOpen();
   };
+  await scroll(5);
+  // The browser tells of a scroll only when the list that follows it is open.
+  const told = new Promise((resolve) => page.addEventListener('scroll', resolve, { once: true }));
+  page.scrollTop = 60;
   list.open(editor.elEdit);
-  expect(await scroll(10)).toBe(true);
+  await told;
+  expect(list.isOpen()).toBe(true);
+  expect(await scroll(70)).toBe(true);
   // Scrolling is looked at twice a second.
   await expect.poll(() => scroll(page.scrollTop === 50 ? 90 : 50)).toBe(false);
   page.remove();

@@ -399,11 +399,19 @@ export function handleScroll(editor: EditorMultiCtl): void {
   if (field instanceof FieldList && field._dropdown?.isOpen()) field._dropdown.close();
 }
 
+/** How far everything around the entry is scrolled. */
+export const scrolledTo = ({ scrollContainer, elEdit }: EditorMultiCtl): string =>
+  [window.scrollY, elEdit.scrollTop, scrollContainer.scrollTop].join();
+
+/** Whether a list is open and nothing has moved since. Of what was scrolled before, as to lead the caret there, the browser tells late. */
+export const isListInPlace = (editor: EditorMultiCtl): boolean =>
+  editor.getOpenDropdown() !== false && editor.listOpenedAt === scrolledTo(editor);
+
 /** Follows the scrolling of the element that holds the editor. A little move alone, as by a line break, closes nothing. */
 export function watchScrolling(editor: EditorMultiCtl, container: Element): () => void {
   let last = container.scrollTop;
   let movedBefore = Number.NEGATIVE_INFINITY;
-  return throttle(() => {
+  const follow = throttle(() => {
     const { scrollTop } = container;
     if (scrollTop === last) return;
     const now = performance.now();
@@ -412,6 +420,10 @@ export function watchScrolling(editor: EditorMultiCtl, container: Element): () =
     last = scrollTop;
     if (closes) handleScroll(editor);
   });
+  return () => {
+    if (isListInPlace(editor)) last = container.scrollTop;
+    else follow();
+  };
 }
 
 /** After a click outside the fields: the caret goes into the field that the click was meant for. */

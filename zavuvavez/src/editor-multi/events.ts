@@ -3,7 +3,17 @@ import { Field } from '../field.ts';
 import { hideMessage, type MessageContent, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { copy, paste } from './clipboard.ts';
-import { findField, followCaret, handleBlur, handleScroll, markEmpty, regainFocus, throttle, watchSelection } from './context.ts';
+import {
+  findField,
+  followCaret,
+  handleBlur,
+  handleScroll,
+  isListInPlace,
+  markEmpty,
+  regainFocus,
+  throttle,
+  watchSelection,
+} from './context.ts';
 import { showContextMenu } from './context-menu.ts';
 import { fieldOf, isField, sectionOf } from './entry-dom.ts';
 import { evaluateSection } from './evaluation.ts';
@@ -101,8 +111,9 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   );
 
   const closePopups = throttle(() => handleScroll(editor));
-  window.addEventListener('scroll', closePopups, { signal });
-  on('scroll', closePopups);
+  const followScroll = () => isListInPlace(editor) || closePopups();
+  window.addEventListener('scroll', followScroll, { signal });
+  on('scroll', followScroll);
 }
 
 function clickIcon(editor: EditorMultiCtl, target: Element): void {
