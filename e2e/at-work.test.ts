@@ -3,11 +3,7 @@ import { entryOf, openPatient, type Program, TestUser, until } from './program.t
 
 let user: TestUser;
 let program: Program | undefined;
-afterEach(async () => {
-  await program?.stop();
-  await until('the end of all processes', () => user.processes().length === 0, 10);
-  user.remove();
-});
+afterEach(() => user.leave(program));
 
 /** Another workstation of the doctor, which only speaks with the server. */
 async function otherWorkstation() {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../modules/shell/find-browser.mjs';
-import { entryOf, freePort, openPatient, until } from './program.ts';
+import { entryOf, freePort, openPatient, serverAt, until } from './program.ts';
 
 let server: ChildProcess;
 let browser: Browser;
@@ -17,7 +17,7 @@ beforeAll(async () => {
   url = `http://127.0.0.1:${port}/`;
   server = spawn(process.execPath, ['dist/server/server.js', '--port', String(port), '--data', data], { stdio: 'ignore' });
   browser = await chromium.launch({ executablePath: findBrowser() ?? 'chromium', args: ['--no-sandbox'] });
-  await until('the data server', () => fetch(`${url}_status`).catch(() => undefined));
+  await serverAt(url);
 });
 
 afterAll(async () => {

@@ -10,11 +10,9 @@ let user: TestUser;
 let program: Program | undefined;
 let page: Page;
 afterEach(async () => {
-  await program?.stop();
   try {
-    await until('the end of all processes', () => user.processes().length === 0, 10);
+    await user.leave(program);
   } finally {
-    user.remove();
     await display.close();
   }
 });

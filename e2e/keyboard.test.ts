@@ -1,16 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import { type Display, startXvfb } from '../modules/test/xvfb.ts';
-import { type Program, TestUser, until } from './program.ts';
+import { type Program, TestUser } from './program.ts';
 
 let display: Display | undefined;
 let user: TestUser | undefined;
 let program: Program | undefined;
 afterEach(async () => {
-  await program?.stop();
   try {
-    await until('the end of all processes', () => user?.processes().length === 0, 10);
+    await user?.leave(program);
   } finally {
-    user?.remove();
     await display?.close();
   }
 });

@@ -1,18 +1,16 @@
 import type { Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { type Display, startXvfb } from '../modules/test/xvfb.ts';
-import { type Program, TestUser, until } from './program.ts';
+import { entryOf, type Program, serverAt, TestUser, until } from './program.ts';
 
 let display: Display;
 let user: TestUser;
 let program: Program;
 let page: Page;
 afterEach(async () => {
-  await program?.stop();
   try {
-    await until('the end of all processes', () => user.processes().length === 0, 10);
+    await user.leave(program);
   } finally {
-    user.remove();
     await display.close();
   }
 });
@@ -29,12 +27,11 @@ const focusIn = (place: string) =>
 const SEARCH = '[role="combobox"]';
 const LIST = '.editor-dropdown';
 const field = (name: string) => `.dekurz [data-name="${name}"]`;
-const entry = async () => (await page.locator('.session-view .dekurz').innerText()).trim();
 
 async function logIn(): Promise<void> {
   program = await user.start();
   page = program.page;
-  await until('the data server', () => fetch(`${user.serverUrl}_status`).catch(() => undefined));
+  await serverAt(user.serverUrl);
   await focusIn('.tile button');
   await press('Return');
   await focusIn('[type="password"]');
@@ -101,14 +98,14 @@ test('a morning in the practice: all that was written is there after a restart, 
   await type('kt1');
   await page.locator(`${LIST} .selected`, { hasText: 'Kontrola o týždeň' }).waitFor();
   await press('Return');
-  await until('the text of the template', async () => (await entry()).includes('pri zhoršení ťažkostí skôr'));
-  const written = await entry();
+  await until('the text of the template', async () => (await entryOf(page)).includes('pri zhoršení ťažkostí skôr'));
+  const written = await entryOf(page);
 
   await choosePatient('hor 1994', 'Horváth Lukáš');
   await type('Kasle tri dni'); // without waiting for the card
-  await until('the sentence in the new entry', async () => (await entry()) === 'Kasle tri dni');
+  await until('the sentence in the new entry', async () => (await entryOf(page)) === 'Kasle tri dni');
   await openPatient('nov 1950', 'Nováková Zuzana');
-  expect(await entry()).toBe(written);
+  expect(await entryOf(page)).toBe(written);
 
   await pressWithAlt('k', 'u');
   await focusIn('#title');
@@ -127,7 +124,7 @@ test('a morning in the practice: all that was written is there after a restart, 
 
   await logIn();
   await openPatient('nov 1950', 'Nováková Zuzana');
-  expect(await entry()).toBe(written);
+  expect(await entryOf(page)).toBe(written);
   expect(await user.stored('Nováková Zuzana')).toEqual({
     telephone: '+421905123456',
     entries: [
@@ -140,6 +137,6 @@ test('a morning in the practice: all that was written is there after a restart, 
     ],
   });
   await openPatient('hor 1994', 'Horváth Lukáš');
-  expect(await entry()).toBe('Kasle tri dni');
+  expect(await entryOf(page)).toBe('Kasle tri dni');
   expect((await user.stored('Horváth Lukáš')).entries).toEqual([['t Kasle tri dni']]);
 }, 240_000);

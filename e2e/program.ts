@@ -18,6 +18,9 @@ export async function until<T>(what: string, look: () => T | Promise<T>, seconds
   throw new Error(`not there after ${seconds} s: ${what}`);
 }
 
+/** Waits for the data server at an address. */
+export const serverAt = (url: string) => until('the data server', () => fetch(`${url}_status`).catch(() => undefined));
+
 export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -173,6 +176,16 @@ export class TestUser {
       .filter(({ command }) => command); // one that has ended and waits for its parent has no command line
   }
 
+  /** Ends the user's program and takes his folders away. Nothing of it may run on. */
+  async leave(program?: Program): Promise<void> {
+    try {
+      await program?.stop();
+      await until('the end of all processes', () => this.processes().length === 0, 10);
+    } finally {
+      this.remove();
+    }
+  }
+
   /** Takes the user's folders away, after ending what a failed test left running. */
   remove(): void {
     for (const { id } of this.processes())
@@ -222,7 +235,7 @@ export class Program {
   /** Logs in on the login page and waits for the UI page. Answers when the form was confirmed. */
   async logIn(button: 'Prihlásiť' | 'Prihlásiť trvalo' = 'Prihlásiť', password = 'demo'): Promise<number> {
     const { page, user } = this;
-    await until('the data server', () => fetch(`${user.serverUrl}_status`).catch(() => undefined));
+    await serverAt(user.serverUrl);
     const tile = page.locator('.tile', { hasText: 'Testovacia ambulancia' }); // servers of others may be listed too
     await tile.getByText('Prihlásiť').click();
     await tile.getByPlaceholder('Heslo').fill(password);

@@ -12,12 +12,7 @@ async function newUser(env?: NodeJS.ProcessEnv): Promise<TestUser> {
   return user;
 }
 afterEach(async () => {
-  for (const user of users.splice(0))
-    try {
-      await until('the end of all processes', () => user.processes().length === 0, 10);
-    } finally {
-      user.remove();
-    }
+  for (const user of users.splice(0)) await user.leave();
 });
 
 test('log in, reload, close the window: the user is asked, and nothing is left running', async () => {
