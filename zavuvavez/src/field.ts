@@ -35,6 +35,8 @@ export type Highlight = boolean | string | readonly string[] | undefined;
 export interface OpenOptions {
   /** The key press or double click that asks for the custom editor. */
   readonly event?: Event | undefined;
+  /** Nobody asked: the caret has come to the field on its way. */
+  readonly byItself?: boolean | undefined;
   readonly [other: string]: unknown;
 }
 /** Gives the value of a field from the other values of its section; nothing leaves it as it is. */
@@ -179,7 +181,8 @@ export class Field {
         : function (this: Field, options) {
             const sibling = this.parent?.byName(target);
             if (!sibling?.node) return;
-            this.editor?.focusEditable(sibling.node);
+            // Led away, a caret that goes from field to field would come round here for ever.
+            if (!options?.byItself) this.editor?.focusEditable(sibling.node);
             return sibling._openCustomEditor?.(options);
           };
     return this;
@@ -641,7 +644,7 @@ export class Field {
     this._opened = element;
     raise(this.editor, 'open-field-editor', this);
     if (historySearch) this.editor?.searchSectionHistory(undefined, historySearch === true ? undefined : historySearch);
-    else if (this._opensItself(element, open)) this._openCustomEditor?.(options);
+    else if (this._opensItself(element, open)) this._openCustomEditor?.(open ? options : { ...options, byItself: true });
     // A custom editor that answers at once may have moved the caret on.
     if (this._opened !== element) return;
     this._guardTyping();

@@ -8,6 +8,7 @@ import {
   FieldBool,
   FieldFilepath,
   FieldFiles,
+  FieldInlineForm,
   FieldLabRequest,
   FieldList,
   FieldModalDialog,
@@ -49,6 +50,11 @@ const makeSections = () => [
     new FieldSwitchX('x'),
     new FieldBool('bool'),
     new MonthList('month', '', '', undefined, { startDate: new Date(2025, 11, 5), endDate: new Date(2026, 1, 1), sortAsc: false }),
+    new Field('last'),
+  ]),
+  new Section('form', 'Formulár', '', [
+    new FieldInlineForm('form').useWizard('EdpnForm').allowUserOverride(false),
+    new Field('address').readonly().setCustomEditor('form').ignoreCustomEditorWhenVisited(true),
     new Field('last'),
   ]),
   new Section('dialogs', 'Okná', '', [
@@ -318,6 +324,21 @@ describe('values from dialogs', () => {
     editor.focusField('dialog', 0);
     first.editorSubmitted('nový');
     expect([values('dialogs', 0).dialog?.value, values('dialogs', 1).dialog?.value]).toEqual(['prvý', 'nový']);
+  });
+
+  test('a field that opens the form of another lets the caret go on, and opens it by itself once', async () => {
+    load('form');
+    editor.focusField('form');
+    await press('{Tab}');
+    expect([requests.map(({ detail }) => detail.field.name), focused()]).toEqual([['form'], 'address']);
+    await press('{Tab}');
+    expect(focused()).toBe('last');
+    asking<FieldModalDialog>().editorSubmitted(false);
+    await press('{Tab}{Tab}');
+    expect([requests.length, focused()]).toEqual([1, 'last']);
+    editor.focusField('address');
+    await press('{F2}');
+    expect([requests.length, focused()]).toEqual([2, 'form']);
   });
 
   test('passing through a repeat count keeps what its dialog added', async () => {

@@ -41,7 +41,7 @@ export class SectionEDPN extends Section {
         'Pole zaškrtnite ak ste detekovali požitie alkoholu alebo zneužitie iných návykových látok',
       ).showIf(isChosen('dovodDpn', ...alcoholMatters)),
       new FieldDate('dovodPlatnostOd', 'dôvod DPN platnosť od').setDefault(now),
-      new Field('adresa', 'adresa počas PN').readonly().onNextLine().setCustomEditor('form'),
+      new Field('adresa', 'adresa počas PN').readonly().onNextLine().setCustomEditor('form').ignoreCustomEditorWhenVisited(true),
       new FieldSwitchLogical('maVynimky', 'výnimky').readonly().onNextLine().setCustomEditor('form'),
       new FieldSwitchLogical('maVychadzky', 'vychádzky').readonly().setCustomEditor('form'),
       new Field('formData', 'form data').invisible(),

@@ -130,7 +130,7 @@ export class SectionZCovid extends Section {
       new FieldList('vRequiredScreening', 'Požadovaný test', '', choices('SARS-CoV-2 RNA (PCR)'))
         .onNextLine()
         .setDefault('SARS-CoV-2 RNA (PCR)'),
-      new Field('adresa', 'adresa počas PN').readonly().onNextLine().setCustomEditor('form'),
+      new Field('adresa', 'adresa počas PN').readonly().onNextLine().setCustomEditor('form').ignoreCustomEditorWhenVisited(true),
       new Field('formData', 'form data').invisible(),
       new Field('sent', 'odoslané').readonly().dontCopy().showIf(isFilled('sent')).onNextLine(),
       new Field('error', 'chyba').dontCopy().readonly().showIf(isFilled('error')),
