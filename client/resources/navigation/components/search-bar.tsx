@@ -194,8 +194,10 @@ export function SearchBar() {
       // On the start page there is nothing else to type into.
       const isSearch = matchesKey(hotkeyMap.search, event);
       if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage())) return;
-      if (isSearch) event.preventDefault();
-      if (isSearch) forgetField();
+      if (isSearch) {
+        event.preventDefault();
+        forgetField();
+      }
       latest.current();
       editor.current?.focus();
       editor.current?.select();
