@@ -11,12 +11,6 @@ const TYPED_AHEAD = { id: 'typed-ahead', text: 'Čo ste písali ďalej, doplní 
 
 /** What the browser does itself with a key that was really pressed. */
 const ownWork: Readonly<Record<string, string>> = { Enter: 'insertLineBreak', Backspace: 'delete' };
-const moves: Readonly<Record<string, readonly [direction: string, by: string]>> = {
-  Home: ['backward', 'lineboundary'],
-  End: ['forward', 'lineboundary'],
-  ArrowLeft: ['backward', 'character'],
-  ArrowRight: ['forward', 'character'],
-};
 
 /** Whether it is a command. AltGr only makes other letters, and some systems report it as Ctrl and Alt. */
 const isCommand = (press: KeyboardEvent) => !press.getModifierState('AltGraph') && (press.ctrlKey || press.altKey || press.metaKey);
@@ -30,10 +24,6 @@ function typeAgain(press: KeyboardEvent): void {
   if (tell('keydown') && (!(isText || key === 'Enter') || tell('keypress'))) {
     if (isText) document.execCommand('insertText', false, key);
     else if (ownWork[key]) document.execCommand(ownWork[key]);
-    else if (moves[key]) {
-      const [direction, by] = moves[key];
-      getSelection()?.modify(shiftKey ? 'extend' : 'move', direction, ctrlKey && by === 'lineboundary' ? 'documentboundary' : by);
-    }
   }
   tell('keyup');
 }
@@ -81,18 +71,8 @@ export function keepTyping(turnOf: (active: Element | null) => Turn, holdsComman
     // The key that began the waiting may still be held, or was pressed again out of impatience.
     if (!isFirst || !(press.repeat || press.key === 'Enter')) keys.push(press);
   };
-  // Letters that no single key makes come without one.
-  const onInput = (event: InputEvent) => {
-    if (!event.isTrusted || event.inputType !== 'insertText' || !event.data) return;
-    const turn = turnOf(document.activeElement);
-    if (turn !== 'wait' && (turn !== 'type' || keys.length === 0)) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    for (const key of event.data) keys.push(new KeyboardEvent('keydown', { key }));
-  };
   const onPointer = () => turnOf(document.activeElement) === 'choose' || stop();
   window.addEventListener('keydown', onKey, { capture: true, signal });
-  window.addEventListener('beforeinput', onInput, { capture: true, signal });
   window.addEventListener('pointerdown', onPointer, { capture: true, signal });
 
   let end = Date.now() + PATIENCE;
