@@ -9,7 +9,7 @@ import { eventAggregator } from '#libs/page-events';
 import { getSectionHotkeys, getStaticEditorButtonsSections, type SectionSlot } from '#libs/session-editor-helpers';
 import { type CurrentUserState, selCurrentUser, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { actionDropdown } from '#resources/components/action-dropdown';
+import { type ActionDropdownOptions, actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { Icon } from '#resources/components/icon.tsx';
 import type { Session } from '#resources/entry/session';
 
@@ -40,11 +40,31 @@ const keysOf = (slot: number) => {
 const readSlots = (account: CurrentUserState) =>
   [...getSectionHotkeys(account)].filter(([, { type, data }]) => type === 'section' || data.actions.length > 0);
 
+/** The menu has the keyboard while the caret waits in the entry: no letter, line or step that is meant for it gets there. */
+function openAtCaret(session: Session, button: Element | null, items: readonly DropdownItem[], looks: ActionDropdownOptions): void {
+  const { ctl } = session.editor;
+  const menu = { name: 'actions', close: () => actionDropdown.dropdown.close() };
+  actionDropdown.open(button, items, {
+    ...looks,
+    search: true,
+    keyHandler: (event, list) => {
+      if (event.key !== 'Tab' && (event.key !== 'Enter' || list.$selected)) return false;
+      event.preventDefault();
+      if (event.key === 'Tab') list.close();
+      return true;
+    },
+    onClose: () => {
+      if (ctl?._dropdownOpened === menu) ctl._dropdownOpened = false;
+    },
+  });
+  if (actionDropdown.isOpen()) ctl?.takeDropdown(menu);
+}
+
 /**
  * Runs what is on a key. A group opens its menu at its button. With `direct` its first action runs, and a section offers the
- * patient's earlier ones.
+ * patient's earlier ones. A menu that has only opened under a resting pointer leaves the keyboard to the entry.
  */
-function runSlot(session: Session, slot: SectionSlot, button: Element | null, direct: boolean): void {
+function runSlot(session: Session, slot: SectionSlot, button: Element | null, direct: boolean, isAskedFor = true): void {
   actionDropdown.dropdown.close();
   if (slot.type === 'section') {
     session.appendSection(slot.data, direct);
@@ -56,7 +76,9 @@ function runSlot(session: Session, slot: SectionSlot, button: Element | null, di
   else {
     const hasIcons = actions.some(({ icon }) => icon);
     const items = actions.map((action) => ({ ...action, icon: hasIcons && action.icon, callback: () => session.runAction(action) }));
-    actionDropdown.open(button, items, { closeOnMouseLeave: true, cssClass: 'editor-hotkey-actions' });
+    const looks = { closeOnMouseLeave: true, cssClass: 'editor-hotkey-actions' };
+    if (isAskedFor) openAtCaret(session, button, items, looks);
+    else actionDropdown.open(button, items, looks);
   }
 }
 
@@ -101,7 +123,7 @@ export function Toolbar({ session }: { readonly session: Session }) {
           data-hotkey-item={number}
           className="section"
           aria-haspopup={slot.type === 'group' ? 'menu' : undefined}
-          onMouseEnter={({ currentTarget }) => opensOnHover && slot.type === 'group' && runSlot(session, slot, currentTarget, false)}
+          onMouseEnter={({ currentTarget }) => opensOnHover && slot.type === 'group' && runSlot(session, slot, currentTarget, false, false)}
           onClick={({ currentTarget, shiftKey }) =>
             slot.type === 'group'
               ? runSlot(session, slot, currentTarget, opensOnHover)

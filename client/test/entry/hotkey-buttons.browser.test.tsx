@@ -81,6 +81,16 @@ test('keys over the editor insert sections, open groups or run their first actio
   expect(document.querySelector('.editor-hotkey-actions')).toBeNull();
 });
 
+test('an open group has the keyboard: nothing that is typed gets into the entry, and its caret stays', async () => {
+  await open();
+  const text = () => document.querySelector('.dekurz section:not(.hidden) [data-name="t"]')?.textContent;
+  await press('ab{Control>}4{/Control}{Enter}{Tab}c');
+  expect([sections(), text()]).toEqual([['t'], 'abc']);
+  await press('{Control>}4{/Control}pomocku{Enter}');
+  await vi.waitFor(() => expect(sections()).toContain('pp'));
+  expect(document.querySelector('.dekurz')?.textContent).not.toContain('pomocku');
+});
+
 test('a group gets its button with its first template', async () => {
   await open();
   initEditorHotkeyButtons([template('c', { title: 'Čaj', tags: ['moje'] })]);
