@@ -11,6 +11,12 @@ const TYPED_AHEAD = { id: 'typed-ahead', text: 'Čo ste písali ďalej, doplní 
 
 /** What the browser does itself with a key that was really pressed. */
 const ownWork: Readonly<Record<string, string>> = { Enter: 'insertLineBreak', Backspace: 'delete' };
+const moves: Readonly<Record<string, readonly [direction: string, by: string]>> = {
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+  ArrowLeft: ['backward', 'character'],
+  ArrowRight: ['forward', 'character'],
+};
 
 /** Whether it is a command. AltGr only makes other letters, and some systems report it as Ctrl and Alt. */
 const isCommand = (press: KeyboardEvent) => !press.getModifierState('AltGraph') && (press.ctrlKey || press.altKey || press.metaKey);
@@ -24,6 +30,10 @@ function typeAgain(press: KeyboardEvent): void {
   if (tell('keydown') && (!(isText || key === 'Enter') || tell('keypress'))) {
     if (isText) document.execCommand('insertText', false, key);
     else if (ownWork[key]) document.execCommand(ownWork[key]);
+    else if (moves[key]) {
+      const [direction, by] = moves[key];
+      getSelection()?.modify(shiftKey ? 'extend' : 'move', direction, ctrlKey && by === 'lineboundary' ? 'documentboundary' : by);
+    }
   }
   tell('keyup');
 }
@@ -44,7 +54,7 @@ export const hasTypedAhead = (): boolean => Boolean(waiting?.keys.length);
  * Holds what is typed until its place has the focus, and types it there. What waited for an earlier place goes along.
  * Answers what ends it.
  */
-export function keepTyping(turnOf: (active: Element | null) => Turn, holdsCommands = false): () => void {
+export function keepTyping(turnOf: (active: Element | null) => Turn): () => void {
   const keys = waiting?.keys ?? [];
   waiting?.stop();
   const controller = new AbortController();
@@ -60,8 +70,8 @@ export function keepTyping(turnOf: (active: Element | null) => Turn, holdsComman
   const onKey = (press: KeyboardEvent) => {
     if (!press.isTrusted || ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'AltGraph'].includes(press.key)) return;
     const isFirst = keys.length === 0;
-    // A command behind words that wait comes after them: it may lead away from their place.
-    if (press.key === 'Escape' || dialogActive() || (isCommand(press) && isFirst && !holdsCommands)) return stop();
+    // Commands wait too: they may lead away from the place that is still to come.
+    if (press.key === 'Escape' || dialogActive()) return stop();
     const turn = turnOf(document.activeElement);
     if (turn === 'drop' || (turn === 'type' && isFirst)) return stop();
     if (turn === 'choose' && (press.timeStamp - last > PAUSE || (isFirst && (press.key.length > 1 || isCommand(press))))) return;
@@ -71,8 +81,18 @@ export function keepTyping(turnOf: (active: Element | null) => Turn, holdsComman
     // The key that began the waiting may still be held, or was pressed again out of impatience.
     if (!isFirst || !(press.repeat || press.key === 'Enter')) keys.push(press);
   };
+  // Letters that no single key makes come without one.
+  const onInput = (event: InputEvent) => {
+    if (!event.isTrusted || event.inputType !== 'insertText' || !event.data) return;
+    const turn = turnOf(document.activeElement);
+    if (turn !== 'wait' && (turn !== 'type' || keys.length === 0)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    for (const key of event.data) keys.push(new KeyboardEvent('keydown', { key }));
+  };
   const onPointer = () => turnOf(document.activeElement) === 'choose' || stop();
   window.addEventListener('keydown', onKey, { capture: true, signal });
+  window.addEventListener('beforeinput', onInput, { capture: true, signal });
   window.addEventListener('pointerdown', onPointer, { capture: true, signal });
 
   let end = Date.now() + PATIENCE;
@@ -130,5 +150,5 @@ export function keepTypingForNextField(turn: () => Turn): void {
     hasBegun ||= inEntry(active);
     if (active === document.body) return 'wait';
     return hasBegun ? 'type' : turn();
-  }, true);
+  });
 }

@@ -225,7 +225,7 @@ test('who writes on behind Enter writes for nobody until he has seen whom he has
   using search = await showSearch();
   search.hold();
   await userEvent.click(field);
-  await userEvent.keyboard('nov{Enter}Kasle');
+  await userEvent.keyboard('nov{Enter}Kašle');
   await expect.poll(() => search.asked.length).toBe(1);
   search.answer();
   await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE')).toMatchObject([{ text: 'Čo ste písali ďalej, doplní sa po výbere.' }]);
