@@ -203,11 +203,14 @@ export class EditorRouting {
   #takeChosen({ token, item }: PageEvents['search_result_selected']): void {
     const asking = this.#searching;
     if (!asking || asking.token === false || asking.token !== token || item?.classId === 'special') return;
-    setTimeout(() => {
+    const answer = () => {
       if (this.#searching !== asking) return;
       this.#searching = undefined;
       asking.field.searchSelect((item ?? undefined) as SearchItem | undefined);
-    });
+    };
+    // Given up by a key, the field has the caret at once: the next key is meant for it, not for the buttons beside the search.
+    if (!item && window.event?.type === 'keydown') answer();
+    else setTimeout(answer);
   }
 
   async #runResultAction({ token, action, item }: PageEvents['search_result_action']): Promise<void> {

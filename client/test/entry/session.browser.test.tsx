@@ -176,6 +176,21 @@ test('a diagnosis comes from the search bar into the field that asked, and into 
   await vi.waitFor(() => expect(found()).toBe('[J06.9] Akútna infekcia'));
 });
 
+test('a search given up by a key gives the caret back at once: the next key is meant for the field', async () => {
+  const shown = await open({ prefs: { section_hotkeys: { 1: 'vd' } } });
+  const token = await askForDiagnosis(shown);
+  const search = document.body.appendChild(document.createElement('input'));
+  search.focus();
+  let focused: Element | null = null;
+  search.addEventListener('keydown', () => {
+    eventAggregator.publish('search_result_selected', { token, item: null });
+    focused = document.activeElement;
+  });
+  await userEvent.keyboard('{Escape}');
+  search.remove();
+  expect(focused).toHaveProperty('dataset.name', 'id');
+});
+
 test('an answer that comes when another patient is open is dropped', async () => {
   const shown = await open({ prefs: { section_hotkeys: { 1: 'vd' } } });
   const token = await askForDiagnosis(shown);
