@@ -158,8 +158,9 @@ const IN_PRESCRIPTION: Walk = [
   ['ctrl+i', 'r schedule:zle|'],
   ['ctrl+shift+i', 'r? schedule:zle|'],
   ['ctrl+shift+i', 'r schedule:zle|'],
-  ['tab', 'r qty:1|'],
-  ['shift+tab', 'r schedule:zle|'],
+  ['tab', 'r*'],
+  ['shift+tab', 'r*'], // selected: typing replaces it
+  ['end', 'r schedule:zle|'],
   ['ctrl+e', 'r schedule:zle?|'],
   ['ctrl+e', 'r schedule:zle|'],
   ['ctrl+alt+a', 'list Vytvor chronický…'],
@@ -201,7 +202,7 @@ const ON_PAGE: Walk = [
 ];
 
 /** Here the browser's own work is what is wanted, or there is none. */
-const LEFT_TO_BROWSER = ['ctrl+c', 'ctrl+x', 'ctrl+v', 'ctrl+shift+v', 'alt+l', 'esc', 'shift+Home'];
+const LEFT_TO_BROWSER = ['ctrl+c', 'ctrl+x', 'ctrl+v', 'ctrl+shift+v', 'alt+l', 'esc', 'end', 'shift+Home'];
 
 const MODIFIERS = ['Control', 'Alt', 'Shift'];
 type Heard = Window & { heard: { key: string; isPrevented: boolean }[] };
