@@ -5,7 +5,18 @@ import { parseElement } from '../markup.ts';
 import { SECTION_PRIORITIES, type Section } from '../sections.ts';
 import { announceRemoved } from './announce.ts';
 import { abandonContext, focusSection, selectPlaces } from './context.ts';
-import { fieldElements, givesWay, isBlankText, isCarried, isShown, nextShown, previousShown, sectionOf, sectionsOf } from './entry-dom.ts';
+import {
+  fieldElements,
+  givesWay,
+  isBlankText,
+  isCarried,
+  isShown,
+  nextShown,
+  previousShown,
+  sectionOf,
+  sectionsOf,
+  selectedField,
+} from './entry-dom.ts';
 import {
   evaluateExpressions,
   evaluateGroups,
@@ -224,7 +235,8 @@ export const selectPreviousSection = (editor: EditorMultiCtl, section = editor._
 function extend(editor: EditorMultiCtl, section: HTMLElement | undefined, direction: 'down' | 'up'): boolean {
   if (!section) return false;
   evaluateExpressions(editor, section);
-  if (getSelection()?.isCollapsed) {
+  // Selected text, as a value to which a key has led, is no section yet.
+  if (getSelection()?.isCollapsed || selectedField()) {
     if (isCollapsedGroup(section)) return selectGroupSections(editor, section);
     selectSections(editor, section, section);
     return true;
