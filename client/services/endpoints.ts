@@ -99,6 +99,14 @@ interface Call {
 
 const noAnswer = (url: string) => createError(LOST_CONNECTION, { url, context: 'no-answer' });
 
+const LONG_ANSWER = 100_000;
+
+/** Reads the text of an answer. A long one, such as a patient's whole history, holds the page up much less by way of a blob. */
+function textOf(response: Response): Promise<string> {
+  const length = response.headers.get('content-length');
+  return length && Number(length) < LONG_ANSWER ? response.text() : response.blob().then((blob) => blob.text());
+}
+
 /** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
 function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>) {
   async function send({ method, resource, criteria = {}, body, within }: Call): Promise<Response> {
@@ -123,7 +131,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
   async function request<T>(call: Call): Promise<T> {
     const response = await send(call);
     if (!response.ok) throw await normalizeError(response);
-    const text = await response.text().catch(() => {
+    const text = await textOf(response).catch(() => {
       throw noAnswer(response.url);
     });
     try {
