@@ -10,7 +10,6 @@ import { type Config, openConfig } from '#config';
 import { initDataSafeNet } from '#data-safenet';
 import { findServer, type ServerProgram, startDataServer } from '#data-server';
 import { initDocuments } from '#documents';
-import { registerDiscovery } from '#find-md';
 import type { Host } from '#host';
 import { readLocalSettings, registerLocalSettings } from '#local-setting';
 import { type Logs, openLogs } from '#log';
@@ -165,7 +164,7 @@ async function start({ logs, config, options, userData, program, launch }: Start
   ]);
 
   if (options['disable-gpu']) log('warn', 'hardware acceleration is turned off on request');
-  shell = await createShell({
+  const starting = createShell({
     folder: userData,
     pages: applicationFolder,
     disableGpu: options['disable-gpu'],
@@ -173,10 +172,13 @@ async function start({ logs, config, options, userData, program, launch }: Start
     headless: process.env.VESK_HEADLESS === '1',
     log,
     acceptCertificate: certificates.accept,
-  }).catch(async (error) => {
+  });
+  const discovery = import('#find-md'); // its libraries are loaded while the browser starts
+  shell = await starting.catch(async (error) => {
     await server?.stop();
     throw error;
   });
+  const { registerDiscovery } = await discovery;
 
   const host: Host = {
     ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, server, certificates },

@@ -9,8 +9,9 @@ const OURS = /^(#|shared\/|zavuvavez\/)/;
 const nodeProgram = (entry, outfile) =>
   esbuild({
     entryPoints: [entry],
-    outfile,
+    outdir: dirname(outfile),
     bundle: true,
+    splitting: true, // what is imported late is in files of its own: its packages aren't loaded before
     platform: 'node',
     format: 'esm',
     target: 'node20',

@@ -1,8 +1,11 @@
 import { existsSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { join } from 'node:path';
-import dbus from 'dbus-next';
+import type { MessageBus } from 'dbus-next';
 import type { System } from '#shell/desktop/system';
+
+/** Loaded when it is first needed: the program's window comes before. */
+const library = async () => (await import('dbus-next')).default;
 
 const addressOf = ({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR = '' }: System['environment']) => {
   if (DBUS_SESSION_BUS_ADDRESS) return DBUS_SESSION_BUS_ADDRESS;
@@ -11,9 +14,10 @@ const addressOf = ({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR = '' }: System['e
 };
 
 /** Connects to the message bus of the user's desktop; undefined where there is none. */
-export async function connectSessionBus(environment: System['environment']): Promise<dbus.MessageBus | undefined> {
+export async function connectSessionBus(environment: System['environment']): Promise<MessageBus | undefined> {
   const busAddress = addressOf(environment);
   if (!busAddress) return undefined;
+  const dbus = await library();
   return new Promise((resolve) => {
     const bus = dbus.sessionBus({ busAddress });
     bus.on('connect', () => resolve(bus));
@@ -23,7 +27,7 @@ export async function connectSessionBus(environment: System['environment']): Pro
 }
 
 /** The library's own way still takes messages, and fails when it wants to answer them. */
-export function disconnect(bus: dbus.MessageBus): void {
+export function disconnect(bus: MessageBus): void {
   (bus as unknown as { readonly _connection: { readonly stream: Socket } })._connection.stream.destroy();
 }
 
@@ -37,7 +41,8 @@ export interface BusCall {
 }
 
 /** Calls another program on the bus; answers undefined when it isn't there or refuses. */
-export async function call(bus: dbus.MessageBus, message: BusCall): Promise<readonly unknown[] | undefined> {
+export async function call(bus: MessageBus, message: BusCall): Promise<readonly unknown[] | undefined> {
+  const dbus = await library();
   try {
     return (await bus.call(new dbus.Message({ interface: message.destination, ...message })))?.body ?? [];
   } catch (error) {

@@ -1,5 +1,4 @@
 import type { System } from '#shell/desktop/system';
-import { createLinuxTray } from '#shell/desktop/tray-linux';
 import { createWindowsTray } from '#shell/desktop/tray-windows';
 import type { Desktop } from '#shell/types';
 
@@ -8,5 +7,7 @@ export const createTray: (system: System, ...options: Parameters<Desktop['tray']
   options,
 ) => {
   if (system.platform === 'win32') return createWindowsTray(system, options);
-  return system.platform === 'linux' ? createLinuxTray(system, options) : undefined;
+  if (system.platform !== 'linux') return undefined;
+  const { createLinuxTray } = await import('#shell/desktop/tray-linux'); // with libraries that nothing else needs
+  return createLinuxTray(system, options);
 };
