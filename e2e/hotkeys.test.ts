@@ -215,9 +215,10 @@ const listen = () =>
     const note = (event: KeyboardEvent) => {
       if (modifiers.includes(event.key)) return;
       const heard = { key: event.key, isPrevented: false };
+      const { heard: all } = own; // a busy page comes to it late, when the next key has a list of its own
       setTimeout(() => {
         heard.isPrevented = event.defaultPrevented;
-        own.heard.push(heard);
+        all.push(heard);
       });
     };
     addEventListener('keydown', note, true);
