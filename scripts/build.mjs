@@ -75,6 +75,7 @@ export async function buildOutdated(names) {
     const stamp = statSync(`dist/.built-${name}`, { throwIfNoEntry: false })?.mtimeMs ?? 0;
     return !existsSync(TARGETS[name].output) || stamp < common || TARGETS[name].sources.some((source) => newest(source) > stamp);
   });
+  const { NODE_ENV } = process.env;
   await Promise.all(
     outdated.map(async (name) => {
       const started = new Date();
@@ -84,4 +85,7 @@ export async function buildOutdated(names) {
       utimesSync(`dist/.built-${name}`, started, started); // what changed during the build is built again
     }),
   );
+  // The pages' builder sets it for good, and tests started from here would run as if installed.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = NODE_ENV;
 }
