@@ -14,12 +14,12 @@ const SETTLES = 300;
 function onFocus({ target }: FocusEvent): void {
   const hint = target instanceof Element && detectHint(target);
   if (!hint) return;
-  const [text, focus] = hint;
   // At once: places without a hint here may set their own as soon as they have the focus.
-  if (!text && selStatusBarMessages(globalState()).length > 0) dispatch(statusBarMessage());
+  if (!hint[0] && selStatusBarMessages(globalState()).length > 0) dispatch(statusBarMessage());
   exclusiveTimeout(
     TIMER,
     () => {
+      const [text, focus] = detectHint(target) ?? hint; // a search may have got its text since
       if (text) dispatch(statusBarMessage({ message: { text } }));
       dispatch(setCurrentFocus(focus));
     },

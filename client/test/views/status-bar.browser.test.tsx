@@ -48,3 +48,20 @@ test('the bar tells about the place that has the focus, and its keys press there
   await expect.poll(() => store.getState().app.currentFocus).toBeNull();
   await expect.element(page.getByRole('button', { name: 'Otvor všetky' })).not.toBeInTheDocument();
 });
+
+test('a search that gets its text with the focus has the hint of that text', async () => {
+  const { store } = await show(
+    <>
+      <div className="editor-single">
+        {/* biome-ignore lint/a11y/useSemanticElements: as the search bar has it */}
+        <div role="textbox" tabIndex={0} contentEditable suppressContentEditableWarning />
+      </div>
+      <StatusBar hasText hasKeys />
+    </>,
+  );
+  const line = page.getByRole('textbox').element() as HTMLElement;
+  line.focus();
+  line.textContent = '@liek ibalgin';
+  await expect.poll(() => store.getState().app.currentFocus).toBe('search@liek');
+  await expect.element(page.getByText('Hľadajte lieky.')).toBeVisible();
+});
