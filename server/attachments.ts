@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readdirSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { newId } from 'shared/new-id';
@@ -50,7 +50,7 @@ const THUMB = 'thumb-';
 const TEMPORARY = 'tmp';
 const KEPT_DAYS = 7;
 /** Where files grow until they are complete. What a killed server leaves there is nobody's. */
-const UNFINISHED = '.unfinished';
+export const UNFINISHED = '.unfinished';
 
 /** A name that is one file or folder on every system, and nothing else. */
 function cleanName(name: string): string {
@@ -58,6 +58,17 @@ function cleanName(name: string): string {
   const clean = name.replace(/[\u0000-\u001f<>:"|?*\\/]/g, '_').replace(/[. ]+$/, '');
   if (!clean || clean.startsWith('..') || Buffer.byteLength(clean) > 240) throw told(400, 'Súbor s takýmto názvom sa nedá uložiť.');
   return clean;
+}
+
+/** Puts the names in a folder on disk. Without it a power cut could bring a file back to where it was renamed from. */
+function syncFolder(folder: string): void {
+  if (process.platform === 'win32') return; // has it on disk already, and opens no folders
+  const handle = openSync(folder, 'r');
+  try {
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
 }
 
 /** The practice's files. Names come from pages, and through them from imports: none of them leads out of the folder. */
@@ -109,6 +120,7 @@ export class Attachments {
     let target = join(place, clean);
     for (let copy = 2; existsSync(target); copy++) target = join(place, `${stem} (${copy})${ending}`);
     renameSync(unfinished, target);
+    syncFolder(place);
     return this.#record(target);
   }
 

@@ -191,7 +191,7 @@ export function openDatabase(folder: string): Database {
         for (let next = 0; next < wanted.length; next += SLICE)
           yield (await rows.all(JSON.stringify(wanted.slice(next, next + SLICE)))) as T[];
       } finally {
-        await beside.exec('ROLLBACK');
+        await beside.exec('ROLLBACK').catch(() => {}); // a failure may have ended it, and is the one to tell
         beside.close();
       }
     },

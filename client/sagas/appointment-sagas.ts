@@ -14,8 +14,8 @@ import {
   sagaSaveAppointment,
 } from '#reducers/appointments';
 import { cuIdentityChanged, cuLoaded, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
-import { resolveTempId } from '#reducers/patient';
 import { mdDeleteAppointment, mdUpsertAppointment } from '#sagas/apis/md-appointment';
+import { idsOf } from '#sagas/apis/md-post';
 import { handleErrorFromSaga, runSafely, takeEach } from '#sagas/saga-helpers';
 
 /** What appointments the identity gives, and the calendars of all identities of the user. */
@@ -33,10 +33,10 @@ function* workSettings(): Generator<unknown, void> {
 /** Seconds that an entry may take to get its id from the server. */
 const FIRST_SAVE = 15;
 
-/** The entry's id on the server, as soon as it is there. */
+/** The entry's id on the server, as soon as it is there, whichever patient is open then. */
 function* savedId(id: string | undefined): Generator<unknown, string | undefined> {
   for (let second = 0; id && second < FIRST_SAVE; second++) {
-    const known = resolveTempId(yield* select(), id);
+    const known = idsOf(id).at(-1) ?? id;
     if (!isTempSessionId(known)) return known;
     yield* delay(1000);
   }

@@ -65,7 +65,13 @@ const PATIENCE_LOST = 1_000;
 
 /** Ends the calls that are under way. */
 let giveUp = new AbortController();
-let impatience: { readonly isLeaving: () => boolean; readonly timer: ReturnType<typeof setTimeout> } | undefined;
+let underWay = 0;
+interface Impatience {
+  readonly isLeaving: () => boolean;
+  readonly patience: number;
+  readonly timer: ReturnType<typeof setTimeout>;
+}
+let impatience: Impatience | undefined;
 
 /**
  * From now on, and as long as the user is leaving, no call waits for a server that hangs: it fails, and whatever stands behind it
@@ -78,9 +84,9 @@ export function hurryCalls(isLeaving: () => boolean, patience = PATIENCE): void 
     if (!isLeaving()) return;
     giveUp.abort();
     giveUp = new AbortController();
-    hurryCalls(isLeaving, PATIENCE_LOST);
+    hurryCalls(isLeaving, underWay > 0 ? PATIENCE_LOST : patience);
   }, patience);
-  impatience = { isLeaving, timer };
+  impatience = { isLeaving, patience, timer };
 }
 
 const noteSignOfLife = () => impatience && hurryCalls(impatience.isLeaving);
@@ -121,9 +127,14 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     if (body !== undefined) init.body = isForm ? body : JSON.stringify(body);
     if (isLeaving && typeof init.body === 'string') init.keepalive = new Blob([init.body]).size < MOST_WITHOUT_PAGE;
     init.signal = within ? AbortSignal.any([giveUp.signal, AbortSignal.timeout(within)]) : giveUp.signal;
-    const response = await fetch(url, init).catch(() => {
-      throw noAnswer(url);
-    });
+    // The server can't have been silent while nothing was asked.
+    if (impatience && underWay === 0) hurryCalls(impatience.isLeaving, impatience.patience);
+    underWay++;
+    const response = await fetch(url, init)
+      .catch(() => {
+        throw noAnswer(url);
+      })
+      .finally(() => underWay--);
     noteSignOfLife();
     return response;
   }

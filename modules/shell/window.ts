@@ -174,7 +174,9 @@ export class BrowserWindow implements ShellWindow {
     this.#scriptId = undefined;
 
     session.on('Fetch.requestPaused', (request) => this.#requested(request));
-    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => this.#leaves(frameId, url));
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+      if (disposition === 'currentTab') this.#leaves(frameId, url); // else it opens beside, and this page stays
+    });
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (!navigationType.endsWith('SameDocument')) this.#leaves(frameId, url);
     });

@@ -42,7 +42,7 @@ const units: { readonly [letter: string]: 'days' | 'weeks' | 'months' | 'years' 
 function valueOfName(name: string): DateExpressionValue {
   const namedDate = namedDates.get(shortNames.get(name) ?? name);
   if (namedDate) return namedDate();
-  const [, unit = '', amount, ending] = name.match(/([dtmr])(\d+)(.*)/) ?? [];
+  const [, unit = '', amount, ending] = name.match(/^z?([dtmr])(\d+)(.*)/) ?? [];
   const key = units[unit];
   // "10min" came here as "m10in": ten minutes, not months.
   const written = ending ? durationFromString(`${amount} ${unit}${ending}`) : key && { [key]: Number(amount) };
@@ -75,7 +75,7 @@ function apply(operator: Operator, left: DateExpressionValue, right: DateExpress
 export default function evaluateDateExpression(text: string, options: DateExpressionOptions = {}): Date | null {
   const [, sign, unsigned = ''] = text.trim().match(/^([+-]?)(.*)$/s) ?? [];
   // "3t" becomes the name "t3".
-  const expression = parseExpression(unsigned.replace(/(\d+)([dmrt])/g, '$2$1'));
+  const expression = parseExpression(unsigned.replace(/(\d+)([dmrt])(?!\d)/g, '$2$1'));
   const values: Record<string, DateExpressionValue> = {};
   for (const name of namesIn(expression)) values[name.toLowerCase()] = valueOfName(name.toLowerCase());
   options.callback?.(values);

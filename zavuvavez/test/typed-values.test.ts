@@ -81,12 +81,26 @@ describe('a date expression', () => {
     expect(date && formatDate(date, 'DD.MM.YYYY HH:mm')).toBe(expected);
   });
 
-  test.each(['xyz', 'začiatok_týždňa', '3t2d', '5dec', '12mar', 'constructor', '3T', 'dnes 3', '(d', 'd+', '', 'd$'])(
-    '%j is refused',
-    (text) => {
-      expect(() => evaluateDateExpression(text)).toThrow();
-    },
-  );
+  test.each([
+    'xyz',
+    'začiatok_týždňa',
+    '3t2d',
+    '5dec',
+    '12mar',
+    'mar5',
+    'covid19',
+    'apr2026',
+    '1m5',
+    'constructor',
+    '3T',
+    'dnes 3',
+    '(d',
+    'd+',
+    '',
+    'd$',
+  ])('%j is refused', (text) => {
+    expect(() => evaluateDateExpression(text)).toThrow();
+  });
 
   test.each([
     ['+ 7', '12.03.2026 10:20'],

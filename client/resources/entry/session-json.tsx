@@ -17,7 +17,9 @@ export function useShowsJson(): boolean {
 
 function readEntry(text: string): DekurzJSON | undefined {
   try {
-    const { _: own, ...sections } = JSON.parse(text);
+    const parsed = JSON.parse(text);
+    if (parsed?.constructor !== Object) return undefined;
+    const { _: own, ...sections } = parsed;
     return Object.values(sections).every(Array.isArray) ? { ...(own && { _: own }), ...sections } : undefined;
   } catch {
     return undefined;

@@ -22,6 +22,8 @@ import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import { firstIdOf } from '#sagas/apis/md-post';
 
 const useEntry = () => useSyncExternalStore(model.subscribe, () => model.values);
+/** The entry in the model, whichever id it has at the moment. */
+const shownEntry = () => model._storeSessionId && firstIdOf(model._storeSessionId);
 
 /** Where the current entry is written: its sections, and below them what belongs to the entry as a whole. */
 export default function SessionView() {
@@ -51,21 +53,22 @@ export default function SessionView() {
 
 /** What belongs to the entry as a whole. */
 function EntryBar({ session }: { readonly session: Session }) {
-  const { id, time, code, billTo } = useEntry();
+  const { time, code, billTo } = useEntry();
+  const entry = shownEntry();
   const patient = useSelector(selCurrentPatient);
   const isOther = patient?.billTo !== billTo || patient?.code !== code;
   return (
     <footer>
       <TypeChips session={session} />
       <DatePickerField
-        key={id && firstIdOf(id)}
+        key={entry}
         className="time"
         title="dátum realizácie výkonov popísaných v dekurze"
         aria-label="Dátum a čas"
         withTime
         value={time ? new Date(time) : null}
         // An entry always has a time, and what was typed for one is not for the next.
-        onChange={(date) => date && id === model.values.id && model.edit('time', date.toISOString())}
+        onChange={(date) => date && entry === shownEntry() && model.edit('time', date.toISOString())}
       />
       <SummaryInput />
       <button

@@ -1,7 +1,10 @@
 import { isTempSessionId, prepareDummyPatient } from 'shared/cleverData';
 import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
 import { createError } from '#libs/errors';
+import { buildRefKey } from '#libs/ref-helpers';
+import { globalState } from '#libs/store';
 import type { HrAlteration } from '#reducers/patient';
+import { selReduxStoreChanges } from '#reducers/store-changes';
 import { apiToValues, orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
 import { noteVersion } from '#sagas/apis/patient-versions';
 import { apiS, type Criteria, path } from '#services/endpoints';
@@ -52,7 +55,8 @@ export const mdFetchPatient = (id: string) =>
       console.error(`mdFetchPatient: patient, entries and accounting copies came as ${kinds}`);
       throw createError('Údaje pacienta sa nepodarilo načítať.');
     }
-    noteVersion(patient);
+    // With a change still pending the store keeps its own record, and so the version that this one was made from.
+    if (!Object.hasOwn(selReduxStoreChanges(globalState()), buildRefKey('patient', id))) noteVersion(patient);
     return {
       patient: apiToValues(patient),
       sessions: valuesOf(entries).map(withoutContent),

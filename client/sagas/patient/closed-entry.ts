@@ -3,6 +3,7 @@ import { put, select } from 'typed-redux-saga';
 import { buildRef, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { redSessionPartialUpdate, type SessionRecord, selCurrentPatientSessionId, selSession } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
+import { sessionDataModel } from '#resources/models/live';
 import { recordKey } from '#sagas/apis/md-post';
 import { workPushEditorsToModel } from '#sagas/saga-helpers';
 
@@ -31,7 +32,10 @@ function* closeUnchanged({ patientId, sessionId, mt }: Reopened): Generator<unkn
   const record = recordKey(buildRef('session', patientId, sessionId));
   const isPending = Object.keys(yield* select(selReduxStoreChanges)).some((key) => recordKey(reduxChangeKeyToRef(key)) === record);
   if (!entry?.state_ || entry.mt !== mt || isPending) return;
-  yield* put(redSessionPartialUpdate({ patientId, sessionId, update: { state: entry.state_, state_: null } }));
+  const update = { state: entry.state_, state_: null };
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
+  // Without an editor nobody else tells the model, which would open the entry again.
+  if (sessionDataModel._storeSessionId === sessionId) sessionDataModel.assign(update);
 }
 
 /** Who has left such an entry for another one, without a change, finds it closed as before. */

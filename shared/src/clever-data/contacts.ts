@@ -18,7 +18,8 @@ export function normalizePhoneNumber<T extends string | null | undefined>(text: 
   // "+421 0905…": the zero is for calls within the country.
   const country = Object.keys(dialCodes).find((code) => digits.startsWith(`${code}0`));
   const number = `+${country ? country + digits.slice(country.length + 1) : digits}`;
-  return number.length > MAX_PHONE ? text : number;
+  const hasExtension = /^\+421\d{10}/.test(number);
+  return hasExtension || number.length > MAX_PHONE ? text : number;
 }
 
 export const isEmail = (text?: string | null): boolean => /^[a-z0-9._%+-]+@[a-z0-9.-]+/i.test(text ?? '');

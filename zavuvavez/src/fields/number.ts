@@ -11,10 +11,11 @@ function round(value: number, decimals: number): number {
   return Number.isNaN(shifted) ? value : (Math.sign(value) * Math.round(shifted)) / 10 ** decimals;
 }
 
-/** Two figures of one finding, "120/80" or "110-120": not to be divided or subtracted unless an "=" asks for it. */
+/** Figures of one finding, "120/80" or "36,5-37,2": not to be divided or subtracted unless an "=" asks for it. */
 function isPairOfFigures(text: string): boolean {
-  const [, left = '', sign, right = ''] = /^\s*(\d+)\s*([-/–])\s*(\d+)\s*$/.exec(text) ?? [];
-  return sign === '/' ? left.length > 1 && right.length > 1 : Boolean(sign) && Number(left) < Number(right);
+  if (/^\s*\d{2,}(?:\s*\/\s*\d{2,})+\s*$/.test(text)) return true;
+  const [, left = '', right = ''] = /^\s*(\d+(?:[.,]\d+)?)\s*[-–]\s*(\d+(?:[.,]\d+)?)\s*$/.exec(text) ?? [];
+  return left !== '' && Number(left.replace(',', '.')) < Number(right.replace(',', '.'));
 }
 
 /** A number, typed as such or as arithmetic. */

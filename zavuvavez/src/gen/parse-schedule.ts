@@ -308,10 +308,13 @@ const usualTimes: readonly (readonly (keyof DayParts)[])[] = [
   ['morning', 'noon', 'evening', 'sleepTime'],
 ];
 
+/** A time of day at which the dose is not taken. */
+const notThen = /\b(?:okrem|mimo|nie|nikdy) (?:na |v |pred )?(?:ran|obed|poludn|napoludn|vecer|noc|span)/;
+
 /** Spreads repeated doses over the day: where the text says ("1x1 večer"), else as usual. Null when the text says another number of times. */
 function spread({ times, amount }: RepeatedDose, text: string): DayParts | null {
   const named = namedTimes.filter(([, words]) => words.test(fold(text))).map(([time]) => time);
-  if (named.length && named.length !== times) return null;
+  if (notThen.test(fold(text)) || (named.length && named.length !== times)) return null;
   const taken = named.length ? named : usualTimes[times - 1];
   const at = (time: keyof DayParts) => (taken?.includes(time) ? amount : 0);
   return { morning: at('morning'), noon: at('noon'), evening: at('evening'), sleepTime: at('sleepTime') };
@@ -333,7 +336,7 @@ const otherRhythm = new RegExp(
     '\\b(?:za|do|raz) (?:tyzd|mesiac|rok|\\d+ (?:dn|tyz|mes))',
     '\\bkazd\\w+ (?:\\d|druh|tret|stvrt|piat|siest|siedm|desiat|tyzd|mesiac|rok|pol)',
     '\\b(?:a|po) \\d+ (?:d|dni|dnoch|t|tyz\\w*|mes\\w*)\\b',
-    '^tyzden\\b|^mesiac\\b',
+    '^tyzden\\b|^mesiac\\b|\\b\\d+ dn\\w* (?:v|za|do) (?:tyzd|mesiac)',
     '\\b(?:pondel|utor|stred[auy]\\b|stvrto?k|piato?k|sobot|nedel|vikend|pracovn\\w+ dn)',
     `\\b${weekday}\\.? ?(?:[-,+/]|a) ?${weekday}\\b`,
   ].join('|'),

@@ -133,6 +133,9 @@ const checkContact = ({ mobile, email }: Values): readonly string[] => [
   ...(email && !/\w+([-+.]\w+)*@\w+([-.]\w+)*\.\w+([-.]\w+)*/.test(String(email)) ? ['Email nie je v správnom formáte'] : []),
 ];
 
+const checkUpdate = (values: Values): readonly string[] =>
+  values.mobile || values.email ? checkContact(values) : ['Zadajte mobilné číslo alebo email'];
+
 /** Ends when the server has the record's changes, with true, or when they could not be saved. */
 const whenSaved = (key: string): Promise<boolean> =>
   new Promise((resolve) => {
@@ -152,7 +155,10 @@ const whenSaved = (key: string): Promise<boolean> =>
 async function updatePatient({ mobile, email }: Values): Promise<void> {
   const { patientDataModel } = await import('#resources/models/live');
   const key = buildRefKey('patient', globalState().patient.currentPatient);
-  if (patientDataModel.refKey !== key) return;
+  if (patientDataModel.refKey !== key) {
+    dispatch(redAddUiMessage({ text: 'Karta pacienta nie je otvorená.', severity: 5, autoremove: 5000 }));
+    return;
+  }
   if (mobile) patientDataModel.edit('telephone', String(mobile));
   if (email) patientDataModel.edit('email', String(email));
   if (!(await whenSaved(key))) return; // the failure is shown by now
@@ -179,7 +185,7 @@ export const ContactDetails = (props: DialogProps<MessageAction, never>) => (
     fields={{ mobile: { label: 'mobilné číslo' }, email: { label: 'email' } }}
     buttons={[
       { title: 'Stornovať', apart: true, send: 'UI_PAYMENT_CANCEL' },
-      { title: 'Aktualizovať v karte pacienta', check: checkContact, run: (values) => void updatePatient(values) },
+      { title: 'Aktualizovať v karte pacienta', check: checkUpdate, run: (values) => void updatePatient(values) },
       { title: 'Uhradiť', send: 'UI_PAYMENT_REGISTER' },
       { title: 'Aktualizovať a uhradiť', send: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION', check: checkContact },
     ]}

@@ -118,7 +118,10 @@ export function runAction(action: Pick<ResultAction, 'label' | 'callback'>, item
   const { focusedIndex, token } = currentSearch();
   const [first, ...others] = items;
   if (!first) return;
-  const failed = (error: unknown) => console.error(`"${action.label}" failed`, error);
+  const failed = (error: unknown) => {
+    console.error(`"${action.label}" failed`, error);
+    dispatch(redAddUiMessage({ text: `Akcia "${action.label}" sa nepodarila.`, severity: 10, autoremove: 10_000 }));
+  };
   try {
     const done = action.callback([first, ...others], { focusedIndex, followParams, token });
     if (done instanceof Promise) done.catch(failed);
