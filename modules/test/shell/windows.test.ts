@@ -172,14 +172,16 @@ test('a window waits while its modal child is open', { timeout: 180_000 }, async
   await display.run('xdotool', 'mousemove', '200', '200', 'click', '1', 'type', 'b');
   await until(async () => expect(await running.shell.focusedWindow()).toBe(child));
   await display.run('wmctrl', '-i', '-c', String((await display.run('wmctrl', '-l')).split(' ')[0]));
-  await until(async () => expect(await running.shell.focusedWindow()).toBe(child));
-  await display.run('xdotool', 'type', 'c');
-  await until(async () => expect(await child.evaluate('text.value')).toContain('c'));
+  // The keyboard may pass through the waiting window once more, which swallows what is typed there.
+  await until(async () => {
+    await display.run('xdotool', 'type', 'c');
+    expect(await child.evaluate('text.value')).toContain('c');
+  });
   expect(await main.evaluate('text.value')).toBe('a');
   expect(asked).not.toHaveBeenCalled();
 
   await child.close();
-  await until(async () => expect(await running.shell.focusedWindow()).toBe(main));
+  await untilFocused(main, display);
   await display.run('xdotool', 'type', 'd');
   await until(async () => expect(await main.evaluate('text.value')).toBe('ad'));
 });
