@@ -93,7 +93,7 @@ test('a program that can not be started is told like one that ended', async () =
 
 test('stopping waits until the server has put its work away', async () => {
   start(
-    `out('up [UI]\\n'); process.on('SIGTERM', () => setTimeout(() => { writeFileSync('${folder}/saved', ''); process.exit(0); }, 300)); ${STAYS}`,
+    `process.on('SIGTERM', () => setTimeout(() => { writeFileSync('${folder}/saved', ''); process.exit(0); }, 300)); out('up [UI]\\n'); ${STAYS}`,
   );
   await eventually(() => expect(server?.startLog[0]).toBe('up'));
   await server?.stop();
