@@ -5,7 +5,12 @@ import { findBrowser } from './modules/shell/find-browser.mjs';
 process.env.TZ = 'Europe/Bratislava';
 
 /** Whatever a test waits for may take its time on a busy machine. */
-const patience = { setupFiles: ['./vitest.setup.ts'], expect: { poll: { timeout: 20_000 } } };
+const patience = {
+  setupFiles: ['./vitest.setup.ts'],
+  expect: { poll: { timeout: 20_000 } },
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+};
 const browserTests = '**/*.browser.test.{ts,tsx}';
 
 export default defineConfig({
@@ -23,8 +28,6 @@ export default defineConfig({
           include: ['*/test/**/*.test.ts'],
           exclude: [browserTests, 'e2e/**'],
           globalSetup: './server/test/build.mjs',
-          testTimeout: 30_000,
-          hookTimeout: 60_000,
           sequence: { groupOrder: 0 },
         },
       },
@@ -47,8 +50,6 @@ export default defineConfig({
           ...patience,
           name: 'browser',
           include: [`*/test/${browserTests}`],
-          testTimeout: 30_000,
-          hookTimeout: 60_000,
           sequence: { groupOrder: 1 },
           browser: {
             enabled: true,

@@ -1,10 +1,13 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { FocusGroup, type FocusGroupOptions } from '../libs/focus-group.ts';
 import { actionDropdown } from '../resources/components/action-dropdown.ts';
 
 let end = () => {};
-afterEach(() => end());
+afterEach(() => {
+  vi.useRealTimers();
+  end();
+});
 
 const keybindings = { next: '↓', prev: '↑', first: 'home', last: 'end', pageUp: 'pgup', pageDown: 'pgdown' };
 
@@ -51,11 +54,13 @@ test.each([
 test('typed letters find a member; a pause begins anew; an open menu has the keys', async () => {
   const { members, focused } = list(['Adam', 'Nina', 'Norbert N.', 'Škola'], { stringSearch: true });
   members[0]?.focus();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // a busy machine may pause between two letters
   await userEvent.keyboard('no');
   expect(focused()).toBe(2);
-  await new Promise((done) => setTimeout(done, 900));
+  vi.advanceTimersByTime(900);
   await userEvent.keyboard('k');
   expect(focused()).toBe(3);
+  vi.useRealTimers();
   await userEvent.keyboard('{ArrowUp}');
   expect(focused()).toBe(2);
   actionDropdown.open(members[2], [{ label: 'a', callback: () => {} }]);

@@ -4,7 +4,7 @@ import '@mantine/core/styles/Input.layer.css';
 import 'shared/look.css';
 import '../../styles/style.css';
 import { MantineProvider } from '@mantine/core';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { Provider } from 'react-redux';
 import type { HelloUser } from 'shared/md';
@@ -19,6 +19,12 @@ import { user } from '../store.ts';
 
 let end: (() => void) | undefined;
 
+/** Stands behind the view and tells when it is drawn and listens. */
+function Ready({ tell }: { readonly tell: () => void }) {
+  useEffect(tell, [tell]);
+  return null;
+}
+
 /** Shows a view to a logged-in doctor, with dialogs over it. Answers the store, what was put into it since, and `run` for workflows. */
 export async function show(view: ReactNode, members?: Partial<HelloUser>) {
   end?.();
@@ -27,25 +33,21 @@ export async function show(view: ReactNode, members?: Partial<HelloUser>) {
   store.dispatch(redCuUpdate({ currentUser: user(members) }));
   const dispatched = vi.spyOn(store, 'dispatch');
   const root = createRoot(element);
-  const render = (shown: ReactNode) =>
+  const render = (shown: ReactNode, tell = () => {}) =>
     root.render(
       <Provider store={store}>
         <MantineProvider withCssVariables={false} withGlobalClasses={false} forceColorScheme="light">
-          <WithDialogs>
-            <div data-testid="view">{shown}</div>
-          </WithDialogs>
+          <WithDialogs>{shown}</WithDialogs>
+          <Ready tell={tell} />
         </MantineProvider>
       </Provider>,
     );
-  render(view);
   end = () => {
     root.unmount();
     element.remove();
     end = undefined;
   };
-  await vi.waitFor(() => {
-    if (!element.querySelector('[data-testid="view"]')) throw new Error('not drawn yet');
-  });
+  await new Promise<void>((ready) => render(view, ready));
   return { store, run, render, dispatched: () => dispatched.mock.calls.map(([action]) => action) };
 }
 
