@@ -1,19 +1,19 @@
-import { type DayParts, fold, type ParsedSchedule, parse, periodWord, unitWord } from './gen/parse-schedule.ts';
+import { countedUnits, type DayParts, fold, type ParsedSchedule, parse, periodWord, unitWord } from './gen/parse-schedule.ts';
 
 /**
  * The dosage that a doctor typed. Habits that mean exactly one thing are read as well as the short notation itself: "1 - 0 - ½",
  * "2x denne 1 tbl", "ráno 1, večer 2", "1 tbl každých 8 hodín". Of a drug that is counted in pieces, "2x denne" is one each
- * time. Throws the error of the notation when the text can't be read.
+ * time. `usualUnit` is the unit's code. Throws the error of the notation when the text can't be read.
  */
-export function dosageFromText(text: string, isCounted = false): ParsedSchedule {
+export function dosageFromText(text: string, usualUnit?: string): ParsedSchedule {
   const typed = text.normalize('NFC').replace(/\s+/g, ' ').trim();
   try {
-    return parse(typed);
+    return parse(typed, { usualUnit });
   } catch (error) {
     const sentence = typed.replace(/(?<=\d|(?<!\.)\p{L})\.$/u, '');
-    const notation = inNotation(isCounted ? sentence.replace(timesOnly, '$1x1') : sentence);
+    const notation = inNotation(countedUnits.includes(usualUnit) ? sentence.replace(timesOnly, '$1x1') : sentence);
     try {
-      if (notation) return parse(notation, { commas: true });
+      if (notation) return parse(notation, { commas: true, usualUnit });
     } catch {
       // What is shown is where the typed text could not be read, not the one made of it.
     }
@@ -29,7 +29,7 @@ const dash = ' ?[-–—−] ?';
 const times = '([1-4]) ?(?:x|×|krat) ?';
 const hours = '(?:a|kazdych|kazde) ?(\\d+) ?(?:hodin[a-z]*|hod|h)\\b\\.?,? ?';
 const unit = `((?:${unitWord})(?![a-z])\\.?)?`;
-const day = '(?:denne|za den)(?![a-z])';
+const day = '(?:denne|za den|d)(?![a-z])';
 
 const start = (pattern: string) => new RegExp(`^${pattern}`);
 
@@ -82,16 +82,20 @@ const timesOfDay: readonly (readonly [keyof DayParts, string])[] = [
   ['evening', 'vecer|na veceru'],
 ];
 const timeOfDay = `(?:${timesOfDay.map(([, words]) => words).join('|')})(?![a-z])`;
-const separator = '(?: ?(?:,|;|\\+|a(?= )))? ?';
+const separator = '(?: ?(?:,|;|\\+|aj?(?= )))? ?';
 const listOfTimes = `(${timeOfDay}(?:${separator}${timeOfDay})*)`;
 const timesFirst = new RegExp(`^${separator}${listOfTimes}:? ?(?:po )?${amount} ?${unit}`);
 const doseFirst = new RegExp(`^${separator}${amount} ?${unit} ?${listOfTimes}`);
+
+/** Behind "1 tbl ráno, 1 tbl večer" it may concern the last dose alone. */
+const condition = /^[ ,]*(?:(?:pp|p\. ?p|prn|sos|podla|ak|v pripade)(?![a-z])|pri (?!jed|ran|obed|vec))/;
 
 /** "ráno 1, večer 2" or "1 tbl ráno a večer" */
 function byTimesOfDay(text: string, folded: string): string | undefined {
   const isDoseFirst = doseFirst.test(folded);
   const doses = new Map<keyof DayParts, string>();
   const units = new Set<string>();
+  let isTogether = true;
   let end = 0;
   for (;;) {
     const [found, ...parts] = (isDoseFirst ? doseFirst : timesFirst).exec(folded.slice(end)) ?? [];
@@ -103,9 +107,11 @@ function byTimesOfDay(text: string, folded: string): string | undefined {
       doses.set(time, decimal(dose));
     }
     if (of) units.add(of.replace('.', ''));
+    isTogether = end === 0 && (doses.size === 1 || / aj? /.test(times));
     end += found.length;
   }
-  if (!end || units.size > 1 || new RegExp(timeOfDay).test(folded.slice(end))) return undefined;
+  const isUnclear = !isTogether && condition.test(folded.slice(end));
+  if (!end || isUnclear || units.size > 1 || new RegExp(timeOfDay).test(folded.slice(end))) return undefined;
   const parts = (['morning', 'noon', 'evening', 'sleepTime'] as const).map((time) => doses.get(time) ?? 0).join('-');
   return `${[parts, ...units].join(' ')}${behind(text, end).replace(/^(?=[^ ,])/, ' ')}`;
 }

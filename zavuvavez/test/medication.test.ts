@@ -88,6 +88,8 @@ describe('repeated doses fall on the times of day that the text names', () => {
     ['1x2 na noc', '0-0-0-2 "na noc"'],
     ['1x1 večer pred spaním', '0-0-0-1 "večer pred spaním"'],
     ['2x1 na obed a večer', '0-1-1-0 "na obed a večer"'],
+    ['1x1 o 20:00', '0-0-1-0 "o 20:00"'],
+    ['2x1 ráno a poobede', '1-1-0-0 "ráno a poobede"'],
     ['1-0-0 večer', '1-0-0-0 "večer"'], // listed doses stand as typed
   ])('%s: %s', (typed, result) => expect(read(typed)).toBe(result));
 });
@@ -110,6 +112,12 @@ describe('details are read in any order', () => {
     ['1x1 do nosa v prípade potreby', '1-0-0-0 P "do nosa"'],
     ['1x1 pri bolesti max 3x denne', '1-0-0-0 P "pri bolesti max 3x denne"'],
     ['1x1 per os podľa potreby', '1-0-0-0 P PO'],
+    ['0-0-1 pp na spanie', '0-0-1-0 P "na spanie"'],
+    ['1x1 pri migréne', '1-0-0-0 P "pri migréne"'],
+    ['2x1 á 12 hod', '1-0-1-0 "á 12 hod"'],
+    ['2x1 o 8 a 20 hod', '1-0-1-0 "o 8 a 20 hod"'],
+    ['3x1 po každom jedle', '1-1-1-0 "po každom jedle"'],
+    ['1x1 so stravou', '1-0-0-0 "so stravou"'],
     ['1x1 denne okrem nedele', '1-0-0-0 D "okrem nedele"'],
     ['2x2 hodinu pred jedlom', '2-0-2-0 "hodinu pred jedlom"'],
     ['1x1 nanoc', '0-0-0-1 "nanoc"'],
@@ -131,7 +139,10 @@ describe('typing habits are read in the dosage field', () => {
     ['4 tbl 1x týždenne', '4-0-0-0 TAB 1T'],
     ['1 tbl denne', '1-0-0-0 TAB D'],
     ['1 tbl pri bolesti, max 3x denne', '1-0-0-0 TAB P "pri bolesti, max 3x denne"'],
+    ['5 ml 3xd', '5-5-5-0 ML'],
+    ['1 tbl pri teplote nad 38,5', '1-0-0-0 TAB P "pri teplote nad 38,5"'],
     ['ráno 1, večer 2', '1-0-2-0'],
+    ['1 tbl ráno aj večer', '1-0-1-0 TAB'],
     ['20j ráno, 10j obed a 18j večer', '20-10-18-0 JED'],
     ['2 vdychy ráno a večer', '2-0-2-0 VDY'],
     ['1 tbl. večer pred spaním', '0-0-0-1 TAB'],
@@ -143,6 +154,7 @@ describe('typing habits are read in the dosage field', () => {
 
   test.each(
     [
+      ['1 tbl ráno, večer podľa INR', '1 tbl ráno, 1 tbl večer podľa potreby', 'ráno 1, večer 1 pri bolesti', '1x1 po jedle 1,5'],
       ['2x denne', '1x1-2', '1-2 tbl 3x denne', '2-3x denne 1 tbl', '5x1', '6 x5 na bolesť', '1 tbl', '10 ml'],
       ['1-0-1 1/2', '1x1/3', '1.0.1', 'O-0-1', '1-0-1(2)', '1-0-1, 5'],
       ['1-0-1 7 dní, potom 1-0-0', '2-0-2 3 dni, 1-0-1 3 dni', '1x1 tbl 3 dni, potom 1/2 tbl', '1x1 21 dní, 7 dní pauza'],
@@ -153,9 +165,19 @@ describe('typing habits are read in the dosage field', () => {
   )('%s is refused', (typed) => expect(() => dosageFromText(typed)).toThrow(/^Expected .* found\.$/));
 
   test('of a drug that is counted in pieces, "2x denne" is one each time', () => {
-    expect(read('2x denne natierať', (text) => dosageFromText(text, true))).toBe('1-0-1-0 "natierať"');
-    expect(() => dosageFromText('2x denne pol tbl', true)).toThrow();
-    expect(() => dosageFromText('2x denne po dvoch tabletách', true)).toThrow();
+    expect(read('2x denne natierať', (text) => dosageFromText(text, 'TAB'))).toBe('1-0-1-0 "natierať"');
+    expect(() => dosageFromText('2x denne pol tbl', 'TAB')).toThrow();
+    expect(read('1x1 na 3 dni', (text) => dosageFromText(text, 'TAB'))).toBe('1-0-0-0 3d');
+    expect(() => dosageFromText('1x1 na 3 dni', 'NAP')).toThrow();
+    expect(() => dosageFromText('2x denne po dvoch tabletách', 'TAB')).toThrow();
+  });
+
+  test('fifty tablets at once are milligrams', () => {
+    expect(() => dosageFromText('50-0-50', 'TAB')).toThrow('Expected tbl, mg but end of input found.');
+    expect(() => dosageFromText('á 12 hod 100', 'TAB')).toThrow();
+    expect(read('50-0-50 mg', (text) => dosageFromText(text, 'TAB'))).toBe('50-0-50-0 MG');
+    expect(read('12-0-0 tbl', (text) => dosageFromText(text, 'TAB'))).toBe('12-0-0-0 TAB');
+    expect(read('20-20-20', (text) => dosageFromText(text, 'KVA'))).toBe('20-20-20-0');
   });
 });
 
@@ -213,8 +235,20 @@ describe('what could mean another dose is refused', () => {
         '1x1 denne v pondelok',
         '1x1 v pondelok',
         '1x1 za týždeň',
+        '1x1 na týždeň',
         '1x1 striedavo',
+        '1x1 po-pia',
+        '4-0-0 v ned.',
+        '1x1 PO ST PI',
+        '1x1 st',
+        '1x1 po každej stolici',
       ],
+      // doses so far apart are more or fewer a day
+      ['1x1 á 8 hod', '1x1 tbl á 12 hod po jedle', '3x1 á 6 hod', '1x1 po 2 hod', '1x1 na 72 hod', '1x1 po každom jedle a na noc'],
+      // how long a patch or an ampoule lasts, or how long it is given?
+      ['1x1 náplasť na 3 dni', '1-0-0 amp na 14 dní'],
+      // only the further dose is taken as needed
+      ['1-0-1 pri bolesti aj na obed', '1-0-0 večer pp'],
       // measures that the code list lacks, units and routes where they aren't read: the drug's own would contradict them
       ['1x1 g', '2x100 mcg', '1x2 ks', '2x10 do nosa kvapky', '1x1 ml/kg', '1x1 dlhodobo s.c.', '1x1 ml cps'],
       ['1x0,5 dní', '0-0-0', 'á 8 h 0', '1x1 (2)'],

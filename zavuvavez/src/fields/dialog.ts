@@ -61,9 +61,6 @@ FieldInlineForm.prototype._our = 'FieldInlineForm';
 
 const coded = (pair: CodeWithLabel | undefined): ScheduleCode | null => (pair?.code ? { id: pair.code, t: pair.t } : null);
 
-/** Units of which one is taken when no amount is told. */
-const countedUnits = new Set<string | undefined>(['TAB', 'KAP', 'DRG', 'CAP', 'GLOB', 'NAP', 'APL']);
-
 /** How a drug is taken, typed in the doctors' short notation or put together in a dialog. */
 export class FieldMedicationSchedule extends FieldModalDialog {
   override _usedWizardId = 'MedicationSchedule';
@@ -96,8 +93,7 @@ export class FieldMedicationSchedule extends FieldModalDialog {
     if (!text) return {};
     try {
       const drug = this._prescribedDrug();
-      const isCounted = countedUnits.has(drug?.unit?.code);
-      const { forma1, ...schedule }: Schedule & { readonly forma1?: ScheduleCode | null } = dosageFromText(text, isCounted);
+      const { forma1, ...schedule }: Schedule & { readonly forma1?: ScheduleCode | null } = dosageFromText(text, drug?.unit?.code);
       const props: Schedule = {
         ...schedule,
         ...(forma1 && { form: forma1 }),

@@ -53,15 +53,30 @@ export type ParsedSchedule = SpecialSchedule | DailySchedule | IntervalSchedule;
 export interface ParseOptions {
   /** Commas may stand between all parts and within the free text, as in "1x1 tbl, po jedle, zapiť vodou". */
   readonly commas?: boolean;
+  /** The code of the unit in which the drug is usually dosed. */
+  readonly usualUnit?: string | undefined;
 }
 
 /** Reads the whole text as one schedule, or throws a `SyntaxError` that tells where reading ended. */
-export function parse(text: string, { commas = false }: ParseOptions = {}): ParsedSchedule {
-  const input = new Input(text.normalize('NFC').replaceAll('\u00a0', ' '), commas);
+export function parse(text: string, options: ParseOptions = {}): ParsedSchedule {
+  const input = new Input(text.normalize('NFC').replaceAll('\u00a0', ' '), options);
   const schedule = input.attempt(specialSchedule) ?? input.attempt(intervalSchedule) ?? input.attempt(dailySchedule);
-  if (schedule && input.rest === '') return schedule;
+  if (schedule && input.rest === '') {
+    if (lacksUnit(schedule, options.usualUnit)) throw input.errorAt(input.position, { type: 'other', description: 'tbl, mg' });
+    return schedule;
+  }
   if (schedule) input.expect({ type: 'end' });
   throw input.error();
+}
+
+/** Units of drugs that are counted in pieces. */
+export const countedUnits: readonly (string | undefined)[] = ['TAB', 'KAP', 'DRG', 'CAP', 'GLOB', 'NAP', 'APL'];
+
+/** "50-0-50" of tablets tells milligrams: nobody takes fifty at once. */
+function lacksUnit(schedule: ParsedSchedule, usualUnit: string | undefined): boolean {
+  if (!('unit' in schedule) || schedule.unit || !countedUnits.includes(usualUnit)) return false;
+  const doses = schedule.type === 'PEV1' ? Object.values(schedule.parts) : [schedule.unitsperhour];
+  return doses.some((dose) => dose >= 10);
 }
 
 // The words of the notation. A word is matched as a whole: "pr" is no beginning of "pred", "tab" none of "tabak".
@@ -101,7 +116,7 @@ const units = folded(
   entriesOf(csJednotkaDavkovania, {
     AMP: 'amp|ampula|ampulu|ampuly|ampule|ampúl',
     APL: 'apl|dávka|dávku|dávky|dávok',
-    CAP: 'cap|čapík|čapíky|čapíkov|sup|supp',
+    CAP: 'cap|čapík|čapíky|čapíkov|čípok|čípky|čípkov|sup|supp',
     DIE: 'die|dielik|dieliky|dielikov',
     DRG: 'drg',
     GLOB: 'glob|globulka|globulku|globulky|globuliek|globula|globulu|globuly|glb',
@@ -110,7 +125,7 @@ const units = folded(
     INJE: 'inje|inj|injekcia|injekciu|injekcie|injekcií',
     JED: 'jed|jednotka|jednotku|jednotky|jednotiek|j|m.j.|mj|iu|i.u.',
     KAP: 'kap|kaps|cps|tob|tobolka|tobolku|tobolky|toboliek|kapsula|kapsulu|kapsuly|kapsule|kapsúl',
-    KAV: 'lk|kav|čl|k.l.|kávová lyžička|kávovú lyžičku|kávové lyžičky|lyžička|lyžičku|lyžičky|lyžičiek',
+    KAV: 'lk|kav|čl|kl|k.l.|kávová lyžička|kávovú lyžičku|kávové lyžičky|lyžička|lyžičku|lyžičky|lyžičiek',
     KVA: 'kva|kv|kvap|gtt|gtts|kvapka|kvapku|kvapky|kvapiek',
     LYZ: 'lp|lyz|pl|p.l.|polievková lyžica|polievkovú lyžicu|polievkové lyžice|lyžica|lyžicu|lyžice|lyžíc',
     MG: 'mg|miligram|miligramy|miligramov',
@@ -202,6 +217,7 @@ function dailySchedule(input: Input): DailySchedule | null {
   if (!listed && !repeated) return null;
   input.separator();
   const start = input.position;
+  const typed = input.foldedRest;
   const details: Details = { unit: null, period: null, way: null, forDays: null };
   takeDetails(input, details);
   const when = input.attempt(whenBefore(details));
@@ -210,14 +226,18 @@ function dailySchedule(input: Input): DailySchedule | null {
     /^(.*?)(?:^|,? )(podla potreby|v pripade potreby|pri potrebe|pp|p\. ?p|prn|sos|s\.o\.s)\.?$/.exec(fold(remark ?? '')) ?? [];
   const text = joined(when, need ? (remark ?? '').slice(0, words.length) || null : remark);
   const said = fold(text ?? '');
-  const parts = listed ?? (repeated && spread(repeated, text ?? ''));
+  const unit = details.unit?.id ?? input.usualUnit;
+  const parts = listed ?? (repeated && spread(repeated, said));
   // "2x1 týždenne" may be two a week or two on one day of it.
   const isUnclear = (repeated?.times ?? 1) > 1 && /^(?:tyz|mes|jed|kazdy (?:tyz|mes))/.test(details.often ?? '');
   const period = details.period ?? (need || complaint.test(said) ? asNeeded : null);
   const isDaily = (!details.period || details.period.id === 'D') && !/^(?:okrem|mimo)\b/.test(said);
   // "21 dní, potom 7 dní pauza" would be written in another order.
   const isSequel = details.forDays !== null && sequel.test(fold(remark ?? ''));
-  if (!parts || isUnclear || isSequel || !Object.values(parts).some(Boolean) || (isDaily && otherRhythm.test(said)))
+  const isOther = parts && isDaily && (otherRhythm.test(said) || hasOtherDistance(parts, said) || lastsLonger(parts, typed, unit));
+  // "1-0-1 pri bolesti aj na obed": only the further dose is taken as needed.
+  const isFurther = parts && listed && period?.id === 'P' && timesNamedIn(said).some((time) => !isDosed(parts, time));
+  if (!parts || isUnclear || isSequel || isOther || isFurther || !Object.values(parts).some(Boolean))
     throw input.errorAt(start, { type: 'end' });
   const forDays = details.forDays ?? input.attempt(duration);
   return { type: 'PEV1', parts, unit: details.unit, period, way: details.way, text, forDays };
@@ -296,9 +316,9 @@ function repeatedDoses(input: Input): RepeatedDose | null {
 /** The times of day as texts name them, compared without diacritics. */
 const namedTimes: readonly (readonly [keyof DayParts, RegExp])[] = [
   ['morning', /\b(?:rano|ranaj)/],
-  ['noon', /\b(?:obed|poludn|napoludn)/],
-  ['evening', /\bvecer(?! pred spa)/],
-  ['sleepTime', /\b(?:na ?noc|v noci|span|spat)/],
+  ['noon', /\b(?:po)?obed|\b(?:na|po)?poludn/],
+  ['evening', /\b(?:pod)?vecer(?! pred spa)/],
+  ['sleepTime', /\b(?:na ?noc|v noci|kazdu noc|span|spat)/],
 ];
 
 const usualTimes: readonly (readonly (keyof DayParts)[])[] = [
@@ -308,24 +328,56 @@ const usualTimes: readonly (readonly (keyof DayParts)[])[] = [
   ['morning', 'noon', 'evening', 'sleepTime'],
 ];
 
-/** A time of day at which the dose is not taken. */
-const notThen = /\b(?:okrem|mimo|nie|nikdy) (?:na |v |pred )?(?:ran|obed|poludn|napoludn|vecer|noc|span)/;
+const timesNamedIn = (said: string) => namedTimes.filter(([, words]) => words.test(said)).map(([time]) => time);
+
+/** When a single dose is taken: "1x1 o 20:00" in the evening, without an hour in the morning. */
+function timeOfClock(said: string): keyof DayParts {
+  const hour = Number(/\bo (\d\d?)(?:[.:]\d\d(?!\d)| ?h(?:od[a-z]*)?\b)/.exec(said)?.[1] ?? 0);
+  return hour > 20 ? 'sleepTime' : hour > 14 ? 'evening' : hour > 10 ? 'noon' : 'morning';
+}
+
+/** A time of day at which the dose is not taken, or at which something else is done. */
+const notThen =
+  /\b(?:okrem|mimo|nie|nikdy) (?:na |v |pred )?(?:ran|obed|poludn|napoludn|vecer|noc|span)|\b(?:mera|kontrol)\w* .*(?:ran|obed|vecer|noc)/;
 
 /** Spreads repeated doses over the day: where the text says ("1x1 večer"), else as usual. Null when the text says another number of times. */
-function spread({ times, amount }: RepeatedDose, text: string): DayParts | null {
-  const named = namedTimes.filter(([, words]) => words.test(fold(text))).map(([time]) => time);
-  if (notThen.test(fold(text)) || (named.length && named.length !== times)) return null;
+function spread({ times, amount }: RepeatedDose, said: string): DayParts | null {
+  const words = timesNamedIn(said);
+  const named = words.length === 0 && times === 1 ? [timeOfClock(said)] : words;
+  if (notThen.test(said) || (named.length && named.length !== times)) return null;
   const taken = named.length ? named : usualTimes[times - 1];
   const at = (time: keyof DayParts) => (taken?.includes(time) ? amount : 0);
   return { morning: at('morning'), noon: at('noon'), evening: at('evening'), sleepTime: at('sleepTime') };
 }
 
+/** Whoever takes it in the evening or for the night takes it late. */
+const isDosed = (parts: DayParts, time: keyof DayParts): boolean =>
+  Boolean(parts[time] || ((time === 'evening' || time === 'sleepTime') && (parts.evening || parts.sleepTime)));
+
+const dosesOf = (parts: DayParts): number => Object.values(parts).filter(Boolean).length;
+
+const distance = /^(?<first>a|po|na) (?<hours>\d+) ?(?:h|hod[a-z]*)\b|(?<!\bo \d.*)\b(?<last>a|po|na) (?<atEnd>\d+) ?(?:h|hod[a-z]*)\.?$/;
+
+/** Whether doses that are so far apart are more or fewer a day: "1x1 á 8 hod", "1x1 po každom jedle". */
+function hasOtherDistance(parts: DayParts, said: string): boolean {
+  const doses = dosesOf(parts);
+  if (/\bkazd\w+ (?:\w+ )?jedl/.test(said)) return doses < 3;
+  const { first, last, hours, atEnd } = distance.exec(said)?.groups ?? {};
+  const all = doses * Number(hours ?? atEnd ?? 24 / doses);
+  return (first ?? last) === 'po' && doses > 1 ? all > 24 : all !== 24;
+}
+
+/** "1x1 na 3 dni" of a patch or an ampoule may tell how long one lasts. */
+const lastsLonger = (parts: DayParts, typed: string, unit: string | undefined): boolean =>
+  dosesOf(parts) === 1 && (!unit || ['NAP', 'AMP', 'INJE'].includes(unit)) && /\bna \d+ ?(?:d|h|t)/.test(typed);
+
 /** Taken when it hurts: as needed, not daily. */
-const complaint = /\b(?:pri|na|v pripade) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)/;
+const complaint =
+  /\b(?:pri|na|v pripade) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)|\bpri (?:migren|zavrat|dusnost|dychavic|nauze|hnack|krc|zapch|kolik)/;
 const asNeeded = periods.find(({ value }) => value.id === 'P')?.value ?? null;
 const sequel = /\b(?:potom|nasledne|dalej|neskor|pauz|prestavk|zvys|zniz|\d+ ?(?:d|dni|tyz\w*|mes\w*)\b)/;
 
-const weekday = '(?:po|ut|st|stv|pi|so|ne)';
+const weekday = '(?:pon?|uto?|str?|stv|pia?|sob?|ned?)\\b\\.?';
 
 /** A text that tells how often in words that aren't a period of the list: the usual "daily" must not stand beside it. */
 const otherRhythm = new RegExp(
@@ -333,12 +385,13 @@ const otherRhythm = new RegExp(
     '^den\\b|\\b(?:pp|prn|sos|p\\. ?p|s\\.o\\.s)\\b',
     '\\b(?:ob ?den|jednorazovo|narazovo|potreb|(?:ne)?parn\\w+ d|strieda|(?:s )?prestavk|vynechat)',
     '(?:tyzdenne|tyzdnovo|mesacne|rocne|kvartalne)',
-    '\\b(?:za|do|raz) (?:tyzd|mesiac|rok|\\d+ (?:dn|tyz|mes))',
-    '\\bkazd\\w+ (?:\\d|druh|tret|stvrt|piat|siest|siedm|desiat|tyzd|mesiac|rok|pol)',
+    '\\b(?:za|do|raz|na|cez) (?:tyzd|mesiac|rok)|\\b(?:za|do|raz) \\d+ (?:dn|tyz|mes)',
+    '\\bkazd\\w+ (?:\\d|druh|tret|stvrt|piat|siest|siedm|desiat|tyzd|mesiac|rok|pol|hodin|min|stolic|vracan)',
+    '^a \\d+ ?min|\\b(?:vymen(?:a|it)|menit)\\b',
     '\\b(?:a|po) \\d+ (?:d|dni|dnoch|t|tyz\\w*|mes\\w*)\\b',
     '^tyzden\\b|^mesiac\\b|\\b\\d+ dn\\w* (?:v|za|do) (?:tyzd|mesiac)',
     '\\b(?:pondel|utor|stred[auy]\\b|stvrto?k|piato?k|sobot|nedel|vikend|pracovn\\w+ dn)',
-    `\\b${weekday}\\.? ?(?:[-,+/]|a) ?${weekday}\\b`,
+    `\\b${weekday} ?(?:(?:[-–,+/]|a|az|aj|i) ?)?${weekday}|\\bv ${weekday}|^(?!po\\b)${weekday}$`,
   ].join('|'),
 );
 
@@ -401,7 +454,7 @@ function freeText(input: Input, { unit, way, period }: Partial<Details>): string
   if (!said) return null;
   const words = fold(said);
   const isAsNeeded = period?.id === 'P' || complaint.test(words);
-  const folded = isAsNeeded ? words.replace(dailyLimit, 'max') : words;
+  const folded = (isAsNeeded ? words.replace(dailyLimit, 'max') : words).replace(/(?<=\b(?:nad|pod) \d+),(?=\d)/g, '.');
   const isApart = /[\s,.]/.test(input.text.charAt(input.position - 1));
   const isText = folded.split(',').every((part) => startsAsText.test(part.trimStart()));
   const isMeasured = !unit && (unknownUnit.test(folded) || unitWithin.test(folded));
@@ -475,13 +528,15 @@ class Input {
   readonly text: string;
   position = 0;
   readonly commas: boolean;
+  readonly usualUnit: string | undefined;
   private readonly folded: string;
   private furthest = 0;
   private expected: Expectation[] = [];
 
-  constructor(text: string, commas = false) {
+  constructor(text: string, { commas = false, usualUnit }: ParseOptions = {}) {
     this.text = text;
     this.commas = commas;
+    this.usualUnit = usualUnit;
     this.folded = fold(text);
   }
 
