@@ -36,7 +36,8 @@ const shape = (text: string) => new RegExp(`^\\D*(?:${text})\\D*$`);
 const timeShapes = [shape(clock), shape('(?<h>\\d{1,2})')];
 const dateShapes = [
   shape(`${day}${between}(?<Y>\\d{4}|\\d{1,2})`),
-  shape('(?<D>\\d\\d)(?<M>\\d\\d)(?<Y>\\d{4}|\\d\\d)?'),
+  // "2010" is a year, not the twentieth of October.
+  shape('(?!20(?:0\\d|1[0-2])\\D*$)(?<D>\\d\\d)(?<M>\\d\\d)(?<Y>\\d{4}|\\d\\d)?'),
   shape(day),
   shape('(?<D>\\d{1,2})'),
   shape(`${day}${between}(?<Y>\\d{4}|\\d{1,2})[^\\d:]*\\s(?:${clock})`),

@@ -69,6 +69,7 @@ test.each([
   ['n', 'abc', unreadable('abc')],
   ['n', '120/80', unreadable('120/80')],
   ['n', '110-120', unreadable('110-120')],
+  ['n', '120-80', unreadable('120-80')],
   ['n', '36,5-37,2', unreadable('36,5-37,2')],
   ['n', '120/80/70', unreadable('120/80/70')],
   ['n', '=120/40', { value: '3', props: { expr: '=120/40' } }],

@@ -11,9 +11,9 @@ function round(value: number, decimals: number): number {
   return Number.isNaN(shifted) ? value : (Math.sign(value) * Math.round(shifted)) / 10 ** decimals;
 }
 
-/** Figures of one finding, "120/80" or "36,5-37,2": not to be divided or subtracted unless an "=" asks for it. */
+/** Figures of one finding, "120/80", "120-80" or "36,5-37,2": not to be divided or subtracted unless an "=" asks for it. */
 function isPairOfFigures(text: string): boolean {
-  if (/^\s*\d{2,}(?:\s*\/\s*\d{2,})+\s*$/.test(text)) return true;
+  if (/^\s*\d{2,}(?:\s*[-/]\s*\d{2,})+\s*$/.test(text)) return true;
   const [, left = '', right = ''] = /^\s*(\d+(?:[.,]\d+)?)\s*[-–]\s*(\d+(?:[.,]\d+)?)\s*$/.exec(text) ?? [];
   return left !== '' && Number(left.replace(',', '.')) < Number(right.replace(',', '.'));
 }
