@@ -107,6 +107,9 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
     true,
   );
 
+  // The buttons at the side of a mouse would lead back and forth, and take the focus.
+  for (const type of ['mousedown', 'mouseup'] as const) addEventListener(type, (event) => event.button > 2 && event.preventDefault(), true);
+
   // New windows come without tabs and an address bar.
   const openWindow = window.open;
   const isOwn = raw !== undefined && self === top && origins.includes(self.origin);
