@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { atPath, SECRET_SETTINGS, type Settings } from '#config';
-import { download, orTellUser } from '#download';
+import { download, openFile, orTellUser } from '#download';
 import type { HelloInfo, Host } from '#host';
 import { isRecord } from '#json-file';
 import { LEVELS, type Level, withoutQuery } from '#log';
@@ -84,8 +84,10 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
     window.send('ui-windows-list:re', { windows: shell.windows().map(({ name }) => name) }),
   );
 
-  shell.handle<{ fn?: string }>('ui-open-file', ({ fn }) => (fn ? desktop.openPath(fn) : undefined));
-  shell.handle<{ url: string }>('ui-open-external-url', ({ url }) => desktop.openExternal(url));
+  shell.handle<{ fn?: string }>('ui-open-file', ({ fn }) => (fn ? openFile(host, fn) : undefined));
+  shell.handle<{ url: string }>('ui-open-external-url', ({ url }) =>
+    orTellUser(host, 'Adresu sa nepodarilo otvoriť', () => desktop.openExternal(url)),
+  );
 
   shell.handle<{ title?: string; message?: string } | undefined>('ui-show-message', async (box) => {
     await dialogs.message({ title: box?.title ?? 'Informácia', text: box?.message ?? '', buttons: ['Ok'] });

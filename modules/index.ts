@@ -127,7 +127,10 @@ async function start({ logs, config, options, userData, program, launch }: Start
   const versionInfo = `VeskUI ${about.version}`;
   log('info', 'start %s', versionInfo);
 
-  if (options['autolaunch.set'] !== undefined) await desktop.setLaunchAtLogin(options['autolaunch.set']);
+  if (options['autolaunch.set'] !== undefined)
+    await desktop
+      .setLaunchAtLogin(options['autolaunch.set'])
+      .catch((error: unknown) => log('error', 'launch at login could not be set', error));
   if (options['md.start'] && !program) log('info', 'not starting MD because it is not installed');
   let publishServer = () => {};
   const server =

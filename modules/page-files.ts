@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { cleanFileName } from '#documents';
+import { openFile } from '#download';
 import type { Host } from '#host';
 
 const MAIN = ['main'];
@@ -63,7 +64,7 @@ export function registerPageFiles({ shell, desktop, log, userData }: Pick<Host, 
     async ({ pdf, options }) => {
       const file = join(ownFolder(), `${++shown}.pdf`);
       await writeFile(file, Buffer.from(pdf, options?.base64 ? 'base64' : 'utf8'), { mode: 0o600 });
-      await desktop.openPath(file);
+      await openFile({ desktop }, file);
     },
     MAIN,
   );

@@ -44,11 +44,21 @@ export function withMessageWindows(desktop: Desktop, shell: Shell): Desktop {
     }
   };
 
+  /** The system may have no program that shows dialogs for files. The user is told, and has chosen nothing. */
+  const orSayWhy =
+    <O extends { readonly title: string }, A>(choose: (options: O) => Promise<A | null>) =>
+    (options: O): Promise<A | null> =>
+      choose(options).catch(async (error: Error) => {
+        await message({ title: options.title, text: error.message, buttons: ['Ok'], kind: 'error' });
+        return null;
+      });
+
   return {
     ...desktop,
     dialogs: {
-      ...desktop.dialogs,
       message: async (box) => message(box).catch(() => desktop.dialogs.message(box)),
+      open: orSayWhy(desktop.dialogs.open),
+      save: orSayWhy(desktop.dialogs.save),
     },
   };
 }

@@ -1,20 +1,20 @@
 import { readFileSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
 import { withMessageWindows } from '../../shell/desktop/message-window.ts';
 import type { Desktop, ShellWindow } from '../../shell/types.ts';
-import { startShell, type TestShell } from '../shell/fixture.ts';
+import { startShell, type TestShell, until, untilFocused } from '../shell/fixture.ts';
 import { type Display, startXvfb } from '../xvfb.ts';
 import { fakePrograms } from './programs.ts';
 
-const PATIENCE = { timeout: 20_000, interval: 100 };
 const QUESTION = { title: 'Ukončiť', text: 'Skutočne chcete <b>ukončiť</b> VeskUI?', buttons: ['Áno', 'Nie', 'Neviem'], cancel: 1 };
 
 let display: Display;
 let running: TestShell;
 let desktop: Desktop;
 let main: ShellWindow;
-const system = fakePrograms({ code: 0 });
+/** The system's own dialogs: the first one fails. */
+const system = fakePrograms({ code: 5, errors: 'bez displeja' });
 
 beforeAll(async () => {
   display = await startXvfb();
@@ -32,12 +32,15 @@ afterAll(async () => {
 });
 
 /** The window of the open box, once it can be answered. */
-const shown = () =>
-  vi.waitFor(async () => {
-    const window = running.shell.windows().find(({ name }) => name.startsWith('message'));
-    expect(await window?.evaluate('document.hasFocus() && document.activeElement.textContent')).toBe('Áno');
-    return window as ShellWindow;
-  }, PATIENCE);
+async function shown(firstButton = 'Áno'): Promise<ShellWindow> {
+  const window = await until(async () => {
+    const box = running.shell.windows().find(({ name }) => name.startsWith('message'));
+    expect(await box?.evaluate('document.activeElement.textContent')).toBe(firstButton);
+    return box as ShellWindow;
+  });
+  await untilFocused(window, display);
+  return window;
+}
 
 test.each([
   [['Return'], 0],
@@ -58,8 +61,16 @@ test.each([
   60_000,
 );
 
+test('a dialog for files that can not be shown says why, and nothing is chosen', async () => {
+  const answer = desktop.dialogs.save({ title: 'Uložiť' });
+  const box = await shown('Ok');
+  expect(await box.evaluate(`document.querySelector('p').textContent`)).toBe('Dialóg sa nedá zobraziť: bez displeja');
+  await display.run('xdotool', 'key', 'Return');
+  expect(await answer).toBeNull();
+}, 60_000);
+
 test('without a browser the system’s own box is shown', async () => {
   await running.shell.stop();
   expect(await desktop.dialogs.message(QUESTION)).toBe(0);
-  expect(system.calls).toHaveLength(1);
+  expect(system.calls).toHaveLength(2);
 }, 60_000);

@@ -23,7 +23,8 @@ export const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { tim
 /** A new window gets the keyboard after a moment, first from the system, then for a field of its page. */
 export const untilFocused = (window: ShellWindow, display: Display) =>
   until(async () => {
-    expect((await display.run('xdotool', 'getwindowfocus', 'getwindowname')).trim()).toBe(window.title);
+    const focused = (await display.run('xdotool', 'getwindowfocus', 'getwindowname')).trim();
+    expect(focused).toBe(await window.evaluate('document.title'));
     expect(await window.evaluate('document.hasFocus() && document.activeElement !== document.body')).toBe(true);
   });
 
