@@ -32,6 +32,9 @@ async function logIn(): Promise<void> {
   program = await user.start();
   page = program.page;
   await serverAt(user.serverUrl);
+  // A new window gets the keyboard a moment after it is shown.
+  const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
+  await until('the keyboard in the window', async () => (await focused()).trim() === (await page.title()));
   await focusIn('.tile button');
   await press('Return');
   await focusIn('[type="password"]');

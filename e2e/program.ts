@@ -21,12 +21,23 @@ export async function until<T>(what: string, look: () => T | Promise<T>, seconds
 /** Waits for the data server at an address. */
 export const serverAt = (url: string) => until('the data server', () => fetch(`${url}_status`).catch(() => undefined));
 
+let portsGiven = 0;
+/**
+ * A port for a server that is started later. One that the system gives out could go to another program meanwhile, so it is
+ * of those that nobody gets without naming them, and each test process begins elsewhere.
+ */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as { port: number };
-  server.close();
-  return port;
+  const [FIRST, COUNT] = [11_000, 10_000];
+  for (;;) {
+    const port = FIRST + ((process.pid * 37 + portsGiven++) % COUNT);
+    const server = createServer().listen(port, '127.0.0.1');
+    const isFree = await once(server, 'listening').then(
+      () => true,
+      () => false,
+    );
+    server.close();
+    if (isFree) return port;
+  }
 }
 
 /** A launch of the program's file, with what it prints. */
@@ -180,7 +191,7 @@ export class TestUser {
   async leave(program?: Program): Promise<void> {
     try {
       await program?.stop();
-      await until('the end of all processes', () => this.processes().length === 0, 10);
+      await until('the end of all processes', () => this.processes().length === 0);
     } finally {
       this.remove();
     }

@@ -129,14 +129,19 @@ test('started again while it is still ending, the program comes back', async () 
   const user = await newUser({ NODE_ENV: 'development' });
   user.env.MD_PATH = user.folder;
   mkdirSync(join(user.folder, 'server'));
+  const mayEnd = join(user.folder, 'may-end');
   writeFileSync(
     join(user.folder, 'server', 'server.js'),
-    `process.on('SIGTERM', () => setTimeout(() => process.exit(), 4000)); setInterval(() => {}, 1000);`,
+    `const { existsSync } = require('node:fs');
+    let ending = process.argv.includes('stop');
+    process.on('SIGTERM', () => { ending = true; });
+    setInterval(() => ending && existsSync('${mayEnd}') && process.exit(), 50);`,
   );
   const first = await user.start();
   await first.page.getByText('Ukončiť').click();
   await until('the end', () => user.readLog().includes('UI koniec.'));
   expect(await user.launch().exited).toBe(0);
+  writeFileSync(mayEnd, '');
   await first.launch.exited;
   const { page } = await user.attach();
   await page.getByText('Ukončiť').click();

@@ -48,7 +48,8 @@ test('a search that was started twice reports each server of the practice once, 
   await page.call('search-md');
   const http = { online: true, id: `http://127.0.0.1:${port}`, text: server.name };
   const https = { ...http, id: `https://127.0.0.1:${port}` };
-  await vi.waitFor(() => expect(reports()).toEqual([http, https]));
+  await vi.waitFor(() => expect(reports()).toHaveLength(2));
+  expect(reports()).toEqual(expect.arrayContaining([http, https]));
 
   announcer.removeAllListeners('query');
   const moved = { ...server, port: port + 1 };

@@ -61,10 +61,10 @@ test('the server of own pages gives out these alone, and to the shell alone', as
 });
 
 test('a page that can not be loaded is reported, and is not taken for one', { timeout: 180_000 }, async () => {
-  const closed = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => closed.once('listening', resolve));
-  const url = `http://127.0.0.1:${(closed.address() as AddressInfo).port}/`;
-  await new Promise((resolve) => closed.close(resolve));
+  // A port that is taken at one address of this computer isn't given to anybody at the others.
+  const elsewhere = createServer().listen(0, '127.0.0.1');
+  await new Promise((resolve) => elsewhere.once('listening', resolve));
+  const url = `http://127.0.0.2:${(elsewhere.address() as AddressInfo).port}/`;
 
   const window = await running.shell.open({ name: 'main', hostAccess: true }, url);
   const failed = vi.fn();
@@ -75,6 +75,7 @@ test('a page that can not be loaded is reported, and is not taken for one', { ti
   await window.load(page('page.html'));
   expect(window.title).toBe('Page');
   expect(failed).toHaveBeenCalledTimes(2);
+  elsewhere.close();
 });
 
 test('where a page leads is asked of the host', { timeout: 180_000 }, async () => {
