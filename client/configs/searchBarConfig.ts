@@ -1,5 +1,6 @@
 import { isTempSessionId, parseSearchQuery } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
+import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
 import { idsOf, propsOf, type SearchItem } from 'shared/search-result';
 import { canHaveDetail } from '#configs/class-options';
@@ -144,7 +145,7 @@ const patients: readonly ResultAction[] = [
     callback: ([item], { focusedIndex, followParams }) => {
       const reason = followParams?.reasonComment;
       if (reason) {
-        dispatch(redAddUiMessage({ text: `správa z čakárne: ${reason}`, patient: item.itemId, autoremove: REASON }));
+        dispatch(redAddUiMessage({ text: `správa z čakárne: ${escapeHtml(String(reason))}`, patient: item.itemId, autoremove: REASON }));
       }
       openPatient(item, focusedIndex, undefined, { reload: true });
     },

@@ -1,5 +1,6 @@
 import { idsOf, type SearchItem } from 'shared/search-result';
 import type { StoreState } from '#reducers/index';
+import { redSwitchCurrentPatient } from '#reducers/patient/actions';
 import { action, reducer } from '#reducers/slice';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
 
@@ -176,6 +177,10 @@ export const search = reducer(initial, (on) => {
   });
   on(redChangeViewMode, (state, mode) => {
     state.viewMode = mode;
+  });
+  // What was found in the record of one patient, or marked for him, must not be taken for the next one's.
+  on(redSwitchCurrentPatient, (state, { patientId }, { patient }) => {
+    if (patientId !== patient.currentPatient && state.results.some(({ classId }) => classId !== PATIENTS)) state.results = [];
   });
 });
 

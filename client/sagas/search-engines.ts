@@ -68,7 +68,7 @@ const partial = (word: string) => /[\d/]/.test(word) && !word.endsWith('*');
 const single = (word: string) => /^[a-z\d/-]$/.test(word);
 const doctor = (word: string) => single(word) || /^[a-z].*[\d/]/.test(word);
 const diagnosis = (word: string) => single(word) || /.[\d./]|[\d./]./.test(word);
-const performance = (word: string) => /^(\w\b|\w*\d[\w.]*\b)/.test(word);
+const performance = (word: string) => /^(\w(?![\p{L}\w])|\w*\d)/u.test(word);
 
 function sortOfDrugs(): Readonly<Record<string, string>> {
   try {

@@ -142,11 +142,12 @@ function* warnOfAllergies() {
 export function* workSagaSearchEmit({ payload = {} }: Emit): Generator<unknown, void> {
   const { query: given, rerun: _rerun, ...ui } = payload;
   const before = yield* select(selSearchState);
-  // Who only opens the search bar or moves its focus must not end a search that is under way.
-  const query = given ?? (before.status === STATUS_EMITTED ? before.query : undefined);
+  // Who only opens the search bar or moves its focus must not end a search that is under way, nor find an empty list.
+  const isUnanswered = before.status === STATUS_EMITTED || (ui.isOpen && before.results.length === 0 && before.query.trim() !== '');
+  const query = given ?? (isUnanswered ? before.query : undefined);
   // What was to run on the only result of a text concerns no other text. A search of the same text still runs it.
-  const isGivenUp = Boolean(before.follow) && !('follow' in ui) && query !== undefined && !sameQuery(textOf(query), before.query);
-  yield* put(redSearchEmit({ ...ui, ...(query !== undefined && { query: textOf(query) }), ...(isGivenUp && { follow: false }) }));
+  const isGivenUp = Boolean(before.follow) && !('follow' in ui) && given !== undefined && !sameQuery(textOf(given), before.query);
+  yield* put(redSearchEmit({ ...ui, ...(given !== undefined && { query: textOf(given) }), ...(isGivenUp && { follow: false }) }));
   if (!query) {
     // An emptied field has no results; without a text the shown ones stay.
     yield* put(redSearchResponse(query === undefined ? undefined : { items: ui.results ?? [], sources: [], queryInfo: [] }));

@@ -36,7 +36,7 @@ const recent = entry('nový', {
   summary: 'Kontrola',
   data: {
     _: { tid: 4 } as never,
-    s: [section('s', { s: field('<b>pálenie</b> záhy') })],
+    s: [section('s', { s: field('<b>pálenie</b> záhy &gt;5&nbsp;dní') })],
     r: [drug({ recommendedBy: field('[A12345020] Novák Ján', { id: 'A12345020' }) })],
   },
 });
@@ -51,6 +51,10 @@ test.each<[string, Record<string, string> | undefined, readonly string[]]>([
   ['', { s: 'r', v: 'vsetko' }, ['zz/nový/1', 'zz/starý/1']],
   ['', { t: 'sekcia', d: '5 xyz' }, ['zz/nový/1', 'zz/nový/1']],
 ])('%s %o finds %o', async (text, hints, found) => expect(await codes(text, hints)).toEqual(found));
+
+test('a section is named by its text as it was written', async () => {
+  expect((await search('pálenie', { t: 's' }))[0]?.displayName).toMatch(/: pálenie záhy >5\sdní$/);
+});
 
 test('a medicine prescribed again is one item that tells the other days and who recommended it', async () => {
   const [item, ...others] = await search('', { s: 'r' });

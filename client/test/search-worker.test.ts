@@ -74,6 +74,15 @@ test('who looks for drugs sees the allergies of the open patient, and when he ha
   expect(contextInfo).toBe('AA: penicilín - exantém …, peľ Z91.0: latex');
   expect(contextInfoFull).toEqual(['AA: penicilín - exantém po celom tele\npeľ', 'Z91.0: latex']);
   expect(results.map(({ displayProps }) => displayProps)).toEqual([{ last: '2026-03-01T08:00:00Z' }, undefined]);
+
+  // Nothing of it may stand there for the next patient, who has had nothing.
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
+  expect(selSearchState(store.getState()).results).toEqual([]);
+  await run(workSagaCalculatePatientBilance).toPromise();
+  store.dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
+  await vi.waitFor(() =>
+    expect(selSearchState(store.getState()).results.map(({ displayProps }) => displayProps)).toEqual([undefined, undefined]),
+  );
   expect((await search('novak')).contextInfo).toBeNull();
 });
 

@@ -24,6 +24,8 @@ test.each<[string, unknown[]]>([
   ['@diagnoza J1', ['@diagnoza  kod="J1*"']],
   ['@diagnoza j', ['@diagnoza  kod="j*"']],
   ['@diagnoza J', []],
+  ['@vykon káva', ['@vykon káva ']],
+  ['@vykon 159', ['@vykon  kod="159*"']],
   ['@alergen', ['@alergen * ']],
   ['@alergen penic*', ['@alergen penic* * kod="penic*"']],
   ['@stat @drg abc', ['@stat @drg abc ']],

@@ -5,6 +5,7 @@ import { type DateParts, formatDate, moveDateBy } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
+import { htmlToText } from 'zavuvavez/clean-html';
 import { durationFromString } from 'zavuvavez/stringtoduration';
 import { TextIndex } from 'zavuvavez/text-index';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
@@ -171,7 +172,7 @@ function prescriptionOf({ value, props }: DekurzSectionRecord): {
   readonly displayProps: Record<string, string>;
   readonly isUrgent: boolean;
 } {
-  const textOf = (name: string) => stripHtml(value[name]?.value).trim();
+  const textOf = (name: string) => htmlToText(value[name]?.value ?? '').trim();
   const displayProps: Record<string, string> = {};
   const recommendedBy = textOf('recommendedBy');
   if (recommendedBy) {
@@ -207,14 +208,14 @@ function itemOf({ place: { storeKey, code, sectionId }, entry, section, duplicat
   const definition = getVeskSectionsForHrType(type).find((each) => each.code === code);
   const shortcut = sectionCodeToShortcut(selCurrentUserSectionShortcutMap(globalState()), code);
   const firstField = definition?.fields[0]?.name;
-  const first = firstField ? stripHtml(section.value[firstField]?.value).trim() : '';
+  const first = firstField ? htmlToText(section.value[firstField]?.value ?? '').trim() : '';
   const { displayProps, isUrgent } = PRESCRIPTIONS.includes(code) ? prescriptionOf(section) : { displayProps: {}, isUrgent: false };
   return {
     ...common,
     classId: 'zz_section',
     itemId: `zz/${storeKey}/${sectionId}`,
     displayName: first ? `${shortcut}: ${first}` : shortcut,
-    displayDesc1: section.value.text?.value || summary,
+    displayDesc1: htmlToText(section.value.text?.value ?? '') || summary,
     displayProps: {
       ...(duplicates.size > 0 && {
         duplicates: ':content_copy',

@@ -65,10 +65,36 @@ test('without the server the search says so, and typing on tries again', async (
   using search = await showSearch();
   vi.mocked(apiS.find).mockRejectedValueOnce(new Error('no answer'));
   await userEvent.click(field);
-  await userEvent.keyboard('nov{Enter}');
+  await userEvent.keyboard('no{Enter}');
   await expect.element(page.getByText('Nastal problém so serverom')).toBeVisible();
-  await userEvent.keyboard('á{Enter}');
+  await userEvent.keyboard('v{Enter}');
   await expect.poll(search.opened).toEqual(['Novák']);
+});
+
+test('Enter with nothing to search for yet keeps no letter from the line', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('{Enter}nov');
+  await expect.poll(options).toBe(2);
+  search.store.dispatch(sagaSearchEmit({ query: '@mesto\u00a0', token: 1, isOpen: true, focusEditor: true, follow: false, results: [] }));
+  await expect.element(page.getByText('napíšte viac znakov')).toBeVisible();
+  await userEvent.keyboard('{Enter}m{Enter}al');
+  await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
+});
+
+test('Alt+H begins a new text also while the answer is awaited; another window takes nothing away', async () => {
+  using search = await showSearch();
+  search.hold();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov');
+  await expect.poll(() => search.asked.length).toBe(1);
+  search.store.dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
+  await expect.poll(() => getSelection()?.toString()).toBe('nov');
+  await userEvent.keyboard('mal');
+  search.answer();
+  await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
+  field.element().dispatchEvent(new FocusEvent('focusout', { bubbles: true })); // as the browser tells it: the line still is the active one
+  await expect.element(field).toHaveAttribute('aria-expanded', 'true');
 });
 
 test('two prescriptions from the history bring their diagnosis along once', () => {
@@ -230,7 +256,6 @@ test('who writes on behind Enter writes for nobody until he has seen whom he has
   search.answer();
   await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE')).toMatchObject([{ text: 'Čo ste písali ďalej, doplní sa po výbere.' }]);
   expect([search.opened(), line(), options()]).toEqual([[], 'nov', 2]);
-  await userEvent.keyboard('{ArrowDown}');
   await pause(1100); // behind a pause the keys are for the list
   await userEvent.keyboard('{ArrowDown}{Enter}');
   await expect.poll(search.opened).toEqual(['Nováková']);

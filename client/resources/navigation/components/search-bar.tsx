@@ -129,15 +129,21 @@ export function SearchBar() {
     showCreateOptions();
   };
 
-  /** Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search. */
+  /**
+   * Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search, unless nothing
+   * could be searched yet.
+   */
   const waitForAnswer = () => {
+    if (!text.trim()) return;
     wantsFirst.current = true;
     let hasFound = false;
     (token ? keepTypingForNextField : keepTyping)(() => {
-      const { isOpen, results, token: asks } = currentSearch();
+      const { isOpen, results, sources, token: asks } = currentSearch();
       if (wantsFirst.current || (token && !isOpen)) return 'wait';
+      if (!isOpen || asks !== token) return 'drop';
       hasFound ||= results.length > 0;
-      return isOpen && asks === token && hasFound ? 'choose' : 'drop';
+      if (hasFound) return 'choose';
+      return sources.length > 0 ? 'drop' : 'type';
     });
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
@@ -209,7 +215,9 @@ export function SearchBar() {
     };
   }, []);
 
-  const onBlur = ({ relatedTarget }: FocusEvent) => {
+  const onBlur = ({ target, relatedTarget }: FocusEvent) => {
+    // Who looks something up in another window goes on here afterwards.
+    if (target === document.activeElement) return;
     const isInside = bar.current?.contains(relatedTarget) || relatedTarget?.closest('.actions-dropdown');
     if (!currentSearch().isOpen || isInside || actionDropdownActive()) return;
     const isByMouse = document.documentElement.matches(':active');

@@ -98,6 +98,8 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   /** The text for which Enter had nothing to choose: what is typed on was meant for the entry. */
   const refused = useRef<string>(undefined);
   const refuse = () => {
+    // Nobody has looked yet, for want of letters or of the server: the list says so, and typing on is what helps.
+    if (state.sources.length === 0) return;
     refused.current = line.text;
     dispatch(redAddUiMessage(NOTHING_FOUND));
   };

@@ -1,7 +1,6 @@
 import { type MouseEvent, memo, type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { constructAgeString } from 'shared/cleverData';
 import { propsOf, type SearchItem } from 'shared/search-result';
-import { parseMarkup } from 'zavuvavez/markup';
 import { PATIENTS, type SearchState } from '#reducers/search';
 import { Html } from '#resources/components/html.tsx';
 import { qvTooltip } from '#resources/components/qv-tooltip';
@@ -41,10 +40,6 @@ const MORE = 'Našli sme o mnoho viac výsledkov. Upresnite čo hľadáte.';
 const PRINTS = 'print';
 
 const textOf = (value: unknown) => String(value ?? '');
-/** Markup of a tooltip as its lines of text. */
-const linesOf = (html: string) => parseMarkup(html.replace(/<br\s*\/?>/g, '\n')).textContent ?? '';
-/** Texts of entries come with their markup. */
-const plainOf = (value: unknown) => (textOf(value).includes('<') ? linesOf(textOf(value)) : textOf(value));
 
 /** The results below the search bar. The line keeps the focus while the mouse chooses. */
 export function SearchResults({ state, isAnswered, isFieldSearch, ...given }: Results) {
@@ -96,8 +91,8 @@ export function SearchResults({ state, isAnswered, isFieldSearch, ...given }: Re
             </button>
           )}
           {isAnswered && contextInfo && (
-            <div className="context" title={contextInfoFull?.map(linesOf).join('\n')}>
-              <Html text={contextInfo} />
+            <div className="context" title={contextInfoFull?.join('\n')}>
+              {contextInfo}
             </div>
           )}
         </div>
@@ -158,10 +153,10 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
   const { classId, disabled, displayDesc1, displayDesc2 } = item;
   const { birthDate } = propsOf(item) as { readonly birthDate?: string };
   const subtitle = classId === PATIENTS && birthDate ? constructAgeString(birthDate) : textOf(item.displaySubtitle);
-  const summary = plainOf(displayDesc1);
+  const summary = textOf(displayDesc1);
   // An entry of the history has no name, but a summary.
   const name = textOf(item.displayName) || textOf(item.text ?? item.label) || summary;
-  const descriptions = { desc1: name === summary ? '' : summary, desc2: plainOf(displayDesc2) };
+  const descriptions = { desc1: name === summary ? '' : summary, desc2: textOf(displayDesc2) };
   const { ztatuz } = (item.info ?? {}) as { readonly ztatuz?: { readonly isActive?: boolean } };
   const classes = [
     isFocused && 'qv-focused',
