@@ -78,10 +78,13 @@ const TEXT: sanitizeHtml.IOptions = { allowedTags: [], allowedAttributes: {} };
 /** A "<" that opens no tag ("CRP <5", "a<b") is a sign like any other. */
 const escapeLooseSigns = (html: string): string => html.replace(/<(?![a-z/!?][^<]*>)/gi, '&lt;');
 
-/** Edges of block elements that are dropped; a beginning counts where it ends a line of text. */
-const droppedEnd = /<\/(?:div|section|article|header|footer|dd|dt)\s*>/gi;
-const droppedStart =
-  /(?<!^\s*|<br\s*\/?>\s*|<\/?(?:div|section|article|header|footer|d[ldt]|p|[uo]l|li|h[1-6]|table|t[a-z]+)(?:\s[^<>]*)?>\s*)<(?:div|section|article|header|footer|dd|dt)(?=[\s>])/gi;
+/** Block elements that are dropped. */
+const dropped =
+  'div|section|article|aside|header|footer|main|nav|address|center|form|fieldset|legend|details|summary|fig(?:ure|caption)|dd|dt';
+const kept = 'dl|p|[uo]l|li|h[1-6]|table|t[a-z]+';
+/** Their edges; a beginning counts where it ends a line of text. */
+const droppedEnd = new RegExp(`</(?:${dropped})\\s*>`, 'gi');
+const droppedStart = new RegExp(`(?<!^\\s*|<br\\s*/?>\\s*|</?(?:${dropped}|${kept})(?:\\s[^<>]*)?>\\s*)<(?:${dropped})(?=[\\s>])`, 'gi');
 
 /** Rich text without anything harmful, written as `write-html` writes. Clean text comes back unchanged. */
 export function cleanHtml(html: string): string {
@@ -96,8 +99,10 @@ const CHARACTERS: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>
 const decode = (text: string): string => text.replace(/&(amp|lt|gt|quot|nbsp|#13);/g, (_, name: string) => CHARACTERS[name] as string);
 
 /** Where a block begins or ends: "5" and "3" in two cells are no 53. */
-const blockEdges =
-  /(?:\s*<\/?(?:div|section|article|header|footer|p|pre|blockquote|[uod]l|li|d[dt]|h[1-6]|table|caption|t(?:head|body|foot|r|h|d))(?:\s[^<>]*)?>\s*)+/gi;
+const blockEdges = new RegExp(
+  `(?:\\s*</?(?:${dropped}|p|pre|blockquote|[uod]l|li|h[1-6]|table|hr|caption|t(?:head|body|foot|r|h|d))(?:\\s[^<>]*)?>\\s*)+`,
+  'gi',
+);
 
 /** The text that markup shows, on one line. */
 export function htmlToText(html: string): string {

@@ -13,7 +13,8 @@ export function getAllChildNodes(node: Node, list: Node[] = []): Node[] {
 
 const FORMATTING = new Set(['b', 'i', 'u', 'span']);
 const DROPPED = new Set(['aside', 'style', 'script', 'noscript', 'template', 'iframe', 'title']);
-const BLOCK = /^(?:div|section|article|header|footer|main|nav|li|ul|ol|dl|dt|dd|table|tr|h[1-6]|pre|blockquote|hr|address|figure|form)$/;
+const BLOCK =
+  /^(?:div|section|article|header|footer|main|nav|li|ul|ol|dl|dt|dd|table|tr|h[1-6]|pre|blockquote|hr|address|center|fieldset|legend|details|summary|figure|figcaption|form)$/;
 
 /**
  * Makes the text of foreign markup fit for a field: with `keepTags` line breaks, bold, italic, underline and colours stay,

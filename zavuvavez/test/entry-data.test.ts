@@ -56,6 +56,7 @@ test.each([
   ['5<div>3</div>', '5<br>3<br>', '5 3'],
   ['<b>38</b><div>5 dní</div><div>x</div>', '<b>38</b><br>5 dní<br>x<br>', '38 5 dní x'],
   ['<p>5</p><p>3</p>', '<p>5</p><p>3</p>', '5 3'],
+  ['<main>5</main>3<hr>8', '5<br>3<hr>8', '5 3 8'],
   ['<table><tbody><tr><td>5</td><td>3</td></tr></tbody></table>', '<table><tbody><tr><td>5</td><td>3</td></tr></tbody></table>', '5 3'],
 ])('figures in two blocks never grow together: %s', (html, rich, text) => {
   expect([cleanHtml(html), htmlToText(html)]).toEqual([rich, text]);
