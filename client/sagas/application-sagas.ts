@@ -43,6 +43,7 @@ import { loadDevices } from '#sagas/apis/devices';
 import { fetchBundlesMeta, fetchCodeSystemItems } from '#sagas/apis/md-codesystem';
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import { getMdModelHandler } from '#sagas/apis/md-post';
+import { hasUnsentAppointments } from '#sagas/appointment-sagas';
 import { workPushModelsToMd, workPushModelsToStore, workPushSessionModelToMd } from '#sagas/patient/push-models';
 import { debounceWorkerLeading, handleErrorFromSaga, type SerialMap, takeEach, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
@@ -207,7 +208,8 @@ function isWorthKeeping(key: string): boolean {
 }
 
 /** Whether the user would lose anything if the page ended now. */
-export const hasUnsavedChanges = (): boolean => Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping);
+export const hasUnsavedChanges = (): boolean =>
+  Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping) || hasUnsentAppointments();
 
 const LOSS =
   '<p>Nepodarilo sa uložiť všetky zmeny na server. Môže dôjsť k strate údajov.</p><p style="text-align:center">Pokračovať a stratiť údaje ?</p>';

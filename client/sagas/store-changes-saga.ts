@@ -27,6 +27,7 @@ import {
 import { findLiveModel, freezeAllModels } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
 import { findRecord, firstIdOf, forgetUnanswered, idsOf, isUnanswered, postToMd, recordKey, type SavedModel } from '#sagas/apis/md-post';
+import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
 import {
   debounceWorkerLeading,
   dispatchErrorMessage2Ui,
@@ -63,8 +64,8 @@ export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = fa
 }
 
 /**
- * Sends every pending change to the server, one record after another. What fails stays pending: a later change, a failure or
- * another open patient must not drop what the doctor wrote.
+ * Sends every pending change to the server, one record after another, and then what the entries say of appointments. What fails
+ * stays pending: a later change, a failure or another open patient must not drop what the doctor wrote.
  */
 export function* workSerStoreProcessChanges(): Generator<unknown, void> {
   for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
@@ -76,6 +77,7 @@ export function* workSerStoreProcessChanges(): Generator<unknown, void> {
       console.error(`${id} could not be saved`, error);
     }
   }
+  yield* workSendAppointments();
 }
 
 /** Drops the loaded patients who are neither open nor have anything left to be saved. */
@@ -154,7 +156,7 @@ function* requestPass(): Generator<unknown, void> {
 function* watchUnanswered(): Generator<unknown, never> {
   while (true) {
     yield* delay(debounce.watchForChangesToSaveToMd.timeout);
-    if (Object.keys(yield* select(selReduxStoreChanges)).some(isUnanswered)) yield* requestPass();
+    if (Object.keys(yield* select(selReduxStoreChanges)).some(isUnanswered) || hasUnsentAppointments()) yield* requestPass();
   }
 }
 

@@ -42,7 +42,7 @@ type Body = Readonly<Record<string, unknown>>;
 type Answer = Body & { readonly id: string; readonly mt: string };
 
 /** A save that never gets an answer would hold up everything that waits behind it. */
-const LONGEST_SAVE = 60_000;
+export const LONGEST_SAVE = 60_000;
 
 interface Kind {
   readonly find: (patientId: string, secId: string | undefined) => Stored | undefined;
@@ -183,8 +183,8 @@ export const isUnanswered = (refKey: string): boolean => unanswered.has(recordKe
 /** The user gives the record's changes up: a request without an answer must not bring them back. */
 export const forgetUnanswered = (refKey: string): void => void unanswered.delete(recordKey(reduxChangeKeyToRef(refKey)) ?? '');
 
-/** Whether the server has looked at the record and refused it. Without a login it doesn't look. */
-function isDecided(error: unknown): boolean {
+/** Whether the server has looked at what was sent and refused it. Without a login it doesn't look. */
+export function isDecided(error: unknown): boolean {
   const { statusCode = 0 } = (error as Partial<Failure>).details ?? {};
   return statusCode >= 400 && statusCode < 500 && statusCode !== 401;
 }

@@ -1,38 +1,94 @@
+import type { DekurzSectionRecord } from 'shared/entry-json';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { sagaDeleteAppointment, sagaSaveAppointment } from '../../reducers/appointments.ts';
+import { serQuit } from '../../reducers/current-user.ts';
+import { startUnreliable } from '../saving/unreliable.ts';
+
+vi.mock('../../configs/saga.ts', async (original) => {
+  const { default: config } = await original<typeof import('../../configs/saga.ts')>();
+  return { default: { ...config, debounce: { ...config.debounce, watchForChangesToSaveToMd: { signal: 50, timeout: 300 } } } };
+});
 
 beforeEach(() => {
   vi.resetModules();
   for (const method of ['error', 'log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-test('what an entry says of an appointment is in the calendar of the server, in the order in which it was written', async () => {
+/** What an entry's editor tells of an appointment. */
+const ofEntry = (entry: { readonly patientId: string; readonly hrId: string }, objId: string, time: string, text = '') => {
+  const value = { time: { value: time, props: time ? { propValue: `${time}T08:00:00.000Z` } : {} }, text: { value: text, props: {} } };
+  const obj: DekurzSectionRecord[] = [{ id: 1, order: 0, props: { type: 'obj', objId }, value }];
+  return { data: { ...entry, objId, section: { obj } }, source: 'session' } as const;
+};
+
+interface Stored {
+  readonly start: string;
+  readonly ref: { readonly hrId: string };
+}
+
+/** The appointments that the server has of January 2035, by their days. */
+async function calendar(server: RunningServer): Promise<readonly (readonly [day: string, ref: Stored['ref']])[]> {
+  const token = (await server.login()).id;
+  const { body } = await server.call('GET', '/api/appointments/query?dateFrom=2035-01-01&dateTo=2035-02-01', { token });
+  return body.map(({ start, ref }: Stored) => [start.slice(0, 10), ref]);
+}
+
+test('what an entry says of an appointment is in the calendar of the server, as it was said last', async () => {
   const server = await startServer(newFolder());
   const { openPage } = await import('./page.ts');
   const { store, changePatient, state } = await openPage(server);
   expect(state().appointments.types.length).toBeGreaterThan(0);
-  const patientId = await changePatient('1', '+421905111111');
-  const of = (objId: string, time: string, text = '') => {
-    const value = { time: { value: time, props: time ? { propValue: `${time}T08:00:00.000Z` } : {} }, text: { value: text, props: {} } };
-    const section = { obj: [{ id: 1, order: 0, props: { type: 'obj', objId }, value }] };
-    return { data: { patientId, hrId: 'a1', objId, section }, source: 'session' } as const;
-  };
-  store.dispatch(sagaSaveAppointment(of('first', ''))); // it has no time yet
-  store.dispatch(sagaSaveAppointment(of('first', '2035-01-04')));
-  store.dispatch(sagaSaveAppointment(of('first', '2035-01-05', 'nalačno')));
-  store.dispatch(sagaSaveAppointment(of('second', '2035-01-06')));
-  store.dispatch(sagaDeleteAppointment(of('second', '2035-01-06')));
-  store.dispatch(sagaDeleteAppointment(of('third', ''))); // the server never had it
-  store.dispatch(sagaSaveAppointment(of('last', '2035-01-07')));
-  const token = (await server.login()).id;
-  const stored = async () => (await server.call('GET', '/api/appointments/query?dateFrom=2035-01-01&dateTo=2035-02-01', { token })).body;
-  const starts = (await vi.waitFor(async () => {
-    const found: { readonly start: string; readonly ref: object }[] = await stored();
-    expect(found.at(-1)?.start).toContain('2035-01-07');
-    return found;
-  })) as readonly { readonly start: string; readonly ref: object }[];
-  expect(starts.map(({ start }) => start.slice(0, 10))).toEqual(['2035-01-05', '2035-01-07']);
-  expect(starts[0]?.ref).toMatchObject({ hrId: 'a1', patientId, objId: 'first' });
+  const entry = { patientId: await changePatient('1', '+421905111111'), hrId: 'a1' };
+  const save = (...said: [objId: string, time: string, text?: string]) => store.dispatch(sagaSaveAppointment(ofEntry(entry, ...said)));
+  const days = async () => (await calendar(server)).map(([day]) => day);
+  save('first', ''); // it has no time yet
+  save('first', '2035-01-04');
+  save('first', '2035-01-05', 'nalačno');
+  save('second', '2035-01-06');
+  store.dispatch(sagaDeleteAppointment(ofEntry(entry, 'second', '2035-01-06')));
+  store.dispatch(sagaDeleteAppointment(ofEntry(entry, 'third', ''))); // the server never had it
+  save('last', '2035-01-07');
+  await vi.waitFor(async () => expect(await days()).toEqual(['2035-01-05', '2035-01-07']));
+  expect((await calendar(server))[0]?.[1]).toMatchObject({ ...entry, objId: 'first' });
+
+  save('last', ''); // the patient doesn't come
+  await vi.waitFor(async () => expect(await days()).toEqual(['2035-01-05']));
   expect(Object.keys(state().messages.items).filter((id) => id.startsWith('watch'))).toEqual([]);
+});
+
+test('the program ends once the appointments of a new entry are in the calendar; else the user is asked, and they are sent later', async () => {
+  const line = await startUnreliable(newFolder());
+  const { openPage } = await import('../patients/page.ts');
+  const page = await openPage({ ...line.server, url: line.url });
+  localStorage.setItem('keep_login', 'true');
+  const { id: patientId } = await page.newPatient('1');
+  await page.open(patientId, { changeMode: 'session' });
+  const quit = async () => {
+    const before = page.told('ui-quit').length;
+    page.store.dispatch(serQuit());
+    return vi.waitFor(() => {
+      const answers = page.told('ui-quit');
+      expect(answers).toHaveLength(before + 1);
+      return answers.at(-1);
+    });
+  };
+
+  const hrId = page.state().patient.currentPatientSession ?? '';
+  expect(hrId).toMatch(/^hr-/);
+  page.type('kontrola');
+  page.store.dispatch(sagaSaveAppointment(ofEntry({ patientId, hrId }, 'first', '2035-01-04')));
+  expect(await quit()).toEqual({ allGood: true });
+  const stored = await calendar(line.server);
+  expect(stored).toEqual([['2035-01-04', expect.objectContaining({ hrId: page.entry()?.id })]]);
+
+  line.fate = ({ path }) => (path.startsWith('appointments') ? 'refused' : 'answered');
+  page.store.dispatch(sagaSaveAppointment(ofEntry({ patientId, hrId }, 'second', '2035-01-05')));
+  const left = quit();
+  const question = await page.dialog();
+  expect(question.model.body).toContain('Nepodarilo sa uložiť všetky zmeny');
+  question.cancel();
+  expect(await left).toEqual({ allGood: false });
+  line.fate = () => 'answered';
+  await vi.waitFor(async () => expect(await calendar(line.server)).toHaveLength(2));
 });
