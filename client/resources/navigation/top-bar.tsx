@@ -36,9 +36,9 @@ function CurrentPatient() {
 export function TopBar() {
   const title = useSelector(selRouteTitle);
   const isCritical = useSelector(selIsCritical);
-  const isLost = useSelector(selIsPrimusConnected) === false;
+  const isConnected = useSelector(selIsPrimusConnected);
   return (
-    <header className={`top-bar ${isCritical ? 'topBarCritical' : 'topBarNormal'}`}>
+    <header className={`top-bar ${isCritical ? 'topBarCritical' : 'topBarNormal'} ${isConnected === undefined ? 'connecting' : ''}`}>
       <div className="title">
         <button
           type="button"
@@ -51,7 +51,7 @@ export function TopBar() {
         </button>
         <div>
           <h1>{title}</h1>
-          <p role="status">{isLost && LOST_CONNECTION}</p>
+          <p role="status">{isConnected === false && LOST_CONNECTION}</p>
         </div>
       </div>
       <SearchBar />
