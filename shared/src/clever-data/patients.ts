@@ -6,11 +6,16 @@ import { nextTime } from './temp-ids.ts';
 
 const capitalize = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 
+/** "0905123456" could be a birth number too, but those of 2009 have a true check digit. */
+const isMobileNumber = (word: string): boolean => /^09\d{8}$/.test(word) && !verifyRC(word).isChecked;
+
 /** A new patient of what was typed into the search bar: names, birth number, insurer, telephone and e-mail. */
 export function prepareNewPatient(query = ''): PatientRecord {
   const { words, hints, text } = parseSearchQuery(query);
-  const rc = hints.rc?.val || text.split(' ').find((piece) => verifyRC(piece).isValid) || /(?:p|\b)(\d{6}[ /]*\d{3,4})\b/i.exec(text)?.[1];
-  const telephone = words.find((word) => /^\+\d/.test(word));
+  const pieces = text.split(' ').filter((piece) => !isMobileNumber(piece));
+  const rc =
+    hints.rc?.val || pieces.find((piece) => verifyRC(piece).isValid) || /(?:p|\b)(\d{6}[ /]*\d{3,4})\b/i.exec(pieces.join(' '))?.[1];
+  const telephone = words.find((word) => /^\+\d/.test(word) || isMobileNumber(word));
   const email = words.find(isEmail);
   const isName = (word: string) => word !== telephone && word !== email && !reRcSureSequence.test(word) && Number.isNaN(Number(word));
   const [lastName = '', ...firstNames] = words.filter(isName).map(capitalize);
