@@ -87,6 +87,8 @@ test.each([
   ['NOVÁKOVÁ eva mária eva@example.sk', { lastName: 'Nováková', firstName: 'Eva Mária', email: 'eva@example.sk', billTo: '0', rc: '' }],
   ['novák rc="855101/1234"', { lastName: 'Novák', firstName: '', gender: 'female', code: '8551011234' }],
   ['novák 24 27', { lastName: 'Novák', billTo: '0' }],
+  ['novák ján 250505/1234', { code: '2505051234', billTo: '0' }],
+  ['novák ján 2505051234 24', { code: '2505051234', billTo: '24' }],
   ['kováčová mária 0905123456', { firstName: 'Mária', telephone: '0905123456', rc: '', code: '', birthDate: null }],
   ['kováč ján 0905121008', { code: '0905121008' }],
   ['', { lastName: '', code: '', gender: 'male', birthDate: null }],
