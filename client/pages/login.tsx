@@ -1,5 +1,5 @@
 import { Button, TextInput } from '@mantine/core';
-import { type FormEvent, useEffect, useState, useSyncExternalStore } from 'react';
+import { type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import logo from 'shared/logo.svg';
 import { versionText } from '#libs/version';
 import { Html } from '#resources/components/html.tsx';
@@ -15,6 +15,10 @@ export function Login() {
   const [login] = useState(() => new ServerLogin());
   const { error, progress, news } = useSyncExternalStore(login.subscribe, login.state);
   const [reading, setReading] = useState<NewsItem>();
+  const opener = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (!reading) opener.current?.focus(); // the line of what was read
+  }, [reading]);
   useEffect(() => {
     document.title = `Prihlásenie na server | VeskUI ${versionText()}`;
     void login.findServers();
@@ -30,6 +34,10 @@ export function Login() {
     void login
       .login(String(typed.get('email')).trim(), password.value)
       .then(() => document.activeElement === password && password.select());
+  };
+  const read = (item: NewsItem) => {
+    opener.current = document.activeElement as HTMLElement | null;
+    setReading(item);
   };
   const settle = (isAgreed?: boolean) => {
     if (reading) login.settleNews(reading, isAgreed);
@@ -48,7 +56,7 @@ export function Login() {
           {progress && <span className="wheel" />}
           {error || <span className="soft">Prihlásenie na server</span>}
         </p>
-        {news.length > 0 && <NewsList news={news} onRead={setReading} />}
+        {news.length > 0 && <NewsList news={news} onRead={read} />}
         <TextInput name="email" label="Užívateľ" autoComplete="username" defaultValue={login.email} autoFocus={!login.email} />
         <TextInput name="password" type="password" label="Heslo" autoComplete="current-password" autoFocus={Boolean(login.email)} />
         <ServerField login={login} />

@@ -87,6 +87,7 @@ test('news come before the login, and the answer to them reaches the server; wha
   expect(document.querySelector('article img[src="x"]')).toBeNull();
   await userEvent.click(page.getByRole('button', { name: 'Nesúhlasím' }));
   await expect.element(page.getByText('cancel')).toBeVisible();
+  await expect.element(page.getByRole('button', { name: 'Nové podmienky' })).toHaveFocus();
   await userEvent.click(page.getByRole('button', { name: 'Prihlásiť sa' }));
   await vi.waitFor(() => expect(sent.at(-1)?.[0]).toBe('md-login-success'));
   expect(JSON.parse(localStorage.getItem(`news_doktor_${HOME}`) ?? '')).toMatchObject({ n1: { isAgreed: false } });
