@@ -13,6 +13,8 @@ export interface MessageAction {
   readonly execute?: (dialog: unknown) => void;
   readonly focus?: boolean;
   readonly id?: string;
+  /** Whom its message concerns; put in when the message comes. */
+  readonly patient?: string;
 }
 
 /** A file that the user can take from a message. */
@@ -180,14 +182,15 @@ let lastId = 0;
 
 /**
  * Gives a message without an id one of its own before anybody sees it: the workflow that later removes the message must know
- * it. Two messages of one millisecond are two messages.
+ * it. Two messages of one millisecond are two messages. Its actions may run when somebody else is open, so they name its patient.
  */
 export function completeMessage(added: Action): Action {
   if (!isAddition(added)) return added;
-  const message = added.payload;
-  if (message.text === true || typeof message.id === 'string') return added;
+  const { text, id, patient, actions } = added.payload;
+  const named = patient && actions ? { actions: actions.map((each) => ({ ...each, patient })) } : undefined;
+  if (text === true || (typeof id === 'string' && !named)) return added;
   lastId = Math.max(Date.now(), lastId + 1);
-  return { ...added, payload: { ...message, id: String(message.id ?? lastId) } };
+  return { ...added, payload: { ...added.payload, ...named, id: String(id ?? lastId) } };
 }
 
 /** Whether a record's changes still wait to be saved; their failure counts whoever is open. */

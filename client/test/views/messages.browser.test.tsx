@@ -6,6 +6,8 @@ import { eventAggregator } from '../../libs/page-events.ts';
 import { primusClose, primusOpen } from '../../reducers/app.ts';
 import { selCurrentUserIdentity } from '../../reducers/current-user.ts';
 import { redAddUiMessage, redSetMessagesButtons, redSetMessagesButtonsContext, type UiMessage } from '../../reducers/messages.ts';
+import { redSwitchCurrentPatient, redUpsertPatient, selPatient } from '../../reducers/patient.ts';
+import { patientDataModel } from '../../resources/models/live.ts';
 import { Messages } from '../../resources/navigation/components/messages.tsx';
 import { show } from './page.tsx';
 
@@ -98,6 +100,45 @@ test('contact details are checked before they are sent with the payment', async 
     msg: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION',
     data: { id: 7, _input: { contact_details: [{ value: { mobile: { value: '0905123456' }, email: { value: '' } } }] } },
   });
+});
+
+test('corrected contact details go to the patient of the payment, or to nobody', async () => {
+  const { store } = await show(null);
+  for (const id of ['a', 'b']) store.dispatch(redUpsertPatient({ id, data: { id, lastName: `Pacient ${id}` } }));
+  const open = (patientId: string) => {
+    store.dispatch(redSwitchCurrentPatient({ patientId }));
+    patientDataModel.pullFromStore(selPatient(store.getState(), patientId), patientId);
+  };
+  const messages = () => Object.values(store.getState().messages.items).map(({ text }) => text);
+  const correct = async (email: string) => {
+    await page.getByLabelText('email').fill(email);
+    await userEvent.click(page.getByRole('button', { name: 'Aktualizovať v karte pacienta' }));
+  };
+  const pay = { code: 'x', title: 'Uhradiť', payload: { _input: 'contact_details' } };
+
+  // The message names its patient; its action runs when somebody else is open.
+  open('a');
+  store.dispatch(redAddUiMessage({ id: 'pay', text: 'Platba', patient: 'a', actions: [pay] }));
+  const [action = pay] = store.getState().messages.items.pay?.actions ?? [];
+  open('b');
+  void executeMessageAction(action);
+  await expect.element(page.getByRole('heading', { name: 'Kontaktné údaje: Pacient a' })).toBeVisible();
+  await correct('a@a.sk');
+  await vi.waitFor(() => expect(messages()).toContain('Karta pacienta nie je otvorená.'));
+  expect(patientDataModel.values.email).toBeNull();
+  open('a');
+  await correct('a@a.sk');
+  await vi.waitFor(() => expect(patientDataModel.values.email).toBe('a@a.sk'));
+  await userEvent.keyboard('{Escape}');
+
+  // Without a name it is who was open when the form came.
+  void executeMessageAction(pay);
+  await expect.element(page.getByRole('heading', { name: 'Kontaktné údaje: Pacient a' })).toBeVisible();
+  open('b');
+  store.dispatch(redAddUiMessage({ id: '*', text: true }));
+  await correct('a2@a.sk');
+  await vi.waitFor(() => expect(messages()).toContain('Karta pacienta nie je otvorená.'));
+  expect(patientDataModel.values.email).toBeNull();
 });
 
 test('what the server proposes is offered when this program can do it', async () => {

@@ -1,5 +1,6 @@
 import { Button, TextInput } from '@mantine/core';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import type { DekurzJSON } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { IdentityInfo } from 'shared/md';
@@ -9,6 +10,7 @@ import { sendToServer } from '#libs/send-to-server';
 import { dispatch, globalState, globalStore } from '#libs/store';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import { type MessageAction, redAddUiMessage } from '#reducers/messages';
+import { selCurrentPatientId, selPatient } from '#reducers/patient';
 import { Dialog } from '#resources/components/dialog.tsx';
 import type { DialogProps } from '#services/dialogs';
 
@@ -151,10 +153,10 @@ const whenSaved = (key: string): Promise<boolean> =>
     look();
   });
 
-/** Writes what the patient corrected into his record, as if it were typed there. */
-async function updatePatient({ mobile, email }: Values): Promise<void> {
+/** Writes what the patient corrected into his record, as if it were typed there. When he isn't open any more, nobody gets it. */
+async function updatePatient(patientId: string | null, { mobile, email }: Values): Promise<void> {
   const { patientDataModel } = await import('#resources/models/live');
-  const key = buildRefKey('patient', globalState().patient.currentPatient);
+  const key = buildRefKey('patient', patientId);
   if (patientDataModel.refKey !== key) {
     dispatch(redAddUiMessage({ text: 'Karta pacienta nie je otvorená.', severity: 5, autoremove: 5000 }));
     return;
@@ -175,22 +177,26 @@ const contactHelp = (
   </p>
 );
 
-/** Before a payment is confirmed, the patient's contact details are checked. */
-export const ContactDetails = (props: DialogProps<MessageAction, never>) => (
-  <MessageForm
-    {...props}
-    header="Kontaktné údaje"
-    help={contactHelp}
-    code="contact_details"
-    fields={{ mobile: { label: 'mobilné číslo' }, email: { label: 'email' } }}
-    buttons={[
-      { title: 'Stornovať', apart: true, send: 'UI_PAYMENT_CANCEL' },
-      { title: 'Aktualizovať v karte pacienta', check: checkUpdate, run: (values) => void updatePatient(values) },
-      { title: 'Uhradiť', send: 'UI_PAYMENT_REGISTER' },
-      { title: 'Aktualizovať a uhradiť', send: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION', check: checkContact },
-    ]}
-  />
-);
+/** Before a payment is confirmed, the contact details of its patient are checked: whom the message names, else who is open then. */
+export function ContactDetails(props: DialogProps<MessageAction, never>) {
+  const [patientId] = useState(() => props.model.patient ?? selCurrentPatientId(globalState()));
+  const patient = selPatient(globalState(), patientId);
+  return (
+    <MessageForm
+      {...props}
+      header={['Kontaktné údaje', patient && buildFullNameFromPatientDoc(patient)].filter(Boolean).join(': ')}
+      help={contactHelp}
+      code="contact_details"
+      fields={{ mobile: { label: 'mobilné číslo' }, email: { label: 'email' } }}
+      buttons={[
+        { title: 'Stornovať', apart: true, send: 'UI_PAYMENT_CANCEL' },
+        { title: 'Aktualizovať v karte pacienta', check: checkUpdate, run: (values) => void updatePatient(patientId, values) },
+        { title: 'Uhradiť', send: 'UI_PAYMENT_REGISTER' },
+        { title: 'Aktualizovať a uhradiť', send: 'UI_PAYMENT_REGISTER_CONTACT_ACTUALIZATION', check: checkContact },
+      ]}
+    />
+  );
+}
 
 const checkRegistration = ({ mobile, email, terms }: Values): readonly string[] => [
   ...(mobile ? [] : ['Zadajte mobilné číslo']),
