@@ -1,9 +1,20 @@
+import type { SectionValues } from 'shared/entry-json';
+import { readNumber } from '../arithmetic.ts';
 import { lastMeasurement } from '../catalogue-values.ts';
-import { Field } from '../field.ts';
+import { htmlToText } from '../clean-html.ts';
+import { type CalcFn, Field } from '../field.ts';
 import { FieldDate, FieldList, FieldN, FieldR } from '../fields.ts';
 import { supportContact } from '../installation.ts';
 import { Section } from '../sections.ts';
 import { choices, dayIn, isAbove, isChosen, isNotChosen } from './definitions.ts';
+
+/** Works a figure out from two others. While one of them is missing there is none: an old one would be taken for today's. */
+const ofFigures =
+  (one: string, other: string, calculate: (one: number, other: number) => number): CalcFn =>
+  (values: SectionValues) => {
+    const [first, second] = [one, other].map((name) => readNumber(htmlToText(values[name]?.value ?? '')));
+    return first && second ? calculate(first, second) : '';
+  };
 
 /** The patient's standing in the practice, infections, measurements and habits. */
 export const patientStatus = (): Section[] => [
@@ -53,10 +64,16 @@ export const patientStatus = (): Section[] => [
     new FieldN('df', 'DF (/min)', 'dychová frekvencia').minor(),
     new FieldR('weight', 'hmotnosť (kg)').decimals(3).onNextLine(),
     new FieldN('height', 'výška (cm)').setDefault(lastMeasurement('height')),
-    new FieldR('bmi', 'BMI').setLock(),
+    new FieldR('bmi', 'BMI').setLock().setCalc(
+      ['weight', 'height'],
+      ofFigures('weight', 'height', (weight, height) => weight / (height / 100) ** 2),
+    ),
     new FieldN('oh', 'Obvod pásu (cm)').minor(),
     new FieldN('ob', 'Obvod bokov (cm)').minor(),
-    new FieldR('whr', 'Pomer pasu k bokom (WHR)', 'Pomer pasu k bokom').setLock(),
+    new FieldR('whr', 'Pomer pasu k bokom (WHR)', 'Pomer pasu k bokom').setLock().setCalc(
+      ['oh', 'ob'],
+      ofFigures('oh', 'ob', (waist, hips) => waist / hips),
+    ),
     new FieldN('op', 'Obvod hlavy (cm)').minor().setDefault(lastMeasurement('op')),
     new FieldN('o2', 'sat. O2 (%)').minor(),
     new FieldR('temp', 'teplota (°C)'),
@@ -98,7 +115,11 @@ export const patientStatus = (): Section[] => [
   new Section('h-score', 'KV SCORE', 'Kardiovaskulárne riziko', [
     new FieldN('score', 'SCORE', 'hodnota podľa platnej SCORE tabuľky'),
     new FieldR('x', 'koeficient', 'koeficient zvýšenia rizika (napr. pri diabetikovi)').setDefault(1).decimals(1),
-    new FieldN('risk', 'výsledné riziko', 'SCORE*koeficient').setLock(),
+    new FieldN('risk', 'výsledné riziko', 'SCORE*koeficient').setLock().setCalc(
+      ['score', 'x'],
+      // 50 * 1.1 is a little more than 55 to a computer.
+      ofFigures('score', 'x', (score, factor) => Math.ceil(Math.round(score * factor * 10) / 10)),
+    ),
     new Field('poznamka', 'pozn.', `kontaktujte ${supportContact} pre vylepšenie tejto sekcie ak potrebujete použiť toto pole`),
   ]).once(),
   new Section('ks', 'Krvná skupina', '', [

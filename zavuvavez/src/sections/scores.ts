@@ -1,11 +1,38 @@
+import type { PatientRecord } from 'shared/records';
+import { getAge } from 'shared/time-helper';
+import type { CalcFn, Field } from '../field.ts';
 import { FieldHtml, FieldLabel, FieldN, FieldSwitch, FieldSwitchLogical } from '../fields.ts';
 import { Section } from '../sections.ts';
 import { choices, searchDiagnosis } from './definitions.ts';
 
 /** The ids are the points that an answer counts for. */
 const yesOrNo = choices([1, 'áno'], [0, 'nie']);
-const ageGroup = () => new FieldSwitch('vek', 'Vek', '', choices([2, '>= 75r'], [1, '>= 65r'], [0, '<= 64r']));
-const sex = () => new FieldSwitch('pohlavie', 'Pohlavie', '', choices([1, 'Žena'], [0, 'Muž']));
+const patientOf = (field: Field) => field.getAppData('currentPatient')() as PatientRecord | null | undefined;
+
+const ageGroup = () =>
+  new FieldSwitch('vek', 'Vek', '', choices([2, '>= 75r'], [1, '>= 65r'], [0, '<= 64r'])).setDefault((field: Field) => {
+    const { birthDate } = patientOf(field) ?? {};
+    if (!birthDate) return undefined;
+    const age = getAge(new Date(birthDate));
+    return age >= 75 ? 2 : age >= 65 ? 1 : 0;
+  });
+const sex = () =>
+  new FieldSwitch('pohlavie', 'Pohlavie', '', choices([1, 'Žena'], [0, 'Muž'])).setDefault((field: Field) => {
+    const { gender } = patientOf(field) ?? {};
+    return gender ? Number(gender === 'female') : undefined;
+  });
+
+/** Adds the points of the answers up. A field named twice counts twice. */
+const pointsOf =
+  (...names: readonly string[]): CalcFn =>
+  (values) =>
+    names.reduce((sum, name) => sum + (Number(values[name]?.props.value ?? values[name]?.value) || 0), 0);
+/** A locked field with the sum. */
+const total = (name: string, title: string, ...names: readonly string[]) =>
+  new FieldN(name, title)
+    .setLock()
+    .setDefault(0)
+    .setCalc([...new Set(names)], pointsOf(...names));
 
 const printedIndications = 'uveďte konkrétnu indikáciu z prehľadu indikácií - viď v tlači';
 
@@ -19,7 +46,7 @@ export const scores = (): Section[] => [
     new FieldSwitch('prekonana_cmp', 'Prekonaná cievna mozgová príhoda', '', choices([2, 'áno'], [0, 'nie'])).setDefault(0),
     new FieldSwitchLogical('srdcove_zlyhavanie', 'Srdcové zlyhávanie (aj v anamnéze a liečbe)'),
     new FieldSwitchLogical('ateroskleroza', 'Ateroskleróza iných tepien (srdce, končatiny, aorta) '),
-    new FieldN('pocet', 'Spolu počet bodov').setLock().setDefault(0),
+    total('pocet', 'Spolu počet bodov', 'vek', 'pohlavie', 'hypertenzia', 'diabet', 'prekonana_cmp', 'srdcove_zlyhavanie', 'ateroskleroza'),
   ]),
   new Section('entev', 'Enterálna výživa', '', [
     new FieldLabel('I', 'I. POTVRDENIE RIZIKA A VÝVOJA MALNUTRÍCIE').onNextLine().heading(),
@@ -34,7 +61,7 @@ export const scores = (): Section[] => [
     new FieldSwitch('av1', 'Chodiaci pacienti BMI < 19', '', yesOrNo).onNextLine(),
     new FieldSwitch('av2', 'Ležiaci pacienti, Obvod dominantného ramena v cm Muži < 26, Ženy < 24', '', yesOrNo).onNextLine(),
     new FieldSwitch('av3', 'Dialyzovaní pacienti BCM, FTI a/alebo LTI pod pásmom optima', '', yesOrNo).onNextLine(),
-    new FieldN('pocetI', 'Skóre sekcie I.').setLock().setDefault(0).onNextLine(),
+    total('pocetI', 'Skóre sekcie I.', 'nph', 'zp35', 'av1', 'av2', 'av3').onNextLine(),
     new FieldHtml('kzns', 'Klinické zhodnotenie nutričného stavu').onNextLine(),
     searchDiagnosis('dg', 'Klinická diagnóza').onNextLine(),
     new FieldLabel('II', 'II. INDIKÁCIE AMBULANTNEJ ENTERÁLNEJ VÝŽIVY PRI POTVRDENÍ RIZIKA A VÝVOJA MALNUTRÍCIE').onNextLine().heading(),
@@ -44,7 +71,7 @@ export const scores = (): Section[] => [
     new FieldSwitch('i4', '4. Zvýšené straty proteínov', printedIndications, yesOrNo).onNextLine(),
     new FieldSwitch('i5', '5. Poruchy trávenia a vstrebávania', printedIndications, yesOrNo).onNextLine(),
     new FieldSwitch('i6', '6. Poruchy metabolizmu', printedIndications, yesOrNo).onNextLine(),
-    new FieldN('pocetII', 'Skóre sekcií I. a II.').setLock().setDefault(0).onNextLine(),
+    total('pocetII', 'Skóre sekcií I. a II.', 'pocetI', 'i1', 'i2', 'i3', 'i4', 'i5', 'i6').onNextLine(),
     new FieldSwitch('np', 'Nutričná podpora', '', yesOrNo).onNextLine(),
     new FieldSwitch('pev', 'Plná enterálna výživa', '', yesOrNo).onNextLine(),
   ]),
@@ -58,7 +85,8 @@ export const scores = (): Section[] => [
     new FieldSwitch('i4', 'Cievne ochorenie', '', yesOrNo).onNextLine(),
     new FieldSwitch('i5', 'Diabetes mellitus', '', yesOrNo).onNextLine(),
     new FieldSwitch('i6', '6. Poruchy metabolizmu', printedIndications, yesOrNo).onNextLine(),
-    new FieldN('pocetII', 'Skóre sekcií I. a II.').setLock().setDefault(0).onNextLine(),
+    // A previous stroke counts two points, disorders of metabolism none.
+    total('pocetII', 'Skóre sekcií I. a II.', 'vek', 'pohlavie', 'i1', 'i2', 'i3', 'i3', 'i4', 'i5').onNextLine(),
   ]),
   new Section('t-hypertenzia', 'Protokol o Diagnostike a Liečbe Hypertenzie', '', [
     new FieldHtml(
