@@ -426,7 +426,7 @@ export class BrowserWindow implements ShellWindow {
   async #pageSpeaks(onlyTells: boolean): Promise<void> {
     if (this.#services.options.headless)
       await this.#live.session.send('Page.handleJavaScriptDialog', { accept: onlyTells }).catch(() => {});
-    else if ((await this.bounds()).state === 'minimized') await this.setState('normal');
+    else if ((await this.bounds()).state === 'minimized') await this.#place.restore();
   }
 
   /** Greys the window out until the other is closed. */
@@ -584,7 +584,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async focus(): Promise<void> {
-    if ((await this.bounds()).state === 'minimized') await this.setState('normal');
+    if ((await this.bounds()).state === 'minimized') await this.#place.restore();
     await this.#live.session.send('Page.bringToFront');
   }
 

@@ -49,6 +49,15 @@ describe('size and state', { timeout: 180_000 }, () => {
     expect(await running.shell.workArea()).toEqual({ x: 0, y: 0, width: 1600, height: 1000 });
   });
 
+  test('come back with a window that the user has minimised', async () => {
+    await main.setState('maximized');
+    await display.run('xdotool', 'getwindowfocus', 'windowminimize');
+    await until(async () => expect((await main.bounds()).state).toBe('minimized'));
+    await main.focus();
+    expect((await main.bounds()).state).toBe('maximized');
+    await untilFocused(main, display);
+  });
+
   test('a window made too small grows back', async () => {
     const template = { name: 'small', title: 'Small', hostAccess: true, minWidth: 600, minHeight: 300 };
     const small = await running.shell.open(template, page('bare.html'));
