@@ -110,6 +110,15 @@ describe('a health problem that threatens life', () => {
   });
 });
 
+test('a line of an invoice has its price', async () => {
+  editor.remove();
+  editor = new TestEditor(getVeskSectionsForAccountingDocument(undefined, true));
+  load('riadok', { ks: { value: '3' }, cenaj: { value: '' } });
+  editor.focusField('cenaj');
+  await userEvent.keyboard('12,5{Tab}');
+  expect(stored('riadok').spolu).toEqual({ value: '37,5', props: { propValue: 37.5 } });
+});
+
 test('lists of the practice follow the identity', () => {
   let receiptDocument: object[] | undefined = [{ id: { price: 5 }, label: 'Výpis' }];
   const receipt = getVeskSectionsForAccountingDocument(undefined, true).find(({ code }) => code === 'b-pd');

@@ -2,7 +2,7 @@ import { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldDate, FieldList, FieldN, FieldR, FieldSequenceDynamic } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { identityOf, now, seriesOf } from './definitions.ts';
+import { identityOf, now, numberIn, seriesOf } from './definitions.ts';
 
 /** The kinds of documents that the practice issues, each with a number series. */
 const documentTypes = (field: Field): ListItem[] =>
@@ -47,7 +47,10 @@ export const invoice = (): Section[] => [
     new Field('mj').setDefault('ks').setMinText(5),
     new FieldR('cenaj', 'jedn. cena').setMinText(10),
     new FieldR('dph', '%').setMinText(5).showIf(() => false),
-    new FieldR('spolu', 'cena').setLock().setMinText(10),
+    new FieldR('spolu', 'cena')
+      .setLock()
+      .setMinText(10)
+      .setCalc(['ks', 'cenaj'], (values) => numberIn(values, 'ks') * numberIn(values, 'cenaj')),
   ]).continueWithSection('riadok'),
 ];
 

@@ -1,4 +1,6 @@
 import type { SectionValues } from 'shared/entry-json';
+import { readNumber } from '../arithmetic.ts';
+import { htmlToText } from '../clean-html.ts';
 import type { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldSearch } from '../fields.ts';
@@ -42,6 +44,9 @@ export const isFilled =
   (...names: readonly string[]): Condition =>
   (values) =>
     names.some((name) => values[name]?.value);
+
+/** The number that a field shows; 0 while it shows none. */
+export const numberIn = (values: SectionValues, name: string): number => readNumber(htmlToText(values[name]?.value ?? '')) ?? 0;
 
 /** Whether the section itself carries a prop, such as `sent`. */
 export const hasProp =

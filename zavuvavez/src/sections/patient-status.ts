@@ -1,18 +1,15 @@
-import type { SectionValues } from 'shared/entry-json';
-import { readNumber } from '../arithmetic.ts';
 import { lastMeasurement } from '../catalogue-values.ts';
-import { htmlToText } from '../clean-html.ts';
 import { type CalcFn, Field } from '../field.ts';
 import { FieldDate, FieldList, FieldN, FieldR } from '../fields.ts';
 import { supportContact } from '../installation.ts';
 import { Section } from '../sections.ts';
-import { choices, dayIn, isAbove, isChosen, isNotChosen } from './definitions.ts';
+import { choices, dayIn, isAbove, isChosen, isNotChosen, numberIn } from './definitions.ts';
 
 /** Works a figure out from two others. While one of them is missing there is none: an old one would be taken for today's. */
 const ofFigures =
   (one: string, other: string, calculate: (one: number, other: number) => number): CalcFn =>
-  (values: SectionValues) => {
-    const [first, second] = [one, other].map((name) => readNumber(htmlToText(values[name]?.value ?? '')));
+  (values) => {
+    const [first, second] = [numberIn(values, one), numberIn(values, other)];
     return first && second ? calculate(first, second) : '';
   };
 
