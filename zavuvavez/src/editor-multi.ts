@@ -470,8 +470,13 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   openTemplateDropdown(): void {
     this.templateList.offer();
   }
-  autocompleteTemplate(text: string, position: InsertPosition = 'replace', takeTyped?: TakeTyped): Promise<true | undefined> {
-    return autocompleteTemplate(this, text, position, takeTyped);
+  autocompleteTemplate(
+    text: string,
+    position: InsertPosition = 'replace',
+    takeTyped?: TakeTyped,
+    section?: Element,
+  ): Promise<true | undefined> {
+    return autocompleteTemplate(this, text, position, takeTyped, section);
   }
   insertTemplate(template: Template | string, position?: InsertPosition, section?: Element): Promise<boolean> {
     return insertTemplate(this, template, position, section);
@@ -518,6 +523,9 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   getSectionEventDetail(section: HTMLElement): SectionEventDetail {
     return getSectionEventDetail(this, section);
+  }
+  tellChanged(section: HTMLElement): void {
+    this._fireEvent('multi-editor:section-changed', this.getSectionEventDetail(section));
   }
   getSectionsInGroup(head: Element): readonly HTMLElement[] {
     return evaluation.getSectionsInGroup(this, head);

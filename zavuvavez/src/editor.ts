@@ -59,6 +59,8 @@ export interface EntryEditor {
   getSectionsInGroup(head: Element): readonly HTMLElement[];
   sectionHasChanges(section?: Element): boolean;
   _evaluateSectionGroups(): void;
+  /** Tells the host that a section holds something else now. */
+  tellChanged(section: HTMLElement): void;
 
   focusEditable(element: Element): void;
   focusNextEditable(element?: Element): void;
@@ -94,7 +96,7 @@ export interface EntryEditor {
   setContinueWithVzor(template: object | false): void;
   autocompleteSection(text: string, mode?: InsertPosition): boolean;
   /** `takeTyped` takes the shortcut out of the text once the template is there; false when more was written beside it. */
-  autocompleteTemplate(text: string, mode?: InsertPosition, takeTyped?: () => boolean): Promise<true | undefined>;
+  autocompleteTemplate(text: string, mode?: InsertPosition, takeTyped?: () => boolean, section?: Element): Promise<true | undefined>;
   removeSection(section?: Element, keepCaret?: boolean, force?: boolean): void;
   removeSections(sections: readonly Element[], keepCaret?: boolean): void;
   searchSectionHistory(section?: Element, search?: string): void;

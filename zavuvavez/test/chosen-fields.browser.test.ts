@@ -196,36 +196,32 @@ describe('a search', () => {
     expect(editor.toJSON().vd?.map(({ value }) => value.id?.value)).toEqual(['[a] a', '[b] b', '[c] c']);
   });
 
-  test('a typed code is looked up without the search bar', async () => {
-    const insert = vi.spyOn(editor, 'insertSectionsFromHistory');
-    editor.appData.editorHelpers = () => ({ sectionsConfigToJson: () => {} });
-    load('vv');
-    editor.focusField('id');
-    await press('5702{Tab}');
-    expect(requests).toEqual([]);
-    expect(insert.mock.calls[0]?.slice(0, 2)).toMatchObject([[{ value: { id: { value: '5702', props: { id: '5702' } } } }], 'replace']);
-    expect(focused()).toBe('note');
-  });
-
-  test('a typed code that is found late leaves the user where he has gone on', async () => {
-    const insert = vi.spyOn(editor, 'insertSectionsFromHistory');
-    let find = () => {};
-    const patchHistorySections = (records: unknown) =>
+  test('a typed code is looked up without the search bar; who writes on meanwhile is not disturbed', async () => {
+    let find = (_value: DekurzSectionRecord['value'][string]) => {};
+    const patchHistorySections = ([record]: DekurzSectionRecord[]) =>
       new Promise((done) => {
-        find = () => done(records);
+        find = (id) => done([{ ...record, value: { id } }]);
       });
-    editor.appData.editorHelpers = () => ({ sectionsConfigToJson: () => {}, patchHistorySections });
+    editor.appData.editorHelpers = () => ({ patchHistorySections });
     load('vv');
     editor.focusField('id');
-    await press('5702{Tab}');
-    const elsewhere = document.createElement('input');
-    editor.el.before(elsewhere);
-    elsewhere.focus();
-    find();
-    expect(await insert.mock.results[0]?.value).toHaveLength(1);
-    await settle();
-    expect(document.activeElement).toBe(elsewhere);
-    elsewhere.remove();
+    await press('5702{Tab}vpra');
+    expect(requests).toEqual([]);
+    editor.told.length = 0;
+    find(field('[5702] Vyšetrenie', { id: '5702' }));
+    await expect.poll(() => editor.told).toContain('section-changed');
+    await press('vo');
+    expect(values('vv')).toEqual({ id: field('[5702] Vyšetrenie', { id: 5702 }), note: field('vpravo') });
+
+    // Of two codes the one that stands there counts.
+    editor.focusField('id');
+    await press('1{Tab}');
+    const findFirst = find;
+    editor.focusField('id');
+    await press('2{Tab}');
+    find(field('2', { error: 'neznámy' }));
+    findFirst(field('[1] Iné', { id: '1' }));
+    await expect.poll(() => values('vv').id).toEqual(field('2', { error: 'neznámy' }));
   });
 });
 

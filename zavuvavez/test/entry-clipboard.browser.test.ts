@@ -42,6 +42,14 @@ test('sections are copied, cut and pasted as sections, and each paste is one ste
   expect(editor.read().replace('|', '')).toBe('s:a\ndate:1.2. text:b\n');
 });
 
+test('of a kind that an entry has once, a pasted one goes into the one that is there, from an empty line too', async () => {
+  editor.load(entryOf(['zfp', { vyska: '180' }], ['t']));
+  editor.focusField('t', 1);
+  paste(packCopied('<section data-type="zfp"><div class="Field" data-name="vyska">170</div></section>'));
+  await expect.poll(() => editor.field('vyska').textContent).toBe('170');
+  expect(editor.shown().map(({ dataset }) => dataset.type)).toEqual(['zfp', 't']);
+});
+
 test('sections copied as text are lines that other programs can use', async () => {
   editor.remove();
   editor = new TestEditor(getVeskSections({}, true));
@@ -92,7 +100,7 @@ test('a text pasted over a coded value is no longer that of the code; what takes
   expect(editor.toJSON().r?.[0]?.value).toMatchObject({ id: { value: 'iný', props: {} }, barcode: { value: '7' } });
 });
 
-test('sections whose codes are still being looked up never come into another entry', async () => {
+test('sections whose codes are still being looked up never come into another entry, and never between two letters', async () => {
   let answer = (_html: string) => {};
   const templateToHtml = () => new Promise<string>((resolve) => (answer = resolve));
   editor.remove();
@@ -100,6 +108,13 @@ test('sections whose codes are still being looked up never come into another ent
   editor.load(entryOf(['t']));
   editor.focusField('t');
   const html = '<section data-type="s"><div class="FieldHtml" data-name="s">iný pacient</div></section>';
+  paste(packCopied(html));
+  await userEvent.keyboard('pí');
+  answer(html);
+  await expect.poll(() => editor.shown()).toHaveLength(2);
+  await userEvent.keyboard('šem');
+  expect(editor.read()).toBe('t:píšem|\ns:iný pacient');
+
   paste(packCopied(html));
   editor.load(entryOf(['vd', { poznamka: 'x' }]));
   editor.focusField('poznamka');

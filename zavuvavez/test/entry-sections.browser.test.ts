@@ -181,6 +181,13 @@ describe('sections', () => {
     expect(editor.elEdit.querySelectorAll('section')).toHaveLength(1);
   });
 
+  test('where only collapsed ones are left, a line comes to write on', async () => {
+    editor.load(entryOf(['r', { id: 'a' }], ['t', { t: 'b' }]));
+    operations.collapseSection(editor, editor.shown()[0]);
+    await userEvent.keyboard('{F12}x');
+    expect(editor.read()).toBe('id:a\nt:x|');
+  });
+
   test('an error in a member shows at the head of its group until it is corrected', async () => {
     editor.load(group());
     operations.uncollapseSection(editor, editor.shown()[0]);

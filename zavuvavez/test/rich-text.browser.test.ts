@@ -151,6 +151,23 @@ describe('texts that become sections', () => {
     }
   });
 
+  test.each(['bod', 'vyk'])('the sections of "%s" come late: whoever writes on elsewhere is not disturbed', async (code) => {
+    const helpers = editor.appData.editorHelpers?.() as object;
+    let find = () => {};
+    const patchHistorySections = (records: unknown) => new Promise((done) => (find = () => done(records)));
+    editor.appData.editorHelpers = () => ({ ...helpers, patchHistorySections });
+    editor.load({ [code]: [stored(code, 0, {})], x: [stored('x', 1, {})] });
+    editor.focusField(code);
+    await userEvent.keyboard('m5400 503');
+    editor.focusField('text', 1);
+    await userEvent.keyboard('kon');
+    await settle();
+    find();
+    await expect.poll(types).toEqual([...(code === 'vyk' ? [code] : []), 'vd', 'vv', 'x']);
+    await userEvent.keyboard('trola');
+    expect(editor.field('text', types().indexOf('x')).textContent).toBe('kontrola');
+  });
+
   const members = () =>
     (editor.toJSON().vv ?? []).map(({ id, value, props }) => [id, value.id?.value, value.count?.value, value.mode?.value, props.comment]);
   function loadGroup() {

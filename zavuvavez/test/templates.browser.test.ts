@@ -173,18 +173,18 @@ describe('a template that comes late', () => {
     expect([editor.read(), inserted]).toEqual(['t:iný pacient|', []]);
   });
 
-  test('leaves what was written meanwhile, and the caret where it is', async () => {
+  test.each([
+    [' a teplota', 't:bh# a teplota|\no:bez nálezu'],
+    ['{Tab}a teplota', 'o:bez nálezu\nt:a teplota|'],
+  ])('leaves who writes on (%s) where he is', async (typed, expected) => {
     let answer = () => {};
     delay = new Promise((resolve) => {
       answer = resolve;
     });
     await write();
-    await userEvent.keyboard('bh#');
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    await userEvent.keyboard(' a teplota');
+    await userEvent.keyboard(`bh#${typed}`);
     answer();
-    await expect.poll(() => editor.read()).toContain('bez nálezu');
-    expect(editor.read()).toContain('t:bh# a teplota');
+    await expect.poll(() => editor.read()).toBe(expected);
   });
 });
 

@@ -4,7 +4,7 @@ import { dekurzToJSON, escapeText } from '../data.ts';
 import { dekurzToLines } from '../dekurz-to-text.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { writeNode } from '../write-html.ts';
-import { focusSection, getContext } from './context.ts';
+import { focusSection, getContext, rememberCaret } from './context.ts';
 import { isField, selectedField } from './entry-dom.ts';
 import { insertHtml, stripSections } from './insert-html.ts';
 import { getSelectedSections, mustAsk, removeSections } from './operations.ts';
@@ -61,12 +61,14 @@ export function pasteText(editor: EditorMultiCtl, html: string, dropStyles = fal
 /** The host brings the codes of copied sections up to date first. If another entry was opened meanwhile, nothing comes in. */
 async function pasteSections(editor: EditorMultiCtl, html: string): Promise<void> {
   const isSameEntry = editor.rememberEntry();
+  const mayLead = rememberCaret(editor);
   const target = editor._currentSection;
   const copies = stripSections(editor, html).map(writeNode).join('');
   const current = await editor.injected.templateToHtml?.({ data: dekurzToJSON(copies) }, editor);
   if (!isSameEntry()) return;
-  const last = insertHtml(editor, current ?? copies, undefined, target, { ignoreDontCopy: true, dontFocus: true }).at(-1);
-  if (last) focusSection(editor, last, true);
+  const mayFocus = mayLead();
+  const last = insertHtml(editor, current ?? copies, undefined, target, { ignoreDontCopy: true, dontFocus: true, merges: true }).at(-1);
+  if (last && mayFocus) focusSection(editor, last, true);
 }
 
 /**

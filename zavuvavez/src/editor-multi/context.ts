@@ -85,9 +85,7 @@ export function followCaret(editor: EditorMultiCtl, { key, quietly, wholeSection
     editor._currentField = findField(editor, context);
     editor._currentField?.openEditor(context, quietly ? false : undefined);
   }
-  if (changed && editor.elEdit.contains(changed)) {
-    editor._fireEvent('multi-editor:section-changed', editor.getSectionEventDetail(changed));
-  }
+  if (changed && editor.elEdit.contains(changed)) editor.tellChanged(changed);
   editor._fireEvent('multi-editor:context-changed', context);
 }
 
@@ -233,7 +231,7 @@ export function leaveEntry(editor: EditorMultiCtl): void {
   editor._lastFocusedField = editor.getCurrentField();
   editor._lastContext = context;
   cleanContext(editor);
-  if (changed) editor._fireEvent('multi-editor:section-changed', editor.getSectionEventDetail(section));
+  if (changed) editor.tellChanged(section);
 }
 
 export function handleBlur(editor: EditorMultiCtl, { relatedTarget }: FocusEvent): void {
@@ -242,6 +240,15 @@ export function handleBlur(editor: EditorMultiCtl, { relatedTarget }: FocusEvent
   if (getDomPath && localStorage.getItem('veskDevTrackEditorBlur')) {
     console.warn('lost focus to:', relatedTarget instanceof Element ? getDomPath(relatedTarget).join(' > ') : 'nothing');
   }
+}
+
+/**
+ * For work that finishes late: taken when it starts, the function tells later whether the caret may be led to what it brings. Who
+ * has written on or gone elsewhere meanwhile stays there.
+ */
+export function rememberCaret(editor: EditorMultiCtl, section = editor._currentSection): () => boolean {
+  const written = section && writtenIn(section);
+  return () => !section || (editor._currentSection === section && writtenIn(section) === written);
 }
 
 export function focusEditable(editor: EditorMultiCtl, element: Element): void {

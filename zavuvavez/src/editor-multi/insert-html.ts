@@ -17,7 +17,10 @@ import { evaluateExpressions, evaluateGroups, evaluateSection } from './evaluati
 export interface InsertOptions {
   /** Keeps what a copy drops, such as the barcode of a prescription: the sections take their own place again. */
   readonly ignoreDontCopy?: boolean | undefined;
+  /** Leaves the caret where it is, unless its section is replaced. */
   readonly dontFocus?: boolean | undefined;
+  /** In place of an empty line, too, a kind that an entry has only once goes into the section that is there. */
+  readonly merges?: boolean | undefined;
 }
 
 /**
@@ -29,7 +32,7 @@ export function insertHtml(
   html: string,
   position?: InsertPosition,
   section?: Element,
-  { ignoreDontCopy = false, dontFocus = false }: InsertOptions = {},
+  { ignoreDontCopy = false, dontFocus = false, merges = false }: InsertOptions = {},
 ): HTMLElement[] {
   if (editor.options.disableInsertSection || (section && !editor.elEdit.contains(section))) return [];
   if (!section && !editor._currentSection) focusEntry(editor);
@@ -43,20 +46,20 @@ export function insertHtml(
   editor.undoManager.expectChange();
   const place = position ?? (givesWay(target, ADD_TEMPLATE_CHAR) ? 'replace' : 'after');
   const given = stripSections(editor, html, ignoreDontCopy).map((each) => adopt(editor, each));
-  const added = place === 'replace' ? given : given.filter((each) => !mergeOnce(editor, each));
+  const added = place === 'replace' && !merges ? given : given.filter((each) => !mergeOnce(editor, each));
   if (place === 'last') editor.elEdit.append(...added);
   else if (place === 'before') target.before(...added);
   else target.after(...added);
-  if (place === 'replace' && added.length > 0) {
-    if (target.contains(editor._currentSection ?? null)) abandonContext(editor);
-    target.remove();
-  }
+  const replaces = place === 'replace' && added.length > 0;
+  const hadCaret = replaces && target.contains(editor._currentSection ?? null);
+  if (hadCaret) abandonContext(editor);
+  if (replaces) target.remove();
   for (const each of added) evaluateNew(editor, each);
   evaluateGroups(editor);
   announceChanged(editor, added);
   const details = added.map((each) => editor.getSectionEventDetail(each));
   editor._fireEvent('multi-editor:html-inserted', details);
-  if (!dontFocus) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? target);
+  if (!dontFocus || hadCaret) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? target);
   editor.undoManager.record();
   return added;
 }

@@ -128,14 +128,22 @@ const withMembers = (editor: EditorMultiCtl, sections: readonly HTMLElement[]): 
 function remove(editor: EditorMultiCtl, sections: readonly HTMLElement[], keepCaret: boolean): void {
   const all = withMembers(editor, sections).filter((section) => sections.includes(section) || !mustAsk(editor, section));
   const after = nextShown(sections.at(-1));
-  const next = after ?? previousShown(sections[0]);
+  const before = previousShown(sections[0]);
   const details = all.map((section) => editor.getSectionEventDetail(section));
   editor.asOneStep(() => {
     if (all.some((section) => section.contains(editor._currentSection ?? null))) abandonContext(editor);
     for (const section of all) section.remove();
     announceRemoved(editor, details);
-    if (!keepCaret && !(next && focusSection(editor, next, !after))) editor.fixVisual();
+    if (!keepCaret) focusBeside(editor, after, before);
   });
+}
+
+/** Leads the caret to what followed, else to what stood before. Where nothing takes it, as between collapsed sections, a new line comes. */
+function focusBeside(editor: EditorMultiCtl, after: HTMLElement | undefined, before: HTMLElement | undefined): void {
+  for (let next = after; next; next = nextShown(next)) if (focusSection(editor, next)) return;
+  for (let next = before; next; next = previousShown(next)) if (focusSection(editor, next, true)) return;
+  if (editor.isEmpty()) editor.fixVisual();
+  else insertSection(editor, editor.getEmptySection(), 'last');
 }
 
 // --- Moving and collapsing

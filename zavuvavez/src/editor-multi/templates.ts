@@ -7,6 +7,7 @@ import { FieldHtml } from '../fields/html.ts';
 import { parseMarkup } from '../markup.ts';
 import { writeInner } from '../write-html.ts';
 import { pasteText } from './clipboard.ts';
+import { rememberCaret } from './context.ts';
 import { isField, selectedField } from './entry-dom.ts';
 import { insertHtml, stripSections } from './insert-html.ts';
 
@@ -89,17 +90,20 @@ export async function insertTemplate(
 ): Promise<boolean> {
   if (editor.options.disableInsertSection) return false;
   const isSameEntry = editor.rememberEntry();
-  const { _currentSection: current } = editor;
-  const target = section ?? current;
+  const target = section ?? editor._currentSection;
+  const mayLead = rememberCaret(editor, target as HTMLElement | undefined);
   editor.busyOn(false);
   try {
     const template = await load(editor, which);
     const html = template && (await getTemplateContent(editor, template));
     if (!html || !isSameEntry() || stripSections(editor, html).length === 0) return false;
     editor.asOneStep(() => {
-      const dontFocus = editor._currentSection !== current;
-      const place = takeTyped && !takeTyped() ? 'after' : position;
-      insertHtml(editor, html, place, target && editor.elEdit.contains(target) ? target : undefined, { dontFocus });
+      const mayFocus = mayLead();
+      const isThere = !target || editor.elEdit.contains(target);
+      // What was written where the template was to come stays, and so does what stands in another place by now.
+      const isFree = isThere && (takeTyped?.() ?? true);
+      const place = isFree || position === 'last' ? position : 'after';
+      insertHtml(editor, html, place, isThere ? target : undefined, { dontFocus: !mayFocus || !isFree });
     });
     editor._fireEvent('multi-editor:template-inserted', template);
     return true;
@@ -146,11 +150,12 @@ export async function autocompleteTemplate(
   text: string,
   position: InsertPosition,
   takeTyped?: TakeTyped,
+  section?: Element,
 ): Promise<true | undefined> {
   const isSameEntry = editor.rememberEntry();
   const templates = (await editor.getTemplates()) ?? [];
   const shortcut = text.toLowerCase();
   const found = findTemplate(templates, (doc) => doc.shortcut?.toLowerCase() === shortcut);
   if (!found || !isSameEntry()) return undefined;
-  return (await insertTemplate(editor, found.id, position, undefined, takeTyped)) || undefined;
+  return (await insertTemplate(editor, found.id, position, section, takeTyped)) || undefined;
 }

@@ -62,7 +62,8 @@ export class FieldBulkSections extends FieldHtml {
     await busily(editor, async () => {
       const records = await toRecords(parser(text));
       if (records.length > 0 && editor.elEdit.contains(section)) {
-        await editor.insertSectionsFromHistory(records, 'replace', section, { searchFallbacks: true });
+        // Whoever has left the text writes on elsewhere by now.
+        await editor.insertSectionsFromHistory(records, 'replace', section, { searchFallbacks: true, dontFocus: true });
       }
     });
   }
@@ -109,11 +110,16 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
     editor.ignoreChildrenChange = true;
     setTimeout(async () => {
       try {
-        const context = editor.getContext();
-        const left = context && context !== node && editor.elEdit.contains(context) ? context : undefined;
-        await this._bulkInsertSections(!left, node);
-        if (left) editor.focusEditable(left);
-        else editor._evaluateSectionGroups();
+        const textOf = () => this._htmlToText(writeInner(node));
+        let text: string;
+        do {
+          text = textOf();
+          await this._bulkInsertSections(node);
+          // What was written there while the codes were looked up counts too.
+        } while (text !== textOf() && editor.getContext() !== node);
+        editor._evaluateSectionGroups();
+        // The caret stays where it is by now, unless that was in a member that has gone.
+        if (document.activeElement === editor.elEdit && editor.getContext() === editor.elEdit) editor.focusNextEditable(node);
       } finally {
         this._inserting = false;
         editor.ignoreChildrenChange = false;
@@ -123,10 +129,10 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
   }
 
   /** Makes the group's members say what the text says. Members that already do stay as they are. */
-  async _bulkInsertSections(dontFocus = false, node = this.node): Promise<void> {
+  async _bulkInsertSections(node: HTMLElement): Promise<void> {
     const { parser } = this;
     const conversion = conversionOf(this, node);
-    if (!parser || !node || !conversion) return;
+    if (!parser || !conversion) return;
     const { editor, section: head, text, toRecords } = conversion;
     await busily(editor, async () => {
       const members = editor.getSectionsInGroup(head);
@@ -141,7 +147,7 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
           records.length === wanted.length
             ? records.map((record, index) => keepUntold(present[start + index], record, wanted[index]))
             : records;
-        await editor.insertSectionsFromHistory(all, 'after', members[start - 1] ?? head, { searchFallbacks: true, dontFocus });
+        await editor.insertSectionsFromHistory(all, 'after', members[start - 1] ?? head, { searchFallbacks: true, dontFocus: true });
       }
       const outdated = members.slice(start, members.length - kept);
       if (outdated.length > 0) editor.removeSections(outdated, true);

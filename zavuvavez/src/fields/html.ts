@@ -158,7 +158,7 @@ export class FieldHtml extends Field {
       return;
     }
     if (insertsTemplate) {
-      setTimeout(() => this._insertTemplate(element, text, mode));
+      setTimeout(() => this._insertTemplate(element, text, event.key, mode));
       return;
     }
     if (event.key === ADD_SECTION_OPEN_HISTORY && !editor.options.disableHistorySearch) Field.openHistorySearch(true);
@@ -173,17 +173,17 @@ export class FieldHtml extends Field {
     }
   }
 
-  private async _insertTemplate(element: HTMLElement, shortcut: string, mode: InsertPosition): Promise<void> {
+  private async _insertTemplate(element: HTMLElement, shortcut: string, mark: string, mode: InsertPosition): Promise<void> {
     const { editor } = this;
-    const lineOf = () => editor?.getLastLineText(element).text;
-    const typed = lineOf();
+    const lettersOf = (text = '') => text.replace(/\s/g, '');
+    const takeTyped = () => {
+      // Whoever wrote on meanwhile keeps it.
+      if (lettersOf(editor?.getLastLineText(element).text) !== lettersOf(shortcut + mark)) return false;
+      this.removeAutocompletedText(element);
+      return true;
+    };
     try {
-      await editor?.autocompleteTemplate(shortcut, mode, () => {
-        // Whoever wrote on meanwhile keeps it.
-        if (lineOf() !== typed) return false;
-        this.removeAutocompletedText(element);
-        return true;
-      });
+      await editor?.autocompleteTemplate(shortcut, mode, takeTyped, element.closest('section') ?? undefined);
     } catch (error) {
       console.error(error);
     }

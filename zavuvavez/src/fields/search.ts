@@ -1,4 +1,4 @@
-import type { FieldValue, StoredFieldValue } from 'shared/entry-json';
+import type { DekurzSectionRecord, FieldValue, StoredFieldValue } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
 import { attempt } from '../attempt.ts';
 import { htmlToText } from '../clean-html.ts';
@@ -18,6 +18,13 @@ export interface SearchItem extends PickedValue {
   readonly payloadSlim?:
     | { readonly ids?: Readonly<Record<string, unknown>> | undefined; readonly props?: Readonly<Record<string, unknown>> | undefined }
     | undefined;
+}
+
+interface CodeLists {
+  readonly patchHistorySections?: (
+    records: readonly DekurzSectionRecord[],
+    options: { readonly searchFallbacks: boolean },
+  ) => Promise<readonly DekurzSectionRecord[]>;
 }
 
 type CurrentValue = FieldValue | undefined;
@@ -138,7 +145,7 @@ export class FieldSearch extends Field {
 
   override setValue(value?: FieldInput, silent = false): this {
     if (this._searchesInline && this.editor && this.node && typeof value === 'string' && value) {
-      this._handleInlineSearch(value, true);
+      this._handleInlineSearch(value);
       return this;
     }
     const stackTrace = this.editor?.injected.getStackTrace;
@@ -153,33 +160,34 @@ export class FieldSearch extends Field {
     this.history.addValue(value as PickedValue);
   }
 
-  /** Builds the section anew with the typed code looked up in the code lists. */
-  async _handleInlineSearch(html: string, focusNext = false): Promise<void> {
+  /**
+   * Looks a typed code up in the code lists and puts what is found in its place. The answer may come late: the caret and what has
+   * been written beside it meanwhile stay as they are.
+   */
+  async _handleInlineSearch(html: string): Promise<void> {
     const { editor, node } = this;
-    const text = this._htmlToText(html).trim();
-    const helpers = this.getAppData('editorHelpers')() as { sectionsConfigToJson?: unknown } | null | undefined;
+    const textOf = (content: string) => this._htmlToText(content).trim();
+    const code = textOf(html);
+    const helpers = this.getAppData('editorHelpers')() as CodeLists | null | undefined;
     const section = node && editor?.getParentSection(node);
-    if (!text || !helpers?.sectionsConfigToJson || !section || !editor?.elEdit.contains(section)) return;
+    if (!code || !helpers?.patchHistorySections || !section || !editor?.elEdit.contains(section)) return;
     const record = dekurzToJSON(writeNode(section))[section.getAttribute('data-type') ?? '']?.[0];
-    const stored: StoredFieldValue | undefined = record?.value[this.name];
-    if (!record || !stored) return;
-    stored.props.id = text;
+    const typed: StoredFieldValue | undefined = record?.value[this.name];
+    if (!record || !typed) return;
+    const asked = { ...record, value: { [this.name]: { ...typed, props: { ...typed.props, id: code } } } };
 
-    // Whoever has gone on meanwhile, to another section or to the search of a patient, stays there.
-    let hasLeft = false;
-    const options = {
-      searchFallbacks: true,
-      get dontFocus() {
-        const { activeElement } = document;
-        hasLeft = activeElement !== document.body && !section.contains(activeElement);
-        return hasLeft;
-      },
-    };
     editor.busyOn(false);
     try {
-      await editor.insertSectionsFromHistory([record], 'replace', section, options);
-      const context = focusNext && !hasLeft && editor.getContext();
-      if (context) editor.moveToNextEditable(context);
+      const [found] = await helpers.patchHistorySections([asked], { searchFallbacks: true });
+      const stored = found?.value[this.name];
+      if (!stored || !editor.elEdit.contains(node) || textOf(writeInner(node)) !== code) return;
+      const value: ValueRecord = { ...adjustProps(stored) };
+      this._withNode(node, () => {
+        super.setValue(value, true);
+        this.setError(value.error || false);
+        this._notify(value);
+      });
+      editor.tellChanged(section);
     } catch (error) {
       console.error(error);
     } finally {
@@ -194,8 +202,13 @@ export class FieldSearch extends Field {
 
   override async _openCustomEditor(): Promise<void> {
     if (this._dontOpenSearch) return;
+    const { node } = this;
     const value = this._currentValue();
-    if (this._searchesInline && value?.value && !value.ids.id) await this._handleInlineSearch(value.value);
+    if (this._searchesInline && value?.value && !value.ids.id) {
+      await this._handleInlineSearch(value.value);
+      // Whoever has gone on meanwhile writes there.
+      if (this.editor?.getContext() !== node) return;
+    }
     this._search(this._filterText());
   }
 

@@ -20,6 +20,14 @@ export class SectionVV extends Section {
   }
 }
 
+const DENTISTRY = '016';
+
+/** What is reported together: a diagnosis with its performances, at the dentist's for an area of the teeth. */
+function reportedSections(section: Section): readonly string[] {
+  const identity = section.getAppData('currentUserIdentity')() as { readonly info?: { readonly code?: string } } | null | undefined;
+  return [...(identity?.info?.code?.endsWith(DENTISTRY) ? ['oblast'] : []), 'vd', 'vv'];
+}
+
 /** Diagnoses and performances typed as lines. They become the members of the group. */
 export class SectionVykaznictvo extends Section {
   constructor() {
@@ -30,7 +38,7 @@ export class SectionVykaznictvo extends Section {
         'Zadajte diagnózy a výkony oddelené medzerami (napr. <b>M5400 250b 63/2 5702</b>). Lomítko za výkonom znamená počet. V prípade stomatológie je prvá pozícia oblasť.',
       ).placeholder('m5400 503 62/2 504\nk30 250b 3592'),
     ]);
-    this.makeGroupable(END_GROUP_ON_NOT_PREFERRED, true);
+    this.makeGroupable(END_GROUP_ON_NOT_PREFERRED, true).preferSections(reportedSections);
   }
 }
 
