@@ -104,11 +104,17 @@ const blockEdges = new RegExp(
   'gi',
 );
 
+const raisedSigns: Readonly<Record<string, string>> = { '+': '⁺', '-': '⁻', '−': '⁻', 1: '¹', 2: '²', 3: '³' };
+const raisedSign = (sign: string): string => raisedSigns[sign] ?? String.fromCharCode(0x2070 + Number(sign));
+/** Exponents as signs of their own: without its formatting 10<sup>9</sup> would be read as 109. */
+export const raiseExponents = (html: string): string =>
+  html.replace(/<sup(?:\s[^<>]*)?>\s*([-+−]?\d+|[-+−])\s*<\/sup\s*>/gi, (_, signs: string) => signs.replace(/./g, raisedSign));
+
 /** The text that markup shows, on one line. */
 export function htmlToText(html: string): string {
   if (!/[<&]/.test(html)) return html;
   // A line break keeps two words apart; the one that browsers leave at the end of a field says nothing.
-  const line = html
+  const line = raiseExponents(html)
     .replace(/(?:<br\s*\/?>)+$/i, '')
     .replace(blockEdges, (edges, at: number, all: string) => (at === 0 || at + edges.length === all.length ? '' : ' '))
     .replace(/<br\s*\/?>/gi, ' ');

@@ -1,4 +1,4 @@
-import { cleanHtml } from './clean-html.ts';
+import { cleanHtml, raiseExponents } from './clean-html.ts';
 import { parseMarkup } from './markup.ts';
 import { writeText } from './write-html.ts';
 
@@ -12,6 +12,7 @@ export function getAllChildNodes(node: Node, list: Node[] = []): Node[] {
 }
 
 const FORMATTING = new Set(['b', 'i', 'u', 'span']);
+const STRUCK_OUT = new Set(['s', 'strike', 'del']);
 const DROPPED = new Set(['aside', 'style', 'script', 'noscript', 'template', 'iframe', 'title']);
 const BLOCK =
   /^(?:div|section|article|header|footer|main|nav|li|ul|ol|dl|dt|dd|table|tr|h[1-6]|pre|blockquote|hr|address|center|fieldset|legend|details|summary|figure|figcaption|form)$/;
@@ -21,7 +22,7 @@ const BLOCK =
  * without it plain text remains. Words that stood apart stay apart.
  */
 export function escapeText(text: string | null | undefined, keepTags = false, stripAttributes = false): string {
-  const html = text ?? '';
+  const html = raiseExponents(text ?? '');
   const content = html.includes('<') ? parseMarkup(html) : undefined;
   if (!content?.firstElementChild) return html.replace(/\r?\n/g, '<br>').replaceAll('&nbsp;', ' ');
 
@@ -61,6 +62,11 @@ export function escapeText(text: string | null | undefined, keepTags = false, st
       write(element, formats);
       if (element === lastParagraph) endsLine = hasText;
       else breakLine();
+    } else if (formats && STRUCK_OUT.has(name)) {
+      // A dose that holds no more must not read like the one that does.
+      result += '<span style="text-decoration: line-through;">';
+      write(element, formats);
+      result += '</span>';
     } else if (formats && FORMATTING.has(name)) {
       const style = stripAttributes ? '' : element.getAttribute('style');
       result += style ? `<${name} style="${writeText(style).replaceAll('"', '&quot;')}">` : `<${name}>`;

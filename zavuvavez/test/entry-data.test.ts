@@ -57,6 +57,7 @@ test.each([
   ['<b>38</b><div>5 dní</div><div>x</div>', '<b>38</b><br>5 dní<br>x<br>', '38 5 dní x'],
   ['<p>5</p><p>3</p>', '<p>5</p><p>3</p>', '5 3'],
   ['<main>5</main>3<hr>8', '5<br>3<hr>8', '5 3 8'],
+  ['10<sup>9</sup>/l', '10<sup>9</sup>/l', '10⁹/l'],
   ['<table><tbody><tr><td>5</td><td>3</td></tr></tbody></table>', '<table><tbody><tr><td>5</td><td>3</td></tr></tbody></table>', '5 3'],
 ])('figures in two blocks never grow together: %s', (html, rich, text) => {
   expect([cleanHtml(html), htmlToText(html)]).toEqual([rich, text]);
@@ -106,6 +107,8 @@ test.each([
   ['<div>1x<br>denne</div><div>po jedle</div>', '1x<br>denne<br>po jedle', '1x denne po jedle'],
   ['<span>dva\r\nriadky</span> zdroja', '<span>dva riadky</span> zdroja', 'dva riadky zdroja'],
   ['<ul>\n  <li>prvý</li>\n  <li>druhý</li>\n</ul>', 'prvý<br>druhý', 'prvý druhý'],
+  ['Leu 8×10<sup>9</sup>/l, Na<sup>+</sup>, 10<sup>-3</sup>', 'Leu 8×10⁹/l, Na⁺, 10⁻³', 'Leu 8×10⁹/l, Na⁺, 10⁻³'],
+  ['<del>5 mg</del> 10 mg', '<span style="text-decoration: line-through;">5 mg</span> 10 mg', '5 mg 10 mg'],
   ['<aside><i>warning</i></aside><b>CRP &lt; 5</b><style>b{}</style>', '<b>CRP &lt; 5</b>', 'CRP &lt; 5'],
   ['<span style="color: red" onclick="x()" class="hidden">a</span>', '<span style="color: red">a</span>', 'a'],
 ])('pasted %j', (pasted, formatted, plain) => {
