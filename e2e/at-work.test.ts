@@ -23,10 +23,15 @@ test('what the server tells reaches the doctor at his work, who writes on where 
   await program.logIn();
   await page.waitForFunction(() => 'safeQuit' in window);
   const call = await otherWorkstation();
+  const { user: account } = await call('hello');
   const treated = await call('patients', { code: '1', lastName: 'Liečený' });
   await call('patients', { code: '2', lastName: 'Zdravý' });
-  const drug = { id: 1, order: 0, props: { type: 'r' }, value: { id: { value: 'PARALEN 500', props: {} } } };
-  await call('hrs', { patientId: treated.id, type: 'examination', state: 1, time: new Date().toISOString(), data: { r: [drug] } });
+  const section = (type: string, field: string, value: string) => ({
+    [type]: [{ id: 1, order: 0, props: { type }, value: { [field]: { value, props: {} } } }],
+  });
+  const entry = { patientId: treated.id, type: 'examination', state: 1, time: new Date().toISOString(), ownerId: account.ci };
+  await call('hrs', { ...entry, data: section('r', 'id', 'PARALEN 500') });
+  const mistake = await call('hrs', { ...entry, summary: 'omyl', data: section('t', 't', 'iný pacient') });
 
   await openPatient(page, 'liečený');
   const medicationCard = (look: 'on' | 'off') => page.locator(`.messages-buttons img[src$="lieky-${look}.svg"]`);
@@ -38,11 +43,14 @@ test('what the server tells reaches the doctor at his work, who writes on where 
   await page.keyboard.type('prvý');
   await page.getByRole('button', { name: 'F1 Nový riadok' }).click();
   await page.keyboard.type('druhy');
-  const { user: account } = await call('hello');
   const statusText = { value: '', props: { propValue: 0 } };
   const preferences = { a_prefs: [{ id: 1, order: 0, props: { type: 'a_prefs' }, value: { statusText } }] };
   await call(`accounts/${account.id}/settings`, preferences);
   await page.locator('.status-bar .line').waitFor({ state: 'detached' });
+  const shown = page.locator('.history .entry', { hasText: 'omyl' });
+  await shown.waitFor();
+  await call('hrs/alter', { bulkPayload: [{ action: 'hrDeleted', hrId: mistake.id, payload: { deleted: true } }] });
+  await shown.waitFor({ state: 'detached' });
   await page.keyboard.type(' riadok');
   await page.keyboard.press('Alt+h');
   await page.keyboard.type('zdrav');

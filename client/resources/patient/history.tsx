@@ -365,7 +365,7 @@ const Entry = memo(function Entry(props: EntryProps) {
               <Json key={chip.label} chip={chip} />
             ))}
             {buildHrInfo(entry, patient, user.identities ?? {}, user.userName, user.ci).map((chip) => (
-              <Header key={chip.tooltip} chip={chip} />
+              <Header key={`${chip.icon ?? ''} ${chip.tooltip}`} chip={chip} />
             ))}
           </span>
         </button>

@@ -1,6 +1,7 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { call, put, select } from 'typed-redux-saga';
 import { buildRef, buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { pushEditorsToModel } from '#libs/view-models';
 import {
   clearSessionChanges,
   type HrAltered,
@@ -136,7 +137,7 @@ function* pendingEntries() {
 /** Lets the server change stored entries; first it gets what is not saved of them yet. Answers whether it did. */
 export function* workSerHrAlterOnMd({ payload: { bulkPayload } }: ReturnType<typeof serHrAlterOnMd>): Generator<unknown, boolean> {
   const refKey = buildRefKey('hr-alter');
-  yield* workPushEditorsToModel();
+  yield* call(pushEditorsToModel); // whoever ends a chronic prescription goes on writing in it
   const isAltered = (id: string | null | undefined) => bulkPayload.some(({ hrId, onAllHrs }) => onAllHrs || hrId === id);
   for (const { key, ref } of yield* pendingEntries()) {
     if (isAltered(findRecord(ref)?.record.id) && !(yield* saveRecord(key))) return false;
@@ -161,7 +162,7 @@ export function* workRemotePatientHrAltered({
   const current = yield* select(selCurrentPatientId);
   const altered = ([payload].flat() as readonly HrAltered[]).filter(({ patientId }) => patientId === current);
   if (altered.length === 0) return;
-  yield* workPushEditorsToModel(); // what is being typed is a change too
+  yield* call(pushEditorsToModel); // what is being typed is a change too, and goes on being typed
   const pending = new Set((yield* pendingEntries()).map(({ ref }) => recordKey(ref)));
   for (const { patientId, hr } of altered) {
     const data = apiToValues(hr);

@@ -8,6 +8,9 @@ import SessionView from '../../resources/entry/session-view.tsx';
 import { destroyModel, sessionDataModel } from '../../resources/models/live.ts';
 import { mdPatchSequenceChangeVars } from '../../sagas/apis/md-month.ts';
 import monthSagas from '../../sagas/month-sagas.ts';
+import { serialMap } from '../../sagas/patient-sagas.ts';
+import { composeSerial } from '../../sagas/saga-helpers.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { entry } from '../store.ts';
 import { show } from '../views/page.tsx';
 
@@ -21,6 +24,7 @@ async function openEntry(data: DekurzJSON) {
   const shown = await show(<p />);
   const { store, run } = shown;
   run(monthSagas);
+  run(composeSerial([serialMap]));
   store.dispatch(appNavigationSuccess({ name: 'patient' }));
   store.dispatch(redChangeCurrentPatientMode('session'));
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
@@ -48,6 +52,17 @@ test('a drug that no list has is written with its code; blank ones are not taken
   await userEvent.click(confirm());
   await vi.waitFor(() => expect(field('id')?.textContent).toBe('[X1] Kvapky <5%'));
   expect([field('id')?.dataset.id, field('id')?.dataset.propCustom]).toEqual(['X1', 'true']);
+});
+
+test('who ends a chronic prescription goes on writing while the server ends it in all entries', async () => {
+  vi.spyOn(apiS, 'update').mockResolvedValue({ id: 'a1', mt: '2' });
+  const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
+  await openPrescription();
+  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{Enter}');
+  const bulkPayload = [expect.objectContaining({ patientId: 'a', onAllHrs: true })];
+  await vi.waitFor(() => expect(post).toHaveBeenCalledWith('hrs/alter', expect.objectContaining({ bulkPayload })));
+  expect(document.activeElement?.closest<HTMLElement>('.session-view section')?.dataset.type).toBe('r');
+  vi.restoreAllMocks();
 });
 
 test('the barcode of a prescription that nobody knows of is typed in', async () => {
