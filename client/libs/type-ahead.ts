@@ -1,3 +1,4 @@
+import { isCommand } from 'shared/keys';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatientId } from '#reducers/patient';
@@ -17,9 +18,6 @@ const moves: Readonly<Record<string, readonly [direction: string, by: string]>> 
   ArrowLeft: ['backward', 'character'],
   ArrowRight: ['forward', 'character'],
 };
-
-/** Whether it is a command. AltGr only makes other letters, and some systems report it as Ctrl and Alt. */
-const isCommand = (press: KeyboardEvent) => !press.getModifierState('AltGraph') && (press.ctrlKey || press.altKey || press.metaKey);
 
 function typeAgain(press: KeyboardEvent): void {
   const { key, code, keyCode, shiftKey } = press;

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { isCommand } from 'shared/keys';
 import { placeAt, placesBefore, selectBetween } from 'zavuvavez/editable';
 import { blurActiveElement } from '#libs/view-models';
 
@@ -46,6 +47,43 @@ export function rememberFocus(): () => void {
   };
 }
 
+// --- Whoever writes is not interrupted ------------------------------------------------------------------------------
+
+/** Who writes on without such a pause has not looked at the screen yet. */
+const PAUSE = 1000;
+let lastLetter = Number.NEGATIVE_INFINITY;
+const isWriting = (): boolean => performance.now() - lastLetter < PAUSE;
+
+/** Ends with the next pause of somebody who is writing. */
+export async function untilPause(): Promise<void> {
+  while (isWriting()) await new Promise((done) => setTimeout(done, lastLetter + PAUSE - performance.now()));
+}
+
+function noteKey(press: KeyboardEvent): void {
+  const { key, target } = press;
+  if (['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'].includes(key)) return;
+  const isAnswer = (key === ' ' || key === 'Enter') && target instanceof Element && target.matches('.dialog :is(button, a)');
+  if (isAnswer && isWriting()) {
+    // It belongs to a text that goes on, not to the question that has come up meanwhile.
+    press.preventDefault();
+    press.stopImmediatePropagation();
+  } else if (isAnswer || isCommand(press) || (key.length > 1 && !['Backspace', 'Dead', 'Process'].includes(key))) {
+    lastLetter = Number.NEGATIVE_INFINITY;
+    return;
+  }
+  lastLetter = performance.now();
+}
+globalThis.addEventListener?.('keydown', noteKey, { capture: true });
+globalThis.addEventListener?.(
+  'pointerdown',
+  () => {
+    lastLetter = Number.NEGATIVE_INFINITY;
+  },
+  { capture: true },
+);
+
+// --------------------------------------------------------------------------------------------------------------------
+
 let open: readonly OpenDialog[] = [];
 let lastId = 0;
 const listeners = new Set<() => void>();
@@ -63,8 +101,12 @@ export function subscribeDialogs(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-/** Opens a dialog over all others and answers what came of it. Whoever had the focus gets it back. */
+/**
+ * Opens a dialog over all others and answers what came of it. Whoever had the focus gets it back. One that the user has not asked
+ * for with this very key or click waits until he pauses.
+ */
 export function openDialog<M, T = unknown>(View: ComponentType<DialogProps<M, T>>, model: M): Promise<DialogResult<T>> {
+  if (isWriting() && !(window.event instanceof UIEvent)) return untilPause().then(() => openDialog(View, model));
   const returnFocus = rememberFocus();
   blurActiveElement();
   return new Promise((resolve) => {

@@ -121,6 +121,10 @@ function typesWithAltGr(press: KeyPress, ctrlAlt: boolean): boolean {
   return altGrHeld;
 }
 
+/** Whether the press is a command and writes nothing. AltGr only makes other letters, and some systems report it as Ctrl and Alt. */
+export const isCommand = (press: KeyPress): boolean =>
+  !press.getModifierState?.('AltGraph') && (press.ctrlKey || press.altKey || press.metaKey);
+
 const isLetter = (key: string) => /^[a-z]$/i.test(key);
 
 function isKey(wanted: Key, press: KeyPress): boolean {

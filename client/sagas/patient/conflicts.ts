@@ -13,7 +13,7 @@ import { getMdModelHandler, workSaveHr } from '#sagas/apis/md-post';
 import { takeUntouched } from '#sagas/apis/patient-versions';
 import { workPushEditorsToModel } from '#sagas/saga-helpers';
 import { saveRecord } from '#sagas/store-changes-saga';
-import { dialogActive, openDialog } from '#services/dialogs';
+import { dialogActive, openDialog, untilPause } from '#services/dialogs';
 
 type Conflict = ReturnType<typeof sagaModelConflictDecision>;
 
@@ -75,6 +75,7 @@ const decisions = {
 export function* workSagaModelConflictDecision(action: Conflict): Generator<unknown, void> {
   const { payload } = action;
   const ref = reduxChangeKeyToRef(keyOf(action));
+  yield* call(untilPause); // what is being written belongs to his version
   if (dialogActive() || !findLiveModel(ref)) return; // the message stays
   yield* workPushEditorsToModel({ ref: 'workSagaModelConflictDecision' });
   const model = findLiveModel(ref);

@@ -80,6 +80,27 @@ test('a dialog over a dialog: keys reach the upper one, the lower one gets the f
   expect(await lower).toBe(true);
 });
 
+test('a question that comes while somebody writes waits for his pause, and no blank of his text answers it', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] }); // a busy machine would pause between two letters
+  await show(<textarea aria-label="Text" />);
+  const text = page.getByLabelText('Text');
+  await text.click();
+  await userEvent.keyboard('bolesti');
+  const first = simpleConfirmDialog('Uhradiť?');
+  await userEvent.keyboard(' hlavy');
+  expect(dialogActive()).toBe(false);
+  vi.advanceTimersByTime(2000);
+  await expect.element(button('Potvrdiť')).toHaveFocus();
+  // Whoever had only begun a new line writes on too.
+  await userEvent.keyboard('od rana{Enter}');
+  expect(dialogActive()).toBe(true);
+  vi.advanceTimersByTime(2000);
+  await userEvent.keyboard('{Enter}');
+  expect(await first).toBe(true);
+  await expect.element(text).toHaveValue('bolesti hlavy');
+  vi.useRealTimers();
+});
+
 test('an open list takes Escape before its dialog; a dialog that can not be drawn harms nothing else', async () => {
   await show(<p>stránka</p>);
   const answer = openPrompt({ body: <Select label="Typ" data={['kontrola', 'vyšetrenie']} data-focus /> });
