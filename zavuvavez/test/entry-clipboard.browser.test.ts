@@ -11,7 +11,16 @@ beforeEach(() => {
 });
 afterEach(() => editor.remove());
 
-/** Another program's copy. */
+/** What the editor copies from now on. The browser's own clipboard belongs to all tests that run at the time. */
+function listenToCopies(): string[] {
+  const copied: string[] = [];
+  for (const type of ['copy', 'cut'] as const) {
+    editor.el.addEventListener(type, ({ clipboardData }) => copied.push(clipboardData?.getData('text/plain') ?? ''));
+  }
+  return copied;
+}
+
+/** What was copied, by this editor or another program. */
 function paste(text: string, html = ''): void {
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
@@ -21,10 +30,11 @@ function paste(text: string, html = ''): void {
 
 test('sections are copied, cut and pasted as sections, and each paste is one step back', async () => {
   editor.load(entryOf(['s', { s: 'a' }], ['obj', { date: '1.2.', text: 'b' }, { objId: 'x' }], ['t']));
+  const copied = listenToCopies();
   editor.focusField('date', 1);
   await userEvent.keyboard('{Alt>}o{/Alt}{Control>}c{/Control}');
   editor.focusField('t', 2);
-  await userEvent.keyboard('{Control>}v{/Control}');
+  paste(copied[0] ?? '');
   // The date isn't copied, and the new appointment has an id of its own.
   await expect.poll(() => editor.read()).toBe('s:a\ndate:1.2. text:b\ntext:|b');
   const [first, second] = editor.toJSON().obj ?? [];
@@ -54,8 +64,7 @@ test('sections copied as text are lines that other programs can use', async () =
   editor.remove();
   editor = new TestEditor(getVeskSections({}, true));
   editor.load(entryOf(['s', { s: 'a<br>b &lt;5' }], ['vv', { id: '[4] Kontrola', count: '1' }], ['t']));
-  const copied: (string | undefined)[] = [];
-  editor.el.addEventListener('copy', ({ clipboardData }) => copied.push(clipboardData?.getData('text/plain')));
+  const copied = listenToCopies();
   editor.focusField('s');
   await userEvent.keyboard('{Control>}a{/Control}{Control>}{Shift>}c{/Shift}{/Control}');
   expect(copied).toEqual(['Subj.: a\nb <5\nVýkon: [4] Kontrola počet 1']);

@@ -8,11 +8,13 @@ import { makeSections } from './thin-catalogue.ts';
 const KEYS = [
   ...['a', 'š', ' ', '{Backspace}', '{Delete}', '{Enter}', '{Tab}', '{Home}', '{End}', '{PageDown}', '{F1}', '{F12}', '{Escape}'],
   ...['{ArrowLeft}', '{ArrowRight}', '{ArrowUp}', '{ArrowDown}'],
-  ...['Backspace', 'Delete', 'ArrowLeft', 'ArrowUp', 'ArrowDown', 'd', 'z', 'y', 'x', 'v'].map((key) => `{Control>}{${key}}{/Control}`),
+  ...['Backspace', 'Delete', 'ArrowLeft', 'ArrowUp', 'ArrowDown', 'd', 'z', 'y'].map((key) => `{Control>}{${key}}{/Control}`),
   ...['Tab', 'Enter', 'Home', 'End', 'ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown'].map((key) => `{Shift>}{${key}}{/Shift}`),
   ...['o', 'ArrowUp', 'ArrowDown'].map((key) => `{Alt>}{${key}}{/Alt}`),
   'accent',
   'click',
+  'cut',
+  'paste',
 ];
 
 let editor: TestEditor;
@@ -51,6 +53,8 @@ test.each([1, 2, 3])(
     editor.focus();
     const opened = editor.read().replace('|', '');
     const pressed: string[] = [];
+    // The browser's own clipboard belongs to all tests that run now.
+    const clipboardData = new DataTransfer();
     for (let step = 0; step < 60; step++) {
       const key = pick(KEYS);
       pressed.push(key);
@@ -61,6 +65,9 @@ test.each([1, 2, 3])(
         await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Dead', code: 'Equal', windowsVirtualKeyCode: 229 });
         await cdp().send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
         await cdp().send('Input.insertText', { text: 'é' });
+      } else if (key === 'cut' || key === 'paste') {
+        const place = document.activeElement ?? editor.elEdit;
+        place.dispatchEvent(new ClipboardEvent(key, { clipboardData, bubbles: true, cancelable: true }));
       } else await userEvent.keyboard(key);
       expect(damaged(), pressed.join(' ')).toEqual([]);
     }
