@@ -175,6 +175,15 @@ test('a reload takes the server at its word, except for what the user has change
   expect(reloaded.patients.a?.telephone).toBe('0900');
   expect(reloaded.sessions.a?.items).toMatchObject({ x: typed, y: { mt: 'new', summary: 'cudzie' }, [tempId]: { summary: '' } });
   expect(Object.keys(reduce(state, reload).patient.sessions.a?.items ?? {})).toEqual(['x', 'y']);
+
+  // A new patient whose first changes were noted before he had the server's id.
+  const created = reduce(
+    state,
+    redUpsertPatient({ id: 'p-1', data: { lastName: 'Malá' } }),
+    redStoreChangeSave({ id: 'patient_p-1' }),
+    redPatientPartialUpdate({ patientId: 'p-1', data: { id: 'b', telephone: '0900' }, refreshStoreKey: true }),
+  );
+  expect(reduce(created, redUpsertPatient({ id: 'b', data: { id: 'b' } })).patient.patients.b?.telephone).toBe('0900');
 });
 
 test('the balance belongs to the patient for whom it was computed', () => {

@@ -51,6 +51,8 @@ export interface PatientRecord {
   readonly com?: number | null;
   readonly lang?: string | null;
   readonly '@my'?: PatientInfo;
+  /** The id under which the patient was made here, before the server gave him one. */
+  readonly '@tempId'?: string;
 }
 
 /** One visit or document of a patient. */

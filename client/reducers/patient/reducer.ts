@@ -4,7 +4,7 @@ import { hrModes, hrStates, hrSuffix, hrTypesDontCheckAge, testHrState } from 's
 import { endOf, startOf } from 'shared/dates';
 import type { PatientInfo } from 'shared/records';
 import { prefDefaults } from '#configs/defaults';
-import { reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import type { StoreState } from '#reducers/index';
 import * as actions from '#reducers/patient/actions';
 import { isHeldByOthers } from '#reducers/patient/holds';
@@ -213,7 +213,6 @@ const byPatient = ['patients', 'sessions', 'reportings', 'logs', 'summaries'] as
 
 /** A patient whom the server has just got takes his entries and all the rest along to his new id. */
 function movePatient(state: PatientState, from: string, to: string): PatientState {
-  if (from === to) return state;
   const moved = byPatient.flatMap((name) => {
     const { [from]: own, ...others } = state[name] as Readonly<Record<string, unknown>>;
     return own === undefined ? [] : [[name, { ...others, [to]: own }]];
@@ -231,15 +230,21 @@ function updatePatient(state: PatientState, update: actions.UpdatePatient): Pati
   const { patientId, data, refreshStoreKey } = update;
   const stored = state.patients[patientId];
   if (!stored) return state;
-  const changed = change(state, { patients: change(state.patients, { [patientId]: merge(stored, data) }) });
-  return refreshStoreKey && data.id ? movePatient(changed, patientId, data.id) : changed;
+  const newId = refreshStoreKey && data.id !== patientId ? data.id : undefined;
+  const record = merge(stored, { ...data, ...(newId && { '@tempId': patientId }) });
+  const changed = change(state, { patients: change(state.patients, { [patientId]: record }) });
+  return newId ? movePatient(changed, patientId, newId) : changed;
 }
 
-/** The records of a type that have edits which the server lacks, by the ids under which they were noted. */
-function pendingIds({ reduxStoreChanges }: StoreState, type: string): ReadonlySet<string | null | undefined> {
+/** The documents of a type that have edits which the server lacks, by the ids under which they were noted. */
+function pendingIds({ reduxStoreChanges }: StoreState, type: 'session' | 'reporting'): ReadonlySet<string | undefined> {
   const refs = Object.keys(reduxStoreChanges).map(reduxChangeKeyToRef);
-  return new Set(refs.filter((ref) => ref.type === type).map(({ primId, secId }) => secId ?? primId));
+  return new Set(refs.filter((ref) => ref.type === type).map(({ secId }) => secId));
 }
+
+/** Whether a patient has edits that the server lacks. They may have been noted under the id that he had first. */
+export const isPatientEdited = ({ patient, reduxStoreChanges }: StoreState, id: string): boolean =>
+  [id, patient.patients[id]?.['@tempId']].some((each) => each && Object.hasOwn(reduxStoreChanges, buildRefKey('patient', each)));
 
 /**
  * The records as the server has them, in place of those loaded before. One with unsaved edits stays as it is, with its old
@@ -248,7 +253,7 @@ function pendingIds({ reduxStoreChanges }: StoreState, type: string): ReadonlySe
 function reloaded<T extends SessionRecord | ReportingRecord>(
   old: Collection<T> | undefined,
   records: readonly T[],
-  pending: ReadonlySet<string | null | undefined>,
+  pending: ReadonlySet<string | undefined>,
 ): Collection<T> {
   const collection = aCollection.of(records, 'id', storedSortOrder());
   const isPending = (key: string, record: T) => pending.has(key) || ('@tempId' in record && pending.has(record['@tempId']));
@@ -258,7 +263,7 @@ function reloaded<T extends SessionRecord | ReportingRecord>(
 
 function upsertPatient(state: PatientState, { id, data, sessions = [], reportings, changeMode }: actions.UpsertPatient, root: StoreState) {
   const info = data['@my'];
-  const edited = pendingIds(root, 'patient').has(id) ? state.patients[id] : undefined;
+  const edited = isPatientEdited(root, id) ? state.patients[id] : undefined;
   const stored: PatientState = {
     ...state,
     patients: { ...state.patients, [id]: edited ?? data },

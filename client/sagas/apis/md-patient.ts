@@ -1,10 +1,8 @@
 import { isTempSessionId, prepareDummyPatient } from 'shared/cleverData';
 import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
 import { createError } from '#libs/errors';
-import { buildRefKey } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
-import type { HrAlteration } from '#reducers/patient';
-import { selReduxStoreChanges } from '#reducers/store-changes';
+import { type HrAlteration, isPatientEdited } from '#reducers/patient';
 import { apiToValues, orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
 import { noteVersion } from '#sagas/apis/patient-versions';
 import { apiS, type Criteria, path } from '#services/endpoints';
@@ -56,7 +54,7 @@ export const mdFetchPatient = (id: string) =>
       throw createError('Údaje pacienta sa nepodarilo načítať.');
     }
     // With a change still pending the store keeps its own record, and so the version that this one was made from.
-    if (!Object.hasOwn(selReduxStoreChanges(globalState()), buildRefKey('patient', id))) noteVersion(patient);
+    if (!isPatientEdited(globalState(), id)) noteVersion(patient);
     return {
       patient: apiToValues(patient),
       sessions: valuesOf(entries).map(withoutContent),

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { isTempPatientId } from 'shared/cleverData';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { expect, test, vi } from 'vitest';
 import { serStoreProcessChanges } from '../../reducers/store-changes.ts';
@@ -64,7 +65,11 @@ test(`whatever fails, no last edit is lost or gets into another record (seed ${s
     if (keys.length > 0) page.openEntry(oneOf(keys));
   }
   const modes = ['session', 'session', 'split', 'history'] as const;
-  const openPatient = () => page.open(chance(0.9) ? oneOf(patients) : null, { changeMode: oneOf(modes), ignoreError: chance(0.3) });
+  const openPatient = () => {
+    const open = page.patientId();
+    if (open && !isTempPatientId(open) && !patients.includes(open)) patients.push(open); // whom the doctor has made here
+    return page.open(chance(0.9) ? oneOf(patients) : null, { changeMode: oneOf(modes), ignoreError: chance(0.3) });
+  };
   // Some workflows save beside the queue.
   const saveAtOnce = () => {
     const { refKey } = entryModel;
