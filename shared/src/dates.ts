@@ -36,8 +36,7 @@ const shape = (text: string) => new RegExp(`^\\D*(?:${text})\\D*$`);
 const timeShapes = [shape(clock), shape('(?<h>\\d{1,2})')];
 const dateShapes = [
   shape(`${day}${between}(?<Y>\\d{4}|\\d{1,2})`),
-  // "2010" is a year, not the twentieth of October.
-  shape('(?!20(?:0\\d|1[0-2])\\D*$)(?<D>\\d\\d)(?<M>\\d\\d)(?<Y>\\d{4}|\\d\\d)?'),
+  shape('(?<D>\\d\\d)(?<M>\\d\\d)(?<Y>\\d{4}|\\d\\d)?'),
   shape(day),
   shape('(?<D>\\d{1,2})'),
   shape(`${day}${between}(?<Y>\\d{4}|\\d{1,2})[^\\d:]*\\s(?:${clock})`),
@@ -60,10 +59,12 @@ export function readTypedDate(text: string, expected: 'date' | 'time' = 'date'):
   return null;
 }
 
+/** Of two digits. An operation of "62" was in 1962: hardly anything is dated more than twenty years ahead. */
+const fullYear = (short: number, now: Date): number => short + (2000 + short > now.getFullYear() + 20 ? 1900 : 2000);
+
 function realDate({ D, M, Y, h, hh, m, mm }: { [part: string]: string | undefined }): Date | null {
   const now = new Date();
-  const short = Number(Y);
-  const year = Y === undefined ? now.getFullYear() : Y.length === 4 ? short : short + (short > 68 ? 1900 : 2000);
+  const year = Y === undefined ? now.getFullYear() : Y.length === 4 ? Number(Y) : fullYear(Number(Y), now);
   const month = M === undefined ? now.getMonth() + 1 : Number(M);
   const dayOfMonth = D === undefined ? now.getDate() : Number(D);
   const hour = Number(h ?? hh ?? 0);
