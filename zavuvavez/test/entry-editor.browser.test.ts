@@ -34,6 +34,8 @@ describe('typing stays in the field', () => {
     ['a new last line', ['t', 1, 10], '{Enter}x{Backspace}{Backspace}y', 't:prvý/druhýy|'],
     ['no second line in a field of one', ['schedule', 0, 5], '{Shift>}{Enter}{/Shift}x', 'schedule:ab cdx|'],
     ['the ends of a text', ['schedule', 0, 2], '{Home}x{End}y', 'schedule:xab cdy|'],
+    ['the rest of a text typed over', ['t', 1, 2], '{Control>}{Shift>}{End}{/Shift}{/Control}x', 't:prx|'],
+    ['what stands before typed over', ['schedule', 0, 3], '{Control>}{Shift>}{Home}{/Shift}{/Control}x', 'schedule:x|cd'],
     ['a field that takes no typing', ['barcode', 0, 0], 'x', 'barcode:|7'],
   ])('%s', async (_what, at, keys, expected) => {
     editor.load(entry);

@@ -165,6 +165,18 @@ const selectWords =
     return false;
   };
 
+/** Selects up to a bound of the text. The browser would leave the field for that, which it may not, and selects nothing. */
+const selectRest =
+  (direction: 'before' | 'after'): Command =>
+  (editor) => {
+    const field = editor.getContext();
+    const selection = getSelection();
+    if (!isField(field) || !selection?.anchorNode) return false;
+    const end = field.childNodes.length - (field.lastChild?.nodeName === 'BR' ? 1 : 0);
+    selection.extend(field, direction === 'before' ? 0 : end);
+    return true;
+  };
+
 /** A page on, to the first field more than a screen below, or back to the one above what shows. */
 const pageDown: Command = (editor) => {
   const from = editor.getContext();
@@ -208,6 +220,8 @@ const textKeys: readonly (readonly [keys: string, command?: Command, name?: stri
   ['ctrl+→', wordOn],
   ['ctrl+shift+←/ctrl+shift+↑', selectWords('before')],
   ['ctrl+shift+→/ctrl+shift+↓', selectWords('after')],
+  ['ctrl+shift+home', selectRest('before')],
+  ['ctrl+shift+end', selectRest('after')],
   ['ctrl+home', toFirstField],
   ['ctrl+a', commands.selectAllSections],
   ['pgdown', pageDown],
