@@ -157,14 +157,19 @@ export function openDatabase(folder: string): Database {
     }
     return statement;
   };
+  /** Over a truth value the driver ends the process. */
+  const checked = (values: readonly unknown[]) => {
+    if (values.some((value) => typeof value === 'boolean')) throw new TypeError('A truth value can not be stored.');
+    return values;
+  };
   const database: Database = {
     get<T extends Row>(sql: string, ...values: Value[]) {
-      const row = prepare(sql).get(...values) as (T & { _metadata?: unknown }) | undefined;
+      const row = prepare(sql).get(...checked(values)) as (T & { _metadata?: unknown }) | undefined;
       if (row) delete row._metadata;
       return row;
     },
-    all: <T extends Row>(sql: string, ...values: Value[]) => prepare(sql).all(...values) as T[],
-    run: (sql, ...values) => prepare(sql).run(...values).changes,
+    all: <T extends Row>(sql: string, ...values: Value[]) => prepare(sql).all(...checked(values)) as T[],
+    run: (sql, ...values) => prepare(sql).run(...checked(values)).changes,
     transaction(work) {
       if (db.inTransaction) return work();
       db.exec('BEGIN');

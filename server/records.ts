@@ -52,6 +52,14 @@ const content = (incoming: Incoming): Incoming =>
 /** Clients split keys at "_" and "|" and take ids that begin like their own temporary ones for unsaved. */
 const ID = /^(?!p-|hr-)[a-z][a-z0-9-]{0,63}$/i;
 
+/** What searches and lists read of every patient: a record in which it is no text would fail them for everybody. */
+const PATIENT_TEXTS = ['code', 'rc', 'billTo', 'title', 'firstName', 'lastName', 'telephone', 'email'];
+
+function checkTexts(patient: Stored): void {
+  const wrong = PATIENT_TEXTS.find((name) => !['string', 'undefined'].includes(typeof (patient[name] ?? undefined)));
+  if (wrong) throw told(422, `Údaj "${wrong}" pacienta nie je text.`);
+}
+
 const nextStamp = (last?: string) => new Date(Math.max(Date.now(), last ? Date.parse(last) + 1 : 0)).toISOString();
 
 const SAVE_AS_COPY = {
@@ -168,6 +176,7 @@ export class Records {
   }
 
   #write(kind: KindName, record: Stored, spark: string | undefined): void {
+    if (kind === 'patient') checkTexts(record);
     const columns = Object.entries<(record: Stored) => Value>(KINDS[kind].columns);
     const names = ['id', 'record', 'spark', ...columns.map(([name]) => name)];
     const values = [record.id, JSON.stringify(record), spark ?? null, ...columns.map(([, read]) => read(record))];

@@ -24,14 +24,15 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
   api.post('/patients', async (request) => records.create('patient', recordOf(request.body), senderOf(request), checkCode));
 
   api.put<{ Params: { id: string } }>('/patients/:id', async (request) => {
-    const patient = recordOf(request.body);
-    return records.update(
-      'patient',
-      request.params.id,
-      patient,
-      { ...senderOf(request), override: patient.solveConflict === 'override' },
-      checkCode,
-    );
+    const incoming = recordOf(request.body);
+    const options = { ...senderOf(request), override: incoming.solveConflict === 'override' };
+    return db.transaction(() => {
+      const former = records.get('patient', request.params.id);
+      const patient = records.update('patient', former.id, incoming, options, checkCode);
+      // What is known beside his record goes by his code.
+      if (patient.code !== former.code) patientInfos.move(String(former.code), String(patient.code));
+      return patient;
+    });
   });
 
   api.get<{ Querystring: { code?: unknown } }>('/patients/byCode', async ({ query }): Promise<{ patient?: Stored }> => {

@@ -27,8 +27,37 @@ type Query = Readonly<Record<string, string | undefined>>;
 const sameText = (one: unknown, other: string) =>
   typeof one === 'string' && one.length === other.length && timingSafeEqual(Buffer.from(one), Buffer.from(other));
 
-function isDocument(value: unknown): value is StoredDocument {
-  return typeof (value as StoredDocument | null)?._id === 'string';
+// --- What clients send ----------------------------------------------------------------------------------------------
+
+// The store takes everything for well-formed. What isn't fails in the middle of its work, which ends the server, or stays and
+// ends it again with every reading.
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isListOf = <T>(value: unknown, test: (each: unknown) => each is T): value is readonly T[] =>
+  Array.isArray(value) && value.every(test);
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+const isRevision = (value: unknown): value is string => isText(value) && /^\d{1,9}-[^-]+$/.test(value);
+const isId = (value: unknown): value is string => isText(value) && (!value.startsWith('_') || value.startsWith('_design/'));
+
+interface Wanted {
+  readonly id: string;
+  readonly rev?: string;
+}
+const isWanted = (value: unknown): value is Wanted =>
+  isRecord(value) && isId(value.id) && (value.rev === undefined || isRevision(value.rev));
+
+const isDocument = (value: unknown): value is StoredDocument => isRecord(value) && isText(value._id);
+
+/** Why a document isn't taken. The others that come with it are. */
+function refusalOf({ _id, _rev, _revisions, _rev_tree, _attachments }: StoredDocument): string | undefined {
+  // The text of design documents runs as code where they arrive.
+  if (_id.startsWith('_design/')) return 'Only the server writes design documents.';
+  const { start, ids } = isRecord(_revisions) ? _revisions : {};
+  const hasHistory = isListOf(ids, isText) && ids.length > 0 && Number.isSafeInteger(start) && Number(start) >= ids.length;
+  const isSound = isId(_id) && (_rev === undefined || isRevision(_rev)) && (_revisions === undefined || hasHistory) && !_rev_tree;
+  if (!isSound) return 'The document is malformed.';
+  return _attachments === undefined ? undefined : 'The server keeps no attachments of documents.';
 }
 
 /** What the request lets through, beside what the user may see. */
@@ -38,6 +67,13 @@ function requestedFilter(query: Query, body: { selector?: unknown } | undefined)
   const make = Object.hasOwn(FILTERS, filter) ? FILTERS[filter] : undefined;
   if (!make || body?.selector) throw new ProtocolError(400, 'bad_request', `The server has no filter "${filter}".`);
   return make(query);
+}
+
+/** What became of a revision that is gone: somebody wrote on after the client had heard of it. */
+async function successorOf(database: PouchDB, { id, rev = '' }: Wanted): Promise<StoredDocument | undefined> {
+  const [number, hash] = rev.split('-');
+  const last = await database.get(id, { open_revs: 'all', revs: true }).catch(() => []);
+  return last.flatMap(({ ok }) => ok ?? []).find(({ _revisions: { start, ids } }) => ids[start - Number(number)] === hash);
 }
 
 /** The part of the replication protocol that the clients' document stores use, under `/_pdb/`. */
@@ -85,9 +121,10 @@ export function serveReplication(
         const query = request.query as Query;
         const body = request.body as { doc_ids?: readonly string[]; selector?: unknown } | undefined;
         const wanted = requestedFilter(query, body);
+        if (body?.doc_ids && !isListOf(body.doc_ids, isText)) throw new ProtocolError(400, 'bad_request', 'Malformed list "doc_ids".');
         const options: ChangesOptions = {
           since: query.since === 'now' ? 'now' : Number(query.since) || 0,
-          ...(query.limit !== undefined && { limit: Number(query.limit) }),
+          ...(query.limit !== undefined && { limit: Math.max(Math.floor(Number(query.limit)) || 1, 1) }),
           ...(query.style !== undefined && { style: query.style }),
           include_docs: query.include_docs === 'true',
           ...(body?.doc_ids && { doc_ids: body.doc_ids }),
@@ -119,35 +156,46 @@ export function serveReplication(
       couch.get('/:name/_changes', changes);
       couch.post('/:name/_changes', changes);
 
-      couch.post('/:name/_revs_diff', async (request) => target(request).database.revsDiff(request.body ?? {}));
+      couch.post('/:name/_revs_diff', async (request) => {
+        const { database } = target(request);
+        const revisions = request.body ?? {};
+        if (!isRecord(revisions) || !Object.values(revisions).every((each) => isListOf(each, isText)))
+          throw new ProtocolError(400, 'bad_request', 'The request must hold lists of revisions.');
+        return database.revsDiff(revisions);
+      });
 
       couch.post('/:name/_bulk_get', async (request) => {
         const { database, sees } = target(request);
         const { revs, latest } = request.query as Query;
         const { docs } = (request.body ?? {}) as { docs?: unknown };
-        if (!Array.isArray(docs)) throw new ProtocolError(400, 'bad_request', 'Missing list "docs".');
-        const { results } = await database.bulkGet({ docs, revs: revs === 'true', latest: latest === 'true' });
-        return {
-          results: results.map(({ id, docs: found }) => ({
+        if (!isListOf(docs, isWanted)) throw new ProtocolError(400, 'bad_request', 'Missing list "docs".');
+        if (docs.length === 0) return { results: [] };
+        const { results } = await database.bulkGet({
+          docs: docs.map(({ id, rev }) => ({ id, ...(rev && { rev }) })),
+          revs: revs === 'true',
+        });
+        const answerOf = async ({ id, docs: [found] }: (typeof results)[number]) => {
+          const rev = found?.missing;
+          const document = found?.ok ?? (rev && latest === 'true' ? await successorOf(database, { id, rev }) : undefined);
+          const isSeen = document && sees(document);
+          return {
             id,
-            docs: found.map((entry) =>
-              entry.ok && !sees(entry.ok) ? { error: { id, rev: entry.ok._rev, error: 'not_found', reason: 'missing' } } : entry,
-            ),
-          })),
+            docs: [isSeen ? { ok: document } : { error: { id, rev: rev ?? document?._rev, error: 'not_found', reason: 'missing' } }],
+          };
         };
+        return { results: await Promise.all(results.map(answerOf)) };
       });
 
       couch.post('/:name/_bulk_docs', async (request, reply) => {
         const { database } = target(request);
         const { docs, new_edits } = (request.body ?? {}) as { docs?: unknown; new_edits?: boolean };
         if (!Array.isArray(docs) || !docs.every(isDocument)) throw new ProtocolError(400, 'bad_request', 'Missing list "docs".');
-        // The text of design documents runs as code where they arrive: only the server writes them.
-        const isCode = ({ _id }: StoredDocument) => _id.startsWith('_design/');
-        const refused = docs
-          .filter(isCode)
-          .map(({ _id }) => ({ id: _id, error: 'forbidden', reason: 'Only the server writes design documents.' }));
+        const refusals = docs.map(refusalOf);
+        const refused = docs.flatMap(({ _id }, place) =>
+          refusals[place] ? [{ id: _id, error: 'forbidden', reason: refusals[place] }] : [],
+        );
         const written = await database.bulkDocs(
-          docs.filter((document) => !isCode(document)),
+          docs.filter((_, place) => !refusals[place]),
           { new_edits: new_edits !== false },
         );
         const results = written.map((result) =>

@@ -158,6 +158,9 @@ test('lists show with whom a patient is registered, his terms and his last visit
   const info = (await call('GET', `patients/${patient.id}`)).body['@my'];
   expect(info).toMatchObject({ print: { x: '1' }, kapLog: [{ d: '2026-01-02', s: 'kp', zp: '25' }], appos: [{ title: 'Kontrola' }] });
 
+  for (const code of ['7551011111', '7501011111']) await call('PUT', `patients/${patient.id}`, { code });
+  expect((await call('GET', `patients/${patient.id}`)).body['@my']).toMatchObject({ print: { x: '1' } }); // with every code
+
   const names = async (query: string) =>
     (await call('GET', `patients/query?${query}`)).body.map(({ lastName }: { lastName: string }) => lastName);
   expect(await names('kapit=1&bornFrom=1901-01-01&bornUntil=1901-01-01')).toEqual(['Kmeťová']);
@@ -187,13 +190,12 @@ test('the demo practice has histories, one of them long, also when its first sta
   await first.kill();
   const server = await startDemo(data);
   const { call } = await page(server);
-  const lengths = async () => {
-    const patients: { id: string }[] = (await call('GET', 'patients/query')).body;
-    const entries: { patientId: string }[] = (await call('GET', 'hrs/query')).body;
-    const counts = new Map(patients.map(({ id }) => [id, 0]));
-    for (const { patientId } of entries) counts.set(patientId, (counts.get(patientId) ?? 0) + 1);
-    return [...counts.values()];
-  };
-  await vi.waitFor(async () => expect(Math.min(...(await lengths()))).toBeGreaterThan(0), { timeout: 50_000, interval: 1000 });
-  expect(Math.max(...(await lengths()))).toBe(1000);
+  // The calendar is filled last.
+  const calendar = async () => (await call('GET', 'appointments/query?dateFrom=2000-01-01&dateTo=2100-01-01')).body;
+  await vi.waitFor(async () => expect(await calendar()).not.toEqual([]), { timeout: 150_000, interval: 500 });
+  const patients: { id: string }[] = (await call('GET', 'patients/query')).body;
+  const entries: { patientId: string }[] = (await call('GET', 'hrs/query')).body;
+  const lengths = new Map(patients.map(({ id }) => [id, 0]));
+  for (const { patientId } of entries) lengths.set(patientId, (lengths.get(patientId) ?? 0) + 1);
+  expect([Math.min(...lengths.values()) > 0, Math.max(...lengths.values())]).toEqual([true, 1000]);
 });

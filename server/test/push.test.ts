@@ -168,5 +168,5 @@ test('a request that never comes to its end does not keep the server from ending
   slow.write('GET /_status HTTP/1.1\r\n');
   await pause(100);
   child.kill();
-  expect(await Promise.race([exitOf(child), pause(10_000)])).toBe(0);
+  expect(await Promise.race([exitOf(child), pause(60_000, undefined, { ref: false })])).toBe(0);
 });

@@ -27,6 +27,10 @@ test('a patient is stored once and found again after a restart', async () => {
     codes: { code: ['presence'] },
   });
 
+  // It would end the server, or every search that finds him.
+  for (const wrong of [{ email: true }, { billTo: 25 }]) expect((await call('PUT', `patients/${patient.id}`, wrong)).status).toBe(422);
+  expect((await call('POST', 'appointments/calendar', { start: '2030-01-01', ref: { objId: true } })).status).toBe(500);
+
   const changed = await call('PUT', `patients/${patient.id}`, { telephone: '+421900111222', mt: patient.mt });
   expect(Date.parse(changed.body.mt)).toBeGreaterThan(Date.parse(patient.mt));
   await server.kill();

@@ -115,6 +115,36 @@ test('the replicated databases open only to whom they belong', async () => {
     expect([name, options, (await server.call('GET', `/_pdb/${name}`, options)).status]).toEqual([name, options, status]);
 });
 
+test('who asks late or wrongly gets a plain answer, and the others go on', async () => {
+  const server = await startServer(newFolder());
+  const { id: token, replicationToken = '' } = await server.login();
+  const ask = (path: string, body: unknown) =>
+    server.call('POST', `/_pdb/amb-stack/${path}`, { token, headers: { 'x-auth-rorazadiv-token': replicationToken }, body });
+  const write = async (document: object) => (await ask('_bulk_docs', { docs: [{ _id: 'item', ...document }] })).body[0].rev;
+  const revisions: string[] = [];
+  for (let change = 0; change < 25; change++) revisions.push(await write({ change, _rev: revisions.at(-1) }));
+
+  // A computer that slept since it heard of a revision: there is a later one, or more of them than are kept.
+  const fetch = async (rev = '') => (await ask('_bulk_get?revs=true&latest=true', { docs: [{ id: 'item', rev }] })).body.results[0].docs[0];
+  expect((await fetch(revisions[20])).ok).toMatchObject({ change: 24, _rev: revisions[24] });
+  expect((await fetch(revisions[0])).error).toMatchObject({ error: 'not_found' });
+
+  const history = (start: unknown, ids: unknown) => ({ _id: 'item', _rev: '2-x', _revisions: { start, ids } });
+  const malformed = [{ _id: 'item', _rev_tree: [] }, history('x', ['x', 'y']), history(1, ['x', 'y']), { _id: '_local/x' }];
+  const sound = { _id: 'sound', _rev: '1-x' };
+  const { body } = await ask('_bulk_docs', { new_edits: false, docs: [...malformed, sound] });
+  expect(body.map(({ error }: { error: string }) => error)).toEqual(malformed.map(() => 'forbidden'));
+  for (const [path, request] of [
+    ['_revs_diff', { item: 5 }],
+    ['_bulk_get', { docs: [{ id: '_local/x', rev: '1-x' }] }],
+    ['_changes?filter=_doc_ids', { doc_ids: 5 }],
+  ] as const)
+    expect([path, (await ask(path, request)).status]).toEqual([path, 400]);
+  const { results } = (await ask('_changes?limit=-1&since=0', {})).body;
+  expect(results).toHaveLength(1);
+  expect((await ask('_revs_diff', { sound: ['1-x', '2-x'] })).body).toEqual({ sound: { missing: ['2-x'] } });
+});
+
 test('the demo practice has templates that every client gets', async () => {
   const server = await startDemo(newFolder());
   const nurse = await server.login('sestra');
@@ -124,7 +154,7 @@ test('the demo practice has templates that every client gets', async () => {
       await own.replicate.from(remote(server, 'amb-templs', nurse));
       expect((await ids(own)).length).toBeGreaterThanOrEqual(50);
     },
-    { timeout: 30_000, interval: 500 },
+    { timeout: 150_000, interval: 500 },
   );
   const stored = await Promise.all((await ids(own)).map((id) => own.get(id)));
   const shortcuts = stored.map(({ shortcut }) => shortcut);

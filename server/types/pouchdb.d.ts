@@ -10,6 +10,11 @@ declare module 'pouchdb-core' {
     readonly [member: string]: unknown;
   }
 
+  /** The revisions count down from `start`. */
+  export interface WithHistory extends StoredDocument {
+    readonly _revisions: { readonly start: number; readonly ids: readonly string[] };
+  }
+
   export interface Change {
     readonly id: string;
     readonly seq: number;
@@ -49,7 +54,8 @@ declare module 'pouchdb-core' {
   export interface BulkGetResult {
     readonly results: readonly {
       readonly id: string;
-      readonly docs: readonly { readonly ok?: StoredDocument; readonly error?: unknown }[];
+      /** One for each wanted revision; `missing` names one that isn't there. */
+      readonly docs: readonly { readonly ok?: StoredDocument; readonly missing?: string; readonly error?: unknown }[];
     }[];
   }
 
@@ -58,10 +64,15 @@ declare module 'pouchdb-core' {
     static plugin(plugin: unknown): typeof PouchDB;
     info(): Promise<Readonly<Record<string, unknown>>>;
     get(id: string): Promise<StoredDocument>;
+    /** The last revision of each branch, with those before it. */
+    get(id: string, options: { readonly open_revs: 'all'; readonly revs: true }): Promise<readonly { readonly ok?: WithHistory }[]>;
     put(document: StoredDocument): Promise<WriteResult>;
     bulkDocs(documents: readonly StoredDocument[], options: { readonly new_edits: boolean }): Promise<readonly WriteResult[]>;
-    bulkGet(options: { readonly docs: unknown; readonly revs?: boolean; readonly latest?: boolean }): Promise<BulkGetResult>;
-    revsDiff(revisions: unknown): Promise<unknown>;
+    bulkGet(options: {
+      readonly docs: readonly { readonly id: string; readonly rev?: string }[];
+      readonly revs: boolean;
+    }): Promise<BulkGetResult>;
+    revsDiff(revisions: Readonly<Record<string, unknown>>): Promise<unknown>;
     readonly replicate: { to(target: PouchDB): PromiseLike<unknown> };
     changes(options: ChangesOptions): ChangesFeed;
     close(): Promise<void>;
