@@ -13,7 +13,7 @@ import { getMdModelHandler, workSaveHr } from '#sagas/apis/md-post';
 import { takeUntouched } from '#sagas/apis/patient-versions';
 import { workPushEditorsToModel } from '#sagas/saga-helpers';
 import { saveRecord } from '#sagas/store-changes-saga';
-import { dialogActive, openDialog, untilPause } from '#services/dialogs';
+import { dialogActive, openDialog, rememberFocus, untilPause } from '#services/dialogs';
 
 type Conflict = ReturnType<typeof sagaModelConflictDecision>;
 
@@ -77,6 +77,7 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
   const ref = reduxChangeKeyToRef(keyOf(action));
   yield* call(untilPause); // what is being written belongs to his version
   if (dialogActive() || !findLiveModel(ref)) return; // the message stays
+  const returnFocus = yield* call(rememberFocus);
   yield* workPushEditorsToModel({ ref: 'workSagaModelConflictDecision' });
   const model = findLiveModel(ref);
   if (!model) return;
@@ -94,6 +95,7 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
     const { output } = yield* call(() => openDialog(ModelConflictDecision, dialog));
     const decide = decisions[output?.id as keyof typeof decisions];
     if (decide && findLiveModel(ref) === model) yield* decide(action, model);
+    yield* call(returnFocus); // whoever keeps his version writes on
     yield* put(redAddUiMessage({ id: payload.messageId, text: true }));
   } finally {
     if (model.isFrozen()) model.unfreeze();
