@@ -26,9 +26,10 @@ const namedDates = new Map<string, () => Date | null>([
   ['koniec_roka', () => endOf(now(), 'Y')],
   ['dekurz', () => null],
 ]);
-const shortNames = new Map([
+const otherNames = new Map([
   ['d', 'dnes'],
   ['v', 'vcera'],
+  ['včera', 'vcera'],
   ['z', 'zajtra'],
   ['zt', 'zaciatok_tyzdna'],
   ['kt', 'koniec_tyzdna'],
@@ -40,7 +41,7 @@ const shortNames = new Map([
 const units: { readonly [letter: string]: 'days' | 'weeks' | 'months' | 'years' } = { d: 'days', t: 'weeks', m: 'months', r: 'years' };
 
 function valueOfName(name: string): DateExpressionValue {
-  const namedDate = namedDates.get(shortNames.get(name) ?? name);
+  const namedDate = namedDates.get(otherNames.get(name) ?? name);
   if (namedDate) return namedDate();
   const [, unit = '', amount, ending] = name.match(/^z?([dtmr])(\d+)(.*)/) ?? [];
   const key = units[unit];
