@@ -57,6 +57,10 @@ export function sendBeforeLeaving(send: () => void): void {
   }
 }
 
+let ahead = 0;
+/** Now by the clock of the server, which is the same for all computers of the practice. Their own may be days off. */
+export const serverTime = (): Date => new Date(Date.now() + ahead);
+
 // --- The user wants to leave ----------------------------------------------------------------------------------------
 
 /** How long he waits for a server that gives no sign of life, and how long for each further answer of a silent one. */
@@ -136,6 +140,8 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
       })
       .finally(() => underWay--);
     noteSignOfLife();
+    const date = Date.parse(response.headers.get('date') ?? '');
+    if (date) ahead = date - Date.now();
     return response;
   }
 

@@ -26,6 +26,7 @@ import {
 } from '#reducers/stack';
 import { mdSafeNet } from '#sagas/apis/api-helpers';
 import { mdIncrementalCounter } from '#sagas/apis/md-admin';
+import { serverTime } from '#services/endpoints';
 import { remoteAddress, replicaLogin } from '#services/replica-login';
 import type { StackAnswer, StackEvent, StackRequests, StackSetupPayload } from '#workers/stack-sync';
 
@@ -208,7 +209,7 @@ function currentStackId(): string {
 async function init(): Promise<void> {
   const date = Math.floor(Date.now() / 1000);
   localStorage.setItem(LAST_SYNC, JSON.stringify({ date, db: stackDb, instId: selInstallation(globalState()) }));
-  const today = startOf(new Date(), 'day');
+  const today = startOf(serverTime(), 'day');
   for (const [stackId, days] of selStackKeepDays(globalState())) {
     const oldest = moveDate(today, -days, 'd');
     for (const item of await ask('findAll', { stackId })) {
@@ -249,7 +250,7 @@ const add = (person: Omit<StackItem, 'stackId'>, { lazy = false, targetList = 'p
     const past = targetList === 'pastPatientsList';
     const stored = await ask('findByPatientId', { patientId: person.patientId, stackId });
     if (lazy && stored && Boolean(stored.past) !== past) return;
-    const { ct = new Date().toISOString() } = stored ?? {};
+    const { ct = serverTime().toISOString() } = stored ?? {};
     const number = stored?.number === undefined ? await drawNumber(stackId) : { number: stored.number };
     const updates = { ...person, stackId, past, ct, ...number };
     if (stored) await save({ ...stored, ...updates, _id: stored._id, _rev: stored._rev as string }, updates);

@@ -131,6 +131,14 @@ test('yesterday’s patients leave the user’s own waiting rooms alone; without
   await first.run(({ initStack }) => initStack());
   await vi.waitFor(async () => expect(await ids()).toEqual(['colleague']), { timeout: 20_000, interval: 200 });
 
+  // Nor does a computer whose clock is a month ahead take today's patients for old ones.
+  await first.run(({ stackRepo }) => stackRepo.add({ patientId: '4', lastName: 'Dnešná' }));
+  const fast = await browser.addWorkstation();
+  await fast.context.clock.setFixedTime(Date.now() + 30 * 24 * 3_600_000);
+  const ahead = await fast.openWindow(server);
+  await ahead.run(({ initStack }) => initStack());
+  await vi.waitFor(async () => expect(await ahead.run(({ waitingRoom }) => waitingRoom())).toMatchObject([{ lastName: 'Dnešná' }]));
+
   const alone = await (await browser.addWorkstation()).openWindow(server, 'doktor', { stackSyncMode: 0 });
   await alone.run(({ initStack }) => initStack());
   await alone.run(({ stackRepo }) => stackRepo.add({ patientId: '3', lastName: 'Malá' }));
