@@ -183,5 +183,6 @@ test('what pages store survives a restart, each folder has its own, and all of i
   await until(async () => expect(await window?.evaluate('document.title')).toBe('Kept'));
   expect(await stored(again)).toEqual([null, '']);
   await again.stop();
+  await beside.stop();
   rmSync(folder, { recursive: true, force: true });
 });
