@@ -123,6 +123,14 @@ describe('keys', { timeout: 180_000 }, () => {
   });
 });
 
+test('the side buttons of a mouse lead nowhere', { timeout: 180_000 }, async () => {
+  await main.load(page('bare.html'));
+  await main.evaluate('void (globalThis.got = [], addEventListener("mouseup", ({ button }) => got.push(button)))');
+  await display.run('xdotool', 'mousemove', '200', '200', 'click', '8', 'sleep', '0.5', 'click', '9');
+  await until(async () => expect(await main.evaluate('got')).toEqual([3, 4]));
+  expect(main.url).toContain('bare.html');
+});
+
 describe('keys', { timeout: 180_000 }, () => {
   test('typed while the page waits for the host are not lost', async () => {
     const end = running.shell.handleSync('slow', () => new Promise((resolve) => setTimeout(resolve, 300)));
