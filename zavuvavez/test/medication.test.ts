@@ -114,6 +114,8 @@ describe('details are read in any order', () => {
     ['1x1 per os podľa potreby', '1-0-0-0 P PO'],
     ['0-0-1 pp na spanie', '0-0-1-0 P "na spanie"'],
     ['1x1 pri migréne', '1-0-0-0 P "pri migréne"'],
+    ['1-0-1 pri hnačke vysadiť', '1-0-1-0 "pri hnačke vysadiť"'],
+    ['1-0-1 kontrola v pondelok', '1-0-1-0 "kontrola v pondelok"'],
     ['2x1 á 12 hod', '1-0-1-0 "á 12 hod"'],
     ['2x1 o 8 a 20 hod', '1-0-1-0 "o 8 a 20 hod"'],
     ['3x1 po každom jedle', '1-1-1-0 "po každom jedle"'],

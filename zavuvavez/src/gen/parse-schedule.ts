@@ -230,11 +230,12 @@ function dailySchedule(input: Input): DailySchedule | null {
   const parts = listed ?? (repeated && spread(repeated, said));
   // "2x1 týždenne" may be two a week or two on one day of it.
   const isUnclear = (repeated?.times ?? 1) > 1 && /^(?:tyz|mes|jed|kazdy (?:tyz|mes))/.test(details.often ?? '');
-  const period = details.period ?? (need || complaint.test(said) ? asNeeded : null);
+  const period = details.period ?? (need || isTakenFor(said) ? asNeeded : null);
   const isDaily = (!details.period || details.period.id === 'D') && !/^(?:okrem|mimo)\b/.test(said);
   // "21 dní, potom 7 dní pauza" would be written in another order.
   const isSequel = details.forDays !== null && sequel.test(fold(remark ?? ''));
-  const isOther = parts && isDaily && (otherRhythm.test(said) || hasOtherDistance(parts, said) || lastsLonger(parts, typed, unit));
+  const isOther =
+    parts && isDaily && (otherRhythm.test(said.replace(nextVisit, '')) || hasOtherDistance(parts, said) || lastsLonger(parts, typed, unit));
   // "1-0-1 pri bolesti aj na obed": only the further dose is taken as needed.
   const isFurther = parts && listed && period?.id === 'P' && timesNamedIn(said).some((time) => !isDosed(parts, time));
   if (!parts || isUnclear || isSequel || isOther || isFurther || !Object.values(parts).some(Boolean))
@@ -371,7 +372,12 @@ function hasOtherDistance(parts: DayParts, said: string): boolean {
 const lastsLonger = (parts: DayParts, typed: string, unit: string | undefined): boolean =>
   dosesOf(parts) === 1 && (!unit || ['NAP', 'AMP', 'INJE'].includes(unit)) && /\bna \d+ ?(?:d|h|t)/.test(typed);
 
-/** Taken when it hurts: as needed, not daily. */
+/** When the patient comes again: that tells nothing of how the drug is taken. */
+const nextVisit = /\bkontrol[a-z]* (?:[a-z]+ )?(?:za|o|v) (?:\d+ )?[a-z]+/;
+
+/** Taken when it hurts: as needed, not daily. Unless something else is to be done then: "1-0-1 pri hnačke vysadiť". */
+const isTakenFor = (said: string): boolean => complaint.test(said) && !measure.test(said);
+const measure = /\b(?:kontrol|vysad|prerus|prest|ukonc|vynech|pris|prid|vola|hlas|konzult|vyhlad)/;
 const complaint =
   /\b(?:pri|na|v pripade) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)|\bpri (?:migren|zavrat|dusnost|dychavic|nauze|hnack|krc|zapch|kolik)/;
 const asNeeded = periods.find(({ value }) => value.id === 'P')?.value ?? null;
@@ -453,7 +459,7 @@ function freeText(input: Input, { unit, way, period }: Partial<Details>): string
   const said = end < 0 ? text : text.slice(0, end);
   if (!said) return null;
   const words = fold(said);
-  const isAsNeeded = period?.id === 'P' || complaint.test(words);
+  const isAsNeeded = period?.id === 'P' || isTakenFor(words);
   const folded = (isAsNeeded ? words.replace(dailyLimit, 'max') : words).replace(/(?<=\b(?:nad|pod) \d+),(?=\d)/g, '.');
   const isApart = /[\s,.]/.test(input.text.charAt(input.position - 1));
   const isText = folded.split(',').every((part) => startsAsText.test(part.trimStart()));
