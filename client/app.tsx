@@ -7,6 +7,7 @@ import { selBusy, selLayout, selSidebar, showSidebar } from '#reducers/app';
 import { selShowsStatusKeys, selShowsStatusText, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { Boundary } from '#resources/components/boundary.tsx';
+import { focusOpenDialog } from '#resources/components/dialog.tsx';
 import { WithDialogs } from '#resources/components/dialogs.tsx';
 import { RoutedPage } from '#resources/components/routed-page.tsx';
 import { Hotkeys } from '#resources/hotkeys/hotkeys';
@@ -39,6 +40,9 @@ export function App() {
   const hasKeys = useSelector(selShowsStatusKeys);
   const SideBar = useSideBar();
   useEffect(() => Hotkeys.init(globalHotkeyHelp), []);
+  useEffect(() => {
+    if (active === 0) focusOpenDialog();
+  }, [active]);
   const classes = [
     !showRightPanel && 'no-right-panel',
     !showTopBar && 'no-top-bar',

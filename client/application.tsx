@@ -36,7 +36,8 @@ export async function showApplication(render: (page: ReactNode) => void, current
     ({ openStores }) => openStores(),
     (error: unknown) => console.error('templates, texts and waiting room can not be opened', error),
   );
-  // The first patient opens without waiting for his page, the menu at once. What can't be had now is asked for again then.
+  // The first search and patient wait for nothing, the menu opens at once. What can't be had now is asked for again then.
+  import('#resources/navigation/components/search-panel.tsx').catch(() => {});
   import('#pages/patient.tsx').catch(() => {});
   import('#resources/navigation/side-bar.tsx').catch(() => {});
   // Letters behind Ctrl+F must not get into the entry while its box is on the way.

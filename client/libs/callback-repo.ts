@@ -1,4 +1,4 @@
-import { isTempSessionId } from 'shared/cleverData';
+import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, patientModes } from 'shared/cs/entries';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
@@ -19,6 +19,7 @@ import {
   serSwitchCurrentSession,
 } from '#reducers/patient';
 import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
+import { serDisposePatientNow } from '#reducers/store-changes';
 
 // What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
 // when it is called, not when it is made.
@@ -70,7 +71,11 @@ export const createCbGotoPatient =
     const changeMode = (mode ?? selPreferredPatientMode(state)) as PatientMode;
     // Whoever can't be saved stays open, and what the server refused is mended in his card.
     const cbDone: Done = (error, result) => {
-      if (error && selCurrentPatientId(globalState()) === current) createCbSwitchPatient()();
+      if (error && selCurrentPatientId(globalState()) === current) {
+        // Whom the server never had can also be given up.
+        if (isTempPatientId(current)) dispatch(serDisposePatientNow({ forceNavigate: true }));
+        else createCbSwitchPatient()();
+      }
       options?.cbDone?.(error, result as never);
     };
     const opening = { allowEditClosed: false, ...options, patientId: target, changeMode, ...(sessionId && { sessionId }) };

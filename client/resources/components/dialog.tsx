@@ -23,6 +23,19 @@ const FOCUSABLE =
 const isVisible = (element: Element) => element.getClientRects().length > 0;
 const LISTS = '.editor-dropdown, .mantine-Popover-dropdown';
 
+const focusableIn = (box: Element) => [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isVisible);
+
+/** The keys begin where the dialog wants them. */
+function focusDialog(box: HTMLElement): void {
+  if (!box.contains(document.activeElement)) (box.querySelector<HTMLElement>('[data-focus]') ?? focusableIn(box)[0] ?? box).focus();
+}
+
+/** Work that went on behind a dialog has taken the focus away from it. */
+export function focusOpenDialog(): void {
+  const box = [...document.querySelectorAll<HTMLElement>('.dialog')].at(-1);
+  if (box && document.activeElement === document.body) focusDialog(box);
+}
+
 /** By how many of its heights a long text moves. */
 const scrolls: Readonly<Record<string, number>> = { ArrowDown: 0.1, ArrowUp: -0.1, PageDown: 0.9, PageUp: -0.9 };
 
@@ -38,10 +51,7 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
 
   useEffect(() => {
     const element = box.current as HTMLElement;
-    const focusable = () => [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isVisible);
-    if (!element.contains(document.activeElement)) {
-      (element.querySelector<HTMLElement>('[data-focus]') ?? focusable()[0] ?? element).focus();
-    }
+    focusDialog(element);
 
     const step = (list: readonly HTMLElement[], by: 1 | -1) =>
       list.at((list.indexOf(document.activeElement as HTMLElement) + by) % list.length)?.focus();
@@ -61,7 +71,7 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
         const heights = scrolls[event.key];
         if (text && heights) return () => text.scrollBy(0, heights * text.clientHeight);
       }
-      const all = focusable();
+      const all = focusableIn(element);
       const isInside = element.contains(activeElement) && activeElement !== element;
       if (matchesKey(hotkeyMap.next, event) && (!isInside || activeElement === all.at(-1))) return () => (all[0] ?? element).focus();
       if (matchesKey(hotkeyMap.previous, event) && (!isInside || activeElement === all[0])) return () => (all.at(-1) ?? element).focus();

@@ -63,10 +63,10 @@ export function* workSagaCreatePatient({ payload }: ReturnType<typeof serCreateP
     yield* put(redUpsertPatient({ id: tempId, data: newPatient(query, patientData), changeMode: patientModes.MODE_DEMOGRAPHICS }));
     const refKey = buildRefKey('patient', tempId);
     const isBlank = !query && !patientData; // there is nothing to save, and nothing to complain about
+    // Pending until it is saved: what the user has typed must not go unnoticed when he leaves.
+    if (!isBlank) yield* put(redStoreChangeSave({ id: refKey }));
     const isSaved = !isBlank && (yield* saveRecord(refKey));
     patientId = findRecord({ type: 'patient', primId: tempId })?.ref.primId ?? tempId;
-    // What the user has typed must not go unnoticed when he leaves.
-    if (!isSaved && !isBlank) yield* put(redStoreChangeSave({ id: refKey }));
     const mode = (isSaved && changeMode) || patientModes.MODE_DEMOGRAPHICS;
     const writes = mode === patientModes.MODE_SESSION || mode === patientModes.MODE_SPLIT;
     const afterwards = {
@@ -83,7 +83,7 @@ export function* workSagaCreatePatient({ payload }: ReturnType<typeof serCreateP
 
 /** Makes a patient of what was typed, and finds him: the user goes on in the search bar. */
 export function* workSagaCreatePatientMd({ payload }: ReturnType<typeof sagaCreatePatientMd>): Generator<unknown, void> {
-  Busy.on();
+  Busy.on(false); // whose code is missing is completed there too
   try {
     const patient = yield* call(mdPostPatient, prepareNewPatient(payload.query));
     if (!patient) return;

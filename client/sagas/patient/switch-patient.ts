@@ -324,7 +324,14 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
     });
   }
   if (dismissChange) yield* giveUpChanges(request, before);
-  else if (!(yield* saveOpened(request, before, ref))) return false;
+  else if (!(yield* saveOpened(request, before, ref))) {
+    // A new patient whom the server doesn't take yet is completed in his card, from wherever the user comes back to him.
+    if (isTempPatientId(patientId) && !patientChanged) {
+      const card = { route: 'patient', params: { mode: patientModes.MODE_DEMOGRAPHICS }, forced: true };
+      yield* workSerNavigateTo(serNavigateTo(card), { ref: `${ref.ref}::complete` });
+    }
+    return false;
+  }
 
   const opened = yield* whatIsOpen(); // what was saved for the first time has the server's id now
   if (isTempPatientId(patientId) && !patientChanged) patientId = opened.patientId;

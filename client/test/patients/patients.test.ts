@@ -272,6 +272,35 @@ test('a new patient is on the server at once with a code, and else is completed 
   expect(await other.call('GET', 'patients/byCode?code=2')).toMatchObject({ patient: { lastName: 'Malá', firstName: 'Eva' } });
 });
 
+test('a new patient whom the server does not take is found again from everywhere, and can be given up', async () => {
+  const { page } = await practice();
+  const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
+  const { openDialogs } = await import('../../services/dialogs.ts');
+  /** Presses the only button of the dialog. */
+  const confirm = async (text: string) => {
+    const { model, ...dialog } = await page.dialog();
+    expect(model.body).toContain(text);
+    const { actions } = model as unknown as { readonly actions: readonly [{ execute(opened: unknown): void }] };
+    actions[0].execute(dialog);
+  };
+  const known = await page.newPatient('8001014446');
+  page.create('Malá Eva');
+  await vi.waitFor(() => expect(page.at()).toBe('patient/demographics'));
+  const id = page.patientId();
+  await page.go('home');
+  expect(await page.open(id, { changeMode: 'split' })).toBeInstanceOf(Error);
+  expect([page.at(), page.patientId()]).toEqual(['patient/demographics', id]);
+  createCbGotoPatient(known.id, 'session')();
+  await confirm('Pacient nebol vytvorený.');
+  await vi.waitFor(() => expect([page.at(), page.patientId(), page.pending()]).toEqual(['home', null, []]));
+
+  page.create('Iný Ján 8001014446');
+  await confirm('Duplicitný kód pacienta.');
+  await vi.waitFor(() =>
+    expect([page.at(), page.patientId(), openDialogs(), page.pending()]).toEqual(['patient/demographics', known.id, [], []]),
+  );
+});
+
 test('of five switches at once the last patient is open, and each text is with its own', async () => {
   const { page, texts } = await practice();
   const patients = await Promise.all(['1', '2', '3'].map(page.newPatient));
