@@ -68,8 +68,13 @@ export class TestUser {
   private constructor(port: number, env: NodeJS.ProcessEnv) {
     this.serverUrl = `http://127.0.0.1:${port}/`;
     const inherited = Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(VESK_|NODE_ENV|VITEST)/.test(name)));
+    // A browser or file manager that the program opens beside itself would take the keyboard from it.
+    const programs = join(this.folder, 'bin');
+    mkdirSync(programs);
+    writeFileSync(join(programs, 'xdg-open'), '#!/bin/sh\n', { mode: 0o755 });
     this.env = {
       ...inherited,
+      PATH: `${programs}:${process.env.PATH}`,
       XDG_CONFIG_HOME: this.folder,
       XDG_DATA_HOME: join(this.folder, 'share'),
       VESK_MD_PORT: String(port),
