@@ -91,6 +91,14 @@ test.each([
   expect(attacked).not.toHaveBeenCalled();
 });
 
+test('a word that is pasted with its blank keeps it at the end of a line', async () => {
+  editor.load(entryOf(['t', { t: 'a<br>b' }]));
+  editor.caretIn('t', 0, 1);
+  paste('c ');
+  await userEvent.keyboard('d');
+  expect(editor.read()).toBe('t:ac d|/b');
+});
+
 test('a text pasted over a coded value is no longer that of the code; what takes no typing takes no paste', () => {
   const sections = makeSections();
   sections

@@ -240,6 +240,7 @@ export class EditorKeyHandler {
   private readonly editor: EditorMultiCtl;
   /** Key combination → the command's name, for the field, and the command. */
   private readonly keys = new Map<string, readonly [name: string | undefined, command: Command | undefined]>();
+  private readonly blank: EditorKeyHandler['keys'];
   private readonly listening = new AbortController();
 
   constructor(editor: EditorMultiCtl) {
@@ -250,6 +251,7 @@ export class EditorKeyHandler {
     // The browser formats the text itself, in the fields that allow it.
     for (const keys of [hotkeyMap.textBold, hotkeyMap.textUnderline]) this.keys.set(keys, [undefined, undefined]);
     for (const keys of multiEditHotkeyIgnore) this.keys.set(keys, [undefined, () => true]);
+    this.blank = new Map([...this.keys].filter(([keys]) => /(?:^|\/)space(?:\/|$)/i.test(keys)));
     const { signal } = this.listening;
     editor.elEdit.addEventListener('keydown', (event) => this.handleKeyDown(event), { signal });
     // An open list takes Enter while it goes down, and there is no press then.
@@ -262,9 +264,10 @@ export class EditorKeyHandler {
 
   private handleKeyDown(event: KeyboardEvent): void {
     const { key, ctrlKey, altKey, metaKey, isComposing } = event;
-    // Letters alone are typed, never commands.
-    if (isComposing || (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey)) return;
-    for (const [keys, [name, command]] of this.keys) {
+    const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey;
+    // Letters alone are typed, never commands; a blank may be one to its field.
+    if (isComposing || (isText && key !== ' ')) return;
+    for (const [keys, [name, command]] of isText ? this.blank : this.keys) {
       if (matchesKey(keys, event) && this.handle(keys, name, command, event)) return;
     }
   }

@@ -2,6 +2,20 @@ import { cleanHtml } from '../clean-html.ts';
 import { selectRange } from '../editable.ts';
 import { parseMarkup } from '../markup.ts';
 
+/** Whether the line ends there. */
+function isEdge(node: Node, side: 'previousSibling' | 'nextSibling'): boolean {
+  let beside = node[side];
+  while (beside instanceof Text && !beside.data) beside = beside[side];
+  return !beside || beside.nodeName === 'BR';
+}
+
+/** At the edge of a line a blank would vanish, and the next letter join the word before it. */
+function keepBlanks(node: Node | null): void {
+  if (!(node instanceof Text)) return;
+  if (node.data.startsWith(' ') && isEdge(node, 'previousSibling')) node.data = `\u00a0${node.data.slice(1)}`;
+  if (node.data.endsWith(' ') && isEdge(node, 'nextSibling')) node.data = `${node.data.slice(0, -1)}\u00a0`;
+}
+
 /** Puts formatted text in place of the selection. The caret goes behind it, before it, or to the end inside of it. */
 export function pasteHtml(html: string, caretBefore = false, caretAtEndInside = false): void {
   const selection = getSelection();
@@ -13,6 +27,7 @@ export function pasteHtml(html: string, caretBefore = false, caretAtEndInside = 
   const { firstChild, lastChild } = content;
   if (!firstChild || !lastChild) return;
   range.insertNode(content);
+  for (const node of [firstChild.previousSibling, firstChild, lastChild, lastChild.nextSibling]) keepBlanks(node);
   if (caretBefore) range.setStartBefore(firstChild);
   else if (caretAtEndInside) range.selectNodeContents(lastChild);
   else range.setStartAfter(lastChild);

@@ -101,7 +101,7 @@ function insertByHand(editor: EditorMultiCtl, event: InputEvent, field: HTMLElem
   // Bold and the like change no letter.
   if (!event.inputType.startsWith('insert')) return !field.classList.contains('FieldHtml');
   const selection = getSelection();
-  if (!selection?.isCollapsed && selection?.toString() === field.textContent) {
+  if (field.textContent && !selection?.isCollapsed && selection?.toString() === field.textContent) {
     // Typed over as a whole, a text goes with all its formatting.
     editor.undoManager.expectInput(kindOf(event));
     clearField(field);
