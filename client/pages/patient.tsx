@@ -97,7 +97,8 @@ function activate({ mode: asked }: RouteParams): void {
 function pullPatient(): void {
   const state = globalState();
   const patientId = selCurrentPatientId(state);
-  if (patientId && !patientDataModel.isFrozen()) patientDataModel.pullFromStore(selCurrentPatient(state), patientId);
+  if (patientDataModel.isFrozen() || !(patientId ?? patientDataModel._storePatientId)) return;
+  patientDataModel.pullFromStore(selCurrentPatient(state), patientId ?? undefined);
 }
 
 /** Whoever turns to writing needs an entry to write in. */

@@ -6,6 +6,7 @@ import hotkeyMap from 'shared/hotkeyMap';
 import { keyEventOf } from 'shared/keys';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { dekurzToText, type LabTransform } from 'zavuvavez/dekurz-to-text';
+import { placesBefore } from 'zavuvavez/editable';
 import { EditorMultiCtl } from 'zavuvavez/editor-multi';
 import type { ContextMenu, EditorOptions, EditorServices, PromptModel } from 'zavuvavez/editor-multi/services';
 import type { FieldFiles } from 'zavuvavez/fields/files';
@@ -142,8 +143,9 @@ export class EditorMulti {
 
   // --- The entry
 
-  /** Shows a record. Another one than before ends everything that was still awaited for that. */
+  /** Shows a record. Another one than before ends everything that was still awaited for that; in the same one the caret stays. */
   setValue(html: string, recordKey: string | null, focus = !dialogActive()): void {
+    const goOn = focus && recordKey === this.recordKey ? this.#rememberCaret() : undefined;
     if (recordKey !== this.recordKey) {
       if (this.#hosted.cleanFilesOnDetached) this.cleanFiles();
       this.recordKey = recordKey;
@@ -153,6 +155,23 @@ export class EditorMulti {
     }
     if (this.ctl) this.#show(html, focus);
     else this.#waiting = { html, focus };
+    goOn?.();
+  }
+  /** Answers what puts the caret back once the sections are built anew, if its field is still there. */
+  #rememberCaret(): (() => void) | undefined {
+    const { ctl } = this;
+    const field = ctl?._currentContext;
+    const { focusNode, focusOffset = 0 } = getSelection() ?? {};
+    const id = field?.closest('section')?.dataset.xId;
+    if (!ctl || !field?.dataset.name || !id || !focusNode || !field.contains(focusNode)) return undefined;
+    const place = placesBefore(field, focusNode, focusOffset);
+    return () => {
+      const again = ctl.elEdit.querySelector<HTMLElement>(`section[data-x-id="${id}"] [data-name="${field.dataset.name}"]`);
+      if (!again) return;
+      ctl._lastContext = again;
+      ctl._lastPlace = place;
+      ctl.focus();
+    };
   }
   #show(html: string, focus: boolean): void {
     if (html) this.#hadContent = true;

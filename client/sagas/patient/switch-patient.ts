@@ -15,6 +15,7 @@ import {
   redSetMdSagaState,
   redSetPageHistoryShowYears,
   sagaMetaAction,
+  selRouteName,
   serNavigateTo,
   serSafeFlushModels,
 } from '#reducers/app';
@@ -352,12 +353,16 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
     const kept = leaving ? null : opened.sessionId;
     // The entry that stays open isn't left for a moment: its editor would load it anew.
     if (leaving || sessionId === undefined) yield* put(redSwitchCurrentPatient({ patientId }));
-    const isLoaded = Boolean(yield* select(selPatient, patientId)) && !request.reload && !leaving;
-    if (!isLoaded && !isTempPatientId(patientId)) {
+    const isLoaded = Boolean(yield* select(selPatient, patientId)) && !leaving;
+    if ((!isLoaded || request.reload) && !isTempPatientId(patientId)) {
       const isThere = yield* loadPatient(patientId, request);
       if ((yield* select(selCurrentPatientId)) !== patientId) return false; // somebody else was opened meanwhile
-      if (!isThere) {
-        yield* showNobody({ patientChanged, checkKapitovany: false, notLoaded: patientId });
+      // Who is open already stays so, as he was read before.
+      if (!isThere && !isLoaded) {
+        // In a card without a patient nothing could be written down.
+        const isInCard = (yield* select(selRouteName)) === 'patient';
+        const navigateTo = isInCard && { navigateTo: { route: 'home', forced: true } };
+        yield* showNobody({ patientChanged, checkKapitovany: false, notLoaded: patientId, ...navigateTo });
         isHandedOver = true;
         return false;
       }

@@ -131,6 +131,26 @@ test('a frozen model leaves the editor alone; what was written meanwhile is take
   expect(inModel()).toEqual(['prvý počas ukladania']);
 });
 
+test('what somebody else changes in the entry comes in, and the caret stays where the doctor writes', async () => {
+  const { store } = await open();
+  const section = (id: number, value: string, priority?: number) => ({
+    id,
+    order: id,
+    props: { type: 't', ...(priority && { priority }) },
+    value: { t: { value, props: {} } },
+  });
+  const change = (t: readonly ReturnType<typeof section>[]) =>
+    store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'a1', data: { data: { t } } }));
+  change([section(1, 'prvý'), section(2, 'druhý')]);
+  await vi.waitFor(() => expect(texts()).toEqual(['prvý', 'druhý']));
+  await userEvent.click(editor().querySelectorAll('section:not(.hidden) div[data-name]')[1] as HTMLElement);
+  await userEvent.keyboard('{End}{ArrowLeft}{ArrowLeft}');
+  change([section(1, 'opravený', 10), section(2, 'druhý')]);
+  await vi.waitFor(() => expect(texts()[0]).toBe('opravený'));
+  await userEvent.keyboard('XY');
+  expect(texts()).toEqual(['opravený', 'druXYhý']);
+});
+
 test('a new entry that was never touched may be left; one with blanks only asks', async () => {
   const { store } = await open();
   store.dispatch(redSwitchCurrentSession({ sessionId: false }));

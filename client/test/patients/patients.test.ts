@@ -51,6 +51,17 @@ test('without a server the patient stays open with his text, and is left once it
   expect([page.patientId(), entry.data.t[0].value.t.value, others]).toEqual([second.id, 'bolesti hlavy', []]);
 });
 
+test('who opens the same patient again while the server is away goes on in his card', async () => {
+  const { server, page, textOf } = await practice();
+  const { id } = await page.newPatient('1');
+  await page.open(id, { changeMode: 'session' });
+  page.type('bolesti hlavy');
+  await page.open(id, { changeMode: 'split', reload: true });
+  await server.kill();
+  expect(await page.open(id, { changeMode: 'split', reload: true })).toBe(null);
+  expect([page.at(), page.patientId(), textOf(page.entry())]).toEqual(['patient/split', id, 'bolesti hlavy']);
+});
+
 test('who opens another patient from the card, and whose changes the server refuses, finds himself in that card', async () => {
   const { page } = await practice();
   const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
@@ -81,7 +92,7 @@ test('a patient who can not be loaded leaves nobody open, says so, and lets the 
   await other.call('DELETE', `patients/${second.id}`);
   expect(await page.open(second.id, { changeMode: 'session' })).toBeInstanceOf(Error);
   await vi.waitFor(() => expect(page.state().app.busy.active).toBe(0));
-  expect([page.patientId(), page.entry()]).toEqual([null, undefined]);
+  expect([page.at(), page.patientId(), page.entry()]).toEqual(['home', null, undefined]);
   expect(page.messages()).toContainEqual(expect.objectContaining({ text: 'Nepodarilo sa načítať pacienta.' }));
   expect(Object.values(await other.holds()).map((each) => (each as { patientId?: string }).patientId)).not.toContain(first.id);
   expect(await page.open(first.id)).toBe(null);
