@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import type { EditorLineCtl } from 'zavuvavez/editor-line';
@@ -29,6 +29,44 @@ type Panel = Awaited<ReturnType<typeof loadPanel>>;
 const completions = offeredTags.map((tag) => `@${tag}`).sort();
 /** A button that is pressed twice means it once. */
 const PRESSED_TWICE = 2000;
+
+type Editor = RefObject<EditorLineCtl | null>;
+
+/** What is searched for has hints and keys of its own. Those of the place itself come with the focus. */
+function useHint(text: string, editor: Editor): void {
+  const [hint, place] = detectSearchBarHint(text);
+  const shownPlace = useRef(place);
+  useEffect(() => {
+    if (shownPlace.current === place) return;
+    shownPlace.current = place;
+    if (document.activeElement !== editor.current?.elEdit) return;
+    dispatch(statusBarMessage(hint ? { message: { text: hint } } : undefined));
+    dispatch(setCurrentFocus(place));
+  }, [hint, place, editor]);
+}
+
+/** The key of the search leads here from everywhere. On the start page all that is typed does: there is nothing else to type into. */
+function useKeysOfPage(activate: () => void, editor: Editor): void {
+  const latest = useRef(activate);
+  latest.current = activate;
+  useEffect(() => {
+    // The window hears a key after everybody else: "alt+k, alt+h" is the history's.
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      if (event.defaultPrevented || dialogActive() || actionDropdownActive()) return;
+      const isSearch = matchesKey(hotkeyMap.search, event);
+      if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage())) return;
+      if (isSearch) {
+        event.preventDefault();
+        forgetField();
+      }
+      latest.current();
+      editor.current?.focus();
+      editor.current?.select();
+    };
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, [editor]);
+}
 
 /** One line that finds patients, medicines, templates, sections of the history and all else, and what can be done with them. */
 export function SearchBar() {
@@ -64,17 +102,7 @@ export function SearchBar() {
     if (text.trim() && currentSearch().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
 
-  // What is searched for has hints and keys of its own. Those of the place itself come with the focus.
-  const [hint, place] = detectSearchBarHint(text);
-  const shownPlace = useRef(place);
-  useEffect(() => {
-    if (shownPlace.current === place) return;
-    shownPlace.current = place;
-    if (document.activeElement !== editor.current?.elEdit) return;
-    dispatch(statusBarMessage(hint ? { message: { text: hint } } : undefined));
-    dispatch(setCurrentFocus(place));
-  }, [hint, place]);
-
+  useHint(text, editor);
   const needsPanel = isOpen || Boolean(follow);
   useEffect(() => {
     if (needsPanel && !panel) void loadPanel().then(setPanel);
@@ -184,8 +212,7 @@ export function SearchBar() {
     event.stopPropagation();
   };
 
-  const latest = useRef(activate);
-  latest.current = activate;
+  useKeysOfPage(activate, editor);
   useEffect(() => {
     setVmRef('searchBar', {
       viewModel: {
@@ -194,25 +221,7 @@ export function SearchBar() {
         },
       },
     });
-    // The window hears a key after everybody else: "alt+k, alt+h" is the history's.
-    const onKey = (event: globalThis.KeyboardEvent) => {
-      if (event.defaultPrevented || dialogActive() || actionDropdownActive()) return;
-      // On the start page there is nothing else to type into.
-      const isSearch = matchesKey(hotkeyMap.search, event);
-      if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage())) return;
-      if (isSearch) {
-        event.preventDefault();
-        forgetField();
-      }
-      latest.current();
-      editor.current?.focus();
-      editor.current?.select();
-    };
-    window.addEventListener('keydown', onKey);
-    return () => {
-      window.removeEventListener('keydown', onKey);
-      unsetVmRef('searchBar');
-    };
+    return () => unsetVmRef('searchBar');
   }, []);
 
   const onBlur = ({ target, relatedTarget }: FocusEvent) => {

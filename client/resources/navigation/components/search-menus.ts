@@ -27,6 +27,8 @@ export interface SearchLine {
   focus(): void;
 }
 
+const NO_ACTIONS: readonly DropdownItem[] = [{ label: 'Akcie nie sú k dispozícii.' }];
+
 /** The menu has the keys to itself. However it closes, the line has them again if the search goes on. */
 function openMenu(
   line: SearchLine,
@@ -94,8 +96,8 @@ export function showCreateOptions(line: SearchLine): void {
     keyShortcut: item.key && String(hotkeyMap[item.key]),
     callback: () => create(item, line, true),
   }));
-  if (rows.length === 0) dispatch(redAddUiMessage(NO_TEXT));
-  else openMenu(line, line.addButton, rows);
+  if (!line.text.trim()) dispatch(redAddUiMessage(NO_TEXT));
+  else openMenu(line, line.addButton, rows.length > 0 ? rows : NO_ACTIONS);
 }
 
 /** Creates what the pressed key stands for; where it stands for nothing, the user may choose. */
@@ -162,7 +164,7 @@ export function showAllActions(line: SearchLine, anchor: Element | null, item: S
   const rows: DropdownItem[] = actionsFor(item)
     .filter(({ invisible }) => !invisible)
     .map(({ label, icon, keyShortcut, run }) => ({ label, icon, keyShortcut, callback: () => run() }));
-  openMenu(line, anchor, rows.length > 0 ? rows : [{ label: 'Akcie nie sú k dispozícii.' }]);
+  openMenu(line, anchor, rows.length > 0 ? rows : NO_ACTIONS);
 }
 
 /** What was noted about a patient, as a menu of one row. */
