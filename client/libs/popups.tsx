@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { openPrompt, type PromptResult } from '#libs/dialogs';
-import { openContentInNewWin } from '#libs/open-url';
+import { FRAME_STYLE, openContentInNewWin } from '#libs/open-url';
 import type { PromptModel } from '#resources/components/prompt.tsx';
 import { dialogActive, openDialogs } from '#services/dialogs';
 
@@ -13,8 +13,7 @@ interface FrameProps {
   readonly onLoad?: (page: Window) => void;
 }
 
-/** Comes after the content, so that a document stays one. Its own styles win. */
-const ADDITIONS = `<style>:where(body) { font: 14px/20px Roboto, sans-serif }</style><script>addEventListener('keydown', ({ key }) => key === 'Escape' && parent.postMessage('escape', '*'))</script>`;
+const ADDITIONS = `${FRAME_STYLE}<script>addEventListener('keydown', ({ key }) => key === 'Escape' && parent.postMessage('escape', '*'))</script>`;
 const closeTopmost = () => openDialogs().at(-1)?.dialog.cancel();
 
 /** A page in a dialog. Escape closes the dialog from inside too, unless the page is of another origin. */
