@@ -139,7 +139,9 @@ export function caretBox(range: Range): DOMRect {
   const [box] = range.getClientRects();
   if (box) return box;
   const { startContainer, startOffset } = range;
-  const beside = startContainer.childNodes[startOffset] ?? startContainer;
+  let beside = startContainer.childNodes[startOffset] ?? startContainer;
+  // Nor has an empty text, as editing leaves them: what follows it stands in its place.
+  while (beside instanceof Text && !beside.data && beside.nextSibling) beside = beside.nextSibling;
   if (beside instanceof Element) return beside.getBoundingClientRect();
   const text = document.createRange();
   text.selectNode(beside);

@@ -100,8 +100,8 @@ function insertByHand(editor: EditorMultiCtl, event: InputEvent, field: HTMLElem
   }
   // Bold and the like change no letter.
   if (!event.inputType.startsWith('insert')) return !field.classList.contains('FieldHtml');
-  const selection = getSelection();
-  if (field.textContent && !selection?.isCollapsed && selection?.toString() === field.textContent) {
+  const selected = getSelection()?.isCollapsed ? undefined : partWithin(field, meant);
+  if (selected && empties(field, selected)) {
     // Typed over as a whole, a text goes with all its formatting.
     editor.undoManager.expectInput(kindOf(event));
     clearField(field);
