@@ -289,6 +289,17 @@ test('tags are completed behind "@"; Escape closes only their list, and a hint t
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard('M01');
   expect(line()).toBe('@liek atc=M01');
+
+  // A word that is looked for stays.
+  for (const [chosen, text] of [
+    ['tel=', 'Novák tel='],
+    ['fráza', 'Novák*'],
+  ] as const) {
+    await userEvent.fill(field, 'Novák');
+    await userEvent.keyboard('{F2}');
+    await userEvent.click(page.getByText(chosen));
+    await expect.poll(line).toBe(text);
+  }
 });
 
 test('however a menu closes, the keys are back in the line; what is not found can be created', async () => {

@@ -1,6 +1,8 @@
 import { parseSearchQuery } from 'shared/cleverData';
+import { stripHtml } from 'shared/cleverUtils';
 import { matchesKey } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
+import { textSearch } from 'shared/search-text';
 import hotkeyMap from '#configs/hotkeyMap';
 import { searchHints } from '#configs/search-hints';
 import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
@@ -43,19 +45,24 @@ function openMenu(
 
 // --- Hints ----------------------------------------------------------------------------------------------------------
 
-/** What is being typed at the end of the query, for which a hint may stand. */
-const fragmentOf = (query: string): string =>
-  /\s$/.test(query) ? '' : (/@[a-z\d-]+$|(?:[a-z\d-]*=?"[a-z\d\s=-]*")$|[a-z\d=-]+$/i.exec(query)?.[0] ?? '');
+type Hint = readonly [snippet: string, label: string];
 
-/** The query with the chosen hint in place of what was being typed. */
-function applySnippet(query: string, snippet: string): string {
-  const fragment = fragmentOf(query);
+/** What is being typed at the end of the query, if one of the hints may stand for it. Other words are searched for, and stay. */
+function fragmentOf(query: string, hints: readonly Hint[]): string {
+  const typed = /@[\p{L}\d-]+$|(?:[\p{L}\d-]*=?"[\p{L}\d\s=-]*")$|[\p{L}\d=-]+$/u.exec(query)?.[0] ?? '';
+  return hints.some(([, label]) => textSearch(stripHtml(label), [typed])) ? typed : '';
+}
+
+/** The query with the chosen hint in place of the fragment, else behind the words. The star belongs to the last of them. */
+function applySnippet(query: string, fragment: string, snippet: string): string {
   if (fragment) return query.slice(0, -fragment.length) + snippet;
-  return query + (query.endsWith('@') ? snippet.slice(1) : snippet);
+  if (query.endsWith('@')) return query + snippet.slice(1);
+  if (snippet === '*') return query.trimEnd() + snippet;
+  return query + (/\S$/.test(query) ? ' ' : '') + snippet;
 }
 
 /** The tags for an empty field, else the hints of the typed tags. */
-function hintsFor(query: string): readonly (readonly [snippet: string, label: string])[] {
+function hintsFor(query: string): readonly Hint[] {
   if (!query.trim() || query.endsWith('@')) {
     return offeredTags.map((tag) => [`@${tag}${endCharacter}`, `@${tag} <span class="help">${tagsRegister[tag]?.label}</span>`]);
   }
@@ -72,9 +79,14 @@ function hintsFor(query: string): readonly (readonly [snippet: string, label: st
 /** What can be typed, narrowed down by what was typed last. */
 export function popupHints(line: SearchLine): void {
   const { text } = line;
-  const rows = hintsFor(text).map(([snippet, label]) => ({ label, html: true, callback: () => line.search(applySnippet(text, snippet)) }));
+  const hints = hintsFor(text);
+  const fragment = fragmentOf(text, hints);
+  const rows = hints.map(([snippet, label]) => ({
+    label,
+    html: true,
+    callback: () => line.search(applySnippet(text, fragment, snippet)),
+  }));
   openMenu(line, line.field, rows, { search: true });
-  const fragment = fragmentOf(text);
   if (fragment && actionDropdown.isOpen()) actionDropdown.filterByString(fragment);
 }
 
