@@ -32,7 +32,7 @@ export function atPath(settings: unknown, path: string): unknown {
 }
 
 /** The same settings with another value at a dotted path; undefined takes the key away. */
-export function withPath(settings: Settings, path: string, value: unknown): Settings {
+function withPath(settings: Settings, path: string, value: unknown): Settings {
   const [key = '', ...rest] = path.split('.');
   const old = Object.hasOwn(settings, key) ? settings[key] : undefined;
   const next = rest.length > 0 ? withPath(typeof old === 'object' ? { ...old } : {}, rest.join('.'), value) : value;

@@ -9,7 +9,7 @@ import type { Message, ServerEntry, Servers } from './servers.ts';
 import { useStore } from './store.ts';
 
 /** What the user calls a server. */
-export const serverDisplayName = ({ username, label, text, id }: ServerEntry): string =>
+const serverDisplayName = ({ username, label, text, id }: ServerEntry): string =>
   `${username ? `${username}@` : ''}${label ? `${label} | ` : ''}${text || id}`;
 
 export function ServerList({ servers }: { servers: Servers }) {
