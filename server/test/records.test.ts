@@ -77,7 +77,8 @@ test('whoever saves over a change he has not seen is asked first', async () => {
 
   const patientConflict = details(await two.call('PUT', `patients/${patient.id}`, { mt: '2020-01-01T00:00:00.000Z', firstName: 'X' }));
   expect(patientConflict.refType).toBe('patient');
-  expect(patientConflict.actions.map(({ id }: { id: string }) => id)).not.toContain('save-as');
+  const focusOf = Object.fromEntries(patientConflict.actions.map(({ id, focus }: { id: string; focus: boolean }) => [id, focus]));
+  expect(focusOf).toEqual({ dismiss: false, apply: true });
 });
 
 test('an entry stays with its patient, and closed', async () => {

@@ -2,6 +2,7 @@ import type { PatientRecord } from 'shared/records';
 import { call, delay, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { focusEditorIfPossible, getActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { type SessionRecord, type sagaModelConflictDecision, selCurrentPatientSession, serSwitchCurrentPatient } from '#reducers/patient';
@@ -96,6 +97,8 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
     const decide = decisions[output?.id as keyof typeof decisions];
     if (decide && findLiveModel(ref) === model) yield* decide(action, model);
     yield* call(returnFocus); // whoever keeps his version writes on
+    // Who was about to leave finds himself in the card again, which came back behind the question.
+    if (getActiveElement().e?.localName === 'body') yield* call(focusEditorIfPossible);
     yield* put(redAddUiMessage({ id: payload.messageId, text: true }));
   } finally {
     if (model.isFrozen()) model.unfreeze();
