@@ -23,6 +23,7 @@ import {
   selCurrentPatientSessionId,
 } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
+import { serStoreProcessChanges } from '#reducers/store-changes';
 import { EditorMulti } from '#resources/editor/editor-multi.tsx';
 import { entryAppData } from '#resources/entry/app-data';
 import { buildSectionSets } from '#resources/entry/section-sets';
@@ -261,12 +262,14 @@ export class Session implements ViewModel {
     /** Something was typed into the field that has the caret. */
     let isTyped = false;
     // Between two letters there is time for it; a long entry takes longer than a letter may wait.
-    const keepSoon = () =>
+    const keepSoon = (isSaved = false) =>
       requestIdleCallback(
         () => {
           // Half a code, a date or a dosage is none yet; half a sentence is better than none.
           const isWhole = !isTyped || document.activeElement?.matches('.FieldHtml');
-          if (isWhole && !signal.aborted) this.signalPushModelToMD(false, 'session/writing');
+          if (!isWhole || signal.aborted) return;
+          this.signalPushModelToMD(false, 'session/writing');
+          if (isSaved) dispatch(serStoreProcessChanges()); // who writes on doesn't pause
         },
         { timeout: 1000 },
       );
@@ -278,7 +281,7 @@ export class Session implements ViewModel {
         isWaiting = true;
         setTimeout(() => {
           isWaiting = false;
-          keepSoon();
+          keepSoon(true);
         }, KEPT_AFTER);
       },
       { signal },
