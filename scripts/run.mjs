@@ -15,6 +15,11 @@ const fail = (text) => {
   process.exit(1);
 };
 
+// Systems bring older ones, whose errors in the middle of the build tell nobody what to do.
+const [major, minor] = process.versions.node.split('.').map(Number);
+if (major < 20 || (major === 20 && minor < 19))
+  fail(`Node 20.19 or newer is needed, this is ${process.version}: install one and try again.`);
+
 function installModules() {
   const installed = 'node_modules/.package-lock.json';
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync('package-lock.json').mtimeMs) return;
