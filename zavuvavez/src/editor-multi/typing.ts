@@ -116,7 +116,11 @@ function insertByHand(editor: EditorMultiCtl, event: InputEvent, field: HTMLElem
 function deleteText(editor: EditorMultiCtl, field: HTMLElement, range: Range, inputType = 'deleteContentBackward'): void {
   editor.undoManager.expectInput('deletion');
   if (empties(field, range)) clearField(field);
-  else range.deleteContents();
+  else {
+    range.deleteContents();
+    // Over several lines the selection would go on from one empty text to the next.
+    getSelection()?.collapse(range.startContainer, range.startOffset);
+  }
   tellInput(field, inputType);
 }
 
