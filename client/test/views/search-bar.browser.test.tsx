@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import { sectionsOfResults } from '../../libs/found-sections.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { hasTypedAhead } from '../../libs/type-ahead.ts';
+import { appNavigationSuccess } from '../../reducers/app.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import { SearchBar } from '../../resources/navigation/components/search-bar.tsx';
 import searchSagas from '../../sagas/search-sagas.ts';
@@ -95,6 +96,16 @@ test('Alt+H begins a new text also while the answer is awaited; another window t
   await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
   field.element().dispatchEvent(new FocusEvent('focusout', { bubbles: true })); // as the browser tells it: the line still is the active one
   await expect.element(field).toHaveAttribute('aria-expanded', 'true');
+});
+
+test('on the start page a name that is typed after another one takes its place', async () => {
+  using search = await showSearch();
+  search.store.dispatch(appNavigationSuccess({ name: 'home' }));
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard('nov{Escape}');
+  await expect.poll(() => getSelection()?.toString()).toBe('nov');
+  await userEvent.keyboard('mal');
+  await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
 });
 
 test('two prescriptions from the history bring their diagnosis along once', () => {

@@ -119,7 +119,7 @@ export function SearchBar() {
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the page is entered
   useEffect(() => {
-    if (isHome && document.activeElement === document.body && !dialogActive()) focus();
+    if (isHome && document.activeElement === document.body && !dialogActive()) focus(true);
   }, [isHome]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: Enter was for who asked then
   useLayoutEffect(() => {

@@ -3,7 +3,7 @@ import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { selRouteName } from '#reducers/app';
-import { redSearchSaveUi, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
+import { FOCUS_SELECT, redSearchSaveUi, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
 
 /** How a search ends: with a choice for the field that asked, or given up. */
 
@@ -53,7 +53,8 @@ export function giveUp(returnsFocus: boolean): void {
   }
   closeSearch();
   if (!returnsFocus) return;
-  // On the start page there is no other place to type.
-  if (selRouteName(globalState()) !== 'home') blurActiveElement();
+  // On the start page there is no other place to type: there the next text takes the place of this one.
+  if (selRouteName(globalState()) === 'home') dispatch(redSearchSaveUi({ focusEditor: FOCUS_SELECT }));
+  else blurActiveElement();
   eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
 }
