@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { sagaModelConflictDecision } from '../../reducers/patient.ts';
+import { patientDataModel } from '../../resources/models/live.ts';
 import { EditorEmpty } from '../../resources/navigation/components/dialogs/editor-empty.tsx';
 import { ModelConflictDecision } from '../../resources/navigation/components/dialogs/model-conflict-decision.tsx';
+import { Demographics } from '../../resources/patient/demographics.tsx';
+import { workSagaModelConflictDecision } from '../../sagas/patient/conflicts.ts';
 import { openDialog } from '../../services/dialogs.ts';
 import { show } from '../views/page.tsx';
 
@@ -46,4 +50,17 @@ test('an Enter too many deletes no entry, and Escape decides nothing', async () 
   await expect.element(button('Nie')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   expect(await second).toEqual({ wasCancelled: true });
+});
+
+test('who has decided between two versions writes on where he was', async () => {
+  vi.spyOn(console, 'error').mockReturnValue(); // there is no server that keeps a journal
+  const { run } = await show(<Demographics hidden={false} />);
+  patientDataModel.pullFromStore({ id: 'a', lastName: 'Malá' }, 'a');
+  const field = page.getByLabelText('Priezvisko', { exact: true });
+  await field.click();
+  const conflict = sagaModelConflictDecision({ storeChangeKey: 'patient_a', messageId: 'patient_a' });
+  run(() => workSagaModelConflictDecision(conflict));
+  await expect.element(page.getByRole('dialog', { name: 'Konflikt verzií dokumentov' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveFocus();
 });
