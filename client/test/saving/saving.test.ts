@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HrDocument } from 'shared/records';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { serStoreProcessChanges } from '../../reducers/store-changes.ts';
 import { sections, textOf } from './texts.ts';
 import type { Call, Fate } from './unreliable.ts';
 
@@ -79,17 +80,19 @@ test('a failed save waits for its turn while other records are written', async (
 });
 
 test('what is typed while a save is under way is saved after it, into the same record', async () => {
-  const { line, run, entryModel, write, texts, allSaved } = await doctor();
-  line.fate = async (call): Promise<Fate> => {
-    if (isSave(call)) await pause(150);
-    return 'answered';
-  };
+  const { line, run, actions, entryModel, write, texts, allSaved } = await doctor();
+  let answer = () => {};
+  const answered = new Promise<Fate>((done) => (answer = () => done('answered')));
+  line.fate = (call) => (isSave(call) ? answered : 'answered');
   const { postToMd } = await import('../../sagas/apis/md-post.ts');
   write('a');
   await vi.waitFor(() => expect(line.calls.findLast(isSave)?.path).toMatch(/hrs$/));
   write('ab');
   const overlapping = run(() => postToMd(entryModel.refKey ?? '')).toPromise(); // as a workflow that can't wait
   write('abc');
+  const before = actions.length;
+  await vi.waitFor(() => expect(actions.slice(before)).toContain(serStoreProcessChanges.type));
+  answer();
   await overlapping;
   await allSaved();
   expect(await texts()).toEqual(['abc']);
