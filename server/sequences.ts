@@ -20,12 +20,12 @@ export class Sequences {
     this.#db = db;
   }
 
-  /** Takes the next numbers; a negative count gives numbers back. A series that begins takes `start` first. */
+  /** Takes the next numbers. A series that begins takes `start` first. */
   take(series: Series, count: number, start: number): string[] {
     return this.#db.transaction(() => {
       const next = this.#next(series, start);
-      this.#set(series, Math.max(next - 1 + count, 0));
-      return Array.from({ length: Math.max(count, 0) }, (_, index) => this.#write(series, next + index));
+      this.#set(series, next + count - 1);
+      return Array.from({ length: count }, (_, index) => this.#write(series, next + index));
     });
   }
 

@@ -282,8 +282,23 @@ const unlessGone = (write: Promise<WriteResult>): Promise<WriteResult> =>
     throw error;
   });
 
+let turn: Promise<unknown> = Promise.resolve();
+/** A save and a look at a conflict wait for each other: what is noted of the one must be there for the other. */
+function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const done = turn.then(work);
+  turn = done.catch(() => undefined);
+  return done;
+}
+
+const save = (request: Parameters<StackRequests['save']>[0]): Promise<WriteResult> =>
+  inTurn(async () => {
+    // An earlier change of this computer that lost is put in its place first: only the latest one is noted.
+    if (request.updates && request.patient._rev) await settleConflict(database(), request.patient._id as string);
+    return write(request);
+  });
+
 /** Writes an item over what another computer has written meanwhile; with updates only they go over it. */
-async function save({ patient, updates }: Parameters<StackRequests['save']>[0]): Promise<WriteResult> {
+async function write({ patient, updates }: Parameters<StackRequests['save']>[0]): Promise<WriteResult> {
   expectArrival(patient);
   const item = patient as StoredStackItem;
   try {
@@ -350,11 +365,11 @@ async function settleConflict(local: PouchDB, id: string): Promise<void> {
 /** Looks through these items, or all of them. */
 async function settleConflicts(local: PouchDB, ids?: readonly string[]): Promise<void> {
   if (ids) {
-    for (const id of ids) await settleConflict(local, id);
+    for (const id of ids) await inTurn(() => settleConflict(local, id));
     return;
   }
   const { results } = await local.changes({ since: 0, style: 'all_docs' });
-  for (const change of results) if (isInConflict(change)) await settleConflict(local, change.id);
+  for (const change of results) if (isInConflict(change)) await inTurn(() => settleConflict(local, change.id));
   const present = new Set(results.flatMap(({ id, deleted }) => (deleted ? [] : [id])));
   for (const { id } of (await ownUpdates.allDocs()).rows) if (!present.has(id)) await ownUpdates.deleteDoc(id);
 }

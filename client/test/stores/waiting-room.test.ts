@@ -115,6 +115,26 @@ test('who is removed stays so when a change of another computer arrives later', 
   for (const window of [one, other]) await soon(async () => expect(await names(window)).toEqual([]));
 });
 
+test('a change that another computer has beaten comes through, though the user has already gone on', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  await open(window);
+  await add(window, 'Malá');
+  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  await window.run(async ({ PouchDB, stackRepo }) => {
+    const db = new PouchDB('stack');
+    const { rows } = await db.allDocs({ include_docs: true });
+    const before = rows.find(({ doc }) => doc?.lastName === 'Malá')?.doc;
+    if (!before?._rev) throw new Error('the patient is not there');
+    await stackRepo.update('id-Malá', { reason: 'kontrola tlaku' });
+    // Of two changes of the same revision the one with the higher end is shown.
+    const ids = ['f'.repeat(32), before._rev.slice(2)];
+    await db.bulkDocs([{ ...before, past: true, _rev: `2-${ids[0]}`, _revisions: { start: 2, ids } }], { new_edits: false });
+    await stackRepo.toStore();
+    await stackRepo.update('id-Malá', { order: 7 });
+  });
+  await soon(async () => expect(await list(window)).toMatchObject([{ past: true, reason: 'kontrola tlaku' }]));
+});
+
 test('a document is deleted whole, also while its revisions are being put together', async () => {
   const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
   const living = await window.run(async ({ PouchDB, deleteDocument, revisionsOf }) => {
