@@ -184,7 +184,8 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
         <Boundary>
           <History key={patientId} ref={history} hidden={mode !== MODE_HISTORY && mode !== MODE_SPLIT} />
         </Boundary>
-        {writes(mode) && (
+        {/* Without a patient nothing that is written would be kept. */}
+        {patientId && writes(mode) && (
           <div className="current-entry">
             <Boundary>
               <SessionView />
