@@ -36,6 +36,7 @@ async function logIn(): Promise<void> {
   const focused = () => display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
   await until('the keyboard in the window', async () => (await focused()).trim() === (await page.title()));
   await focusIn('.tile button');
+  await until('the first picture', () => page.evaluate(() => performance.getEntriesByType('paint').length > 0)); // no key counts before
   await press('Return');
   await focusIn('[type="password"]');
   await type('demo');

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types';
 import { type Display, startXvfb } from '../xvfb.ts';
-import { startShell, type TestShell, until, untilFocused } from './fixture.ts';
+import { startShell, type TestShell, until, untilFocused, untilPainted } from './fixture.ts';
 
 let display: Display;
 let running: TestShell;
@@ -126,6 +126,7 @@ describe('keys', { timeout: 180_000 }, () => {
 test('the side buttons of a mouse lead nowhere', { timeout: 180_000 }, async () => {
   await main.load(page('bare.html'));
   await main.evaluate('void (globalThis.got = [], addEventListener("mouseup", ({ button }) => got.push(button)))');
+  await untilPainted(main);
   await display.run('xdotool', 'mousemove', '200', '200', 'click', '8', 'sleep', '0.5', 'click', '9');
   await until(async () => expect(await main.evaluate('got')).toEqual([3, 4]));
   expect(main.url).toContain('bare.html');
