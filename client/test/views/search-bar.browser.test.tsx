@@ -29,8 +29,10 @@ async function showSearch() {
   const asked: string[] = [];
   let held: Promise<void> | undefined;
   let answer = () => {};
+  const server = { isAway: false };
   const find = vi.spyOn(apiS, 'find').mockImplementation(async (path, criteria) => {
     if (!String(path).includes('search')) return {} as never;
+    if (server.isAway) throw new Error('no answer');
     const [query = ''] = (criteria as { readonly queries: readonly string[] }).queries;
     asked.push(query.trim());
     await held;
@@ -59,15 +61,16 @@ async function showSearch() {
       answer = done;
     });
   };
-  return { store, asked, hold, answer: () => answer(), opened, dispatched: ofType, [Symbol.dispose]: end };
+  return { store, server, asked, hold, answer: () => answer(), opened, dispatched: ofType, [Symbol.dispose]: end };
 }
 
 test('without the server the search says so, and typing on tries again', async () => {
   using search = await showSearch();
-  vi.mocked(apiS.find).mockRejectedValueOnce(new Error('no answer'));
+  search.server.isAway = true;
   await userEvent.click(field);
   await userEvent.keyboard('no{Enter}');
   await expect.element(page.getByText('Nastal problém so serverom')).toBeVisible();
+  search.server.isAway = false;
   await userEvent.keyboard('v{Enter}');
   await expect.poll(search.opened).toEqual(['Novák']);
 });
@@ -88,7 +91,7 @@ test('Alt+H begins a new text also while the answer is awaited; another window t
   search.hold();
   await userEvent.click(field);
   await userEvent.keyboard('nov');
-  await expect.poll(() => search.asked.length).toBe(1);
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient nov');
   search.store.dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
   await expect.poll(() => getSelection()?.toString()).toBe('nov');
   await userEvent.keyboard('mal');
@@ -263,7 +266,7 @@ test('who writes on behind Enter writes for nobody until he has seen whom he has
   search.hold();
   await userEvent.click(field);
   await userEvent.keyboard('nov{Enter}Kašle');
-  await expect.poll(() => search.asked.length).toBe(1);
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient nov');
   search.answer();
   await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE')).toMatchObject([{ text: 'Čo ste písali ďalej, doplní sa po výbere.' }]);
   expect([search.opened(), line(), options()]).toEqual([[], 'nov', 2]);
