@@ -67,11 +67,11 @@ const SAVE_AS_COPY = {
   title: 'Ulož tento dekurz ako kópiu',
   help: 'uloží dekurz ktorý vidíte ako extra kópiu a dokument ktorý je na druhom počitači zostane nedotknutý, po tejto akci viete potom rozhodnúť ktorý dekurz si ponecháte, nesprávnu verziu potom vymažte.',
 };
-/** An Enter too many loses nothing: of a patient's data his version is only what he has changed. */
+/** An Enter too many loses nothing: of a patient's data his version is only what he has changed. Only an entry can become a copy. */
 const conflictActions = (refType: Kind['refType']) => [
   { id: 'dismiss', title: 'Zahoď moje zmeny', focus: false },
-  { id: 'apply', title: 'Ponechaj moju verziu', focus: refType === 'patient' },
-  ...(refType === 'patient' ? [] : [{ ...SAVE_AS_COPY, focus: true }]),
+  { id: 'apply', title: 'Ponechaj moju verziu', focus: refType !== 'hr' },
+  ...(refType === 'hr' ? [{ ...SAVE_AS_COPY, focus: true }] : []),
 ];
 
 export class Records {

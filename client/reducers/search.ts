@@ -180,7 +180,10 @@ export const search = reducer(initial, (on) => {
   });
   // What was found in the record of one patient, or marked for him, must not be taken for the next one's.
   on(redSwitchCurrentPatient, (state, { patientId }, { patient }) => {
-    if (patientId !== patient.currentPatient && state.results.some(({ classId }) => classId !== PATIENTS)) state.results = [];
+    if (patientId === patient.currentPatient) return;
+    if (state.selectedIds.length > 0 || state.results.some(({ classId }) => classId !== PATIENTS)) {
+      Object.assign(state, { results: [], selectedIds: [], speedDial: { items: [] } });
+    }
   });
 });
 

@@ -1,8 +1,8 @@
 import { cleanAppointmentTypes } from 'shared/clever-utils/practice';
 import { isTempSessionId } from 'shared/cleverData';
 import type { DekurzSectionRecord } from 'shared/entry-json';
-import { call, delay, put, race, select } from 'typed-redux-saga';
-import { createError, type Failure, LOST_CONNECTION } from '#libs/errors';
+import { call, put, select } from 'typed-redux-saga';
+import type { Failure } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
 import {
   type AppointmentsState,
@@ -56,14 +56,14 @@ export const hasUnsentAppointments = (): boolean => unsent.some((change) => !wai
 async function send(change: Change): Promise<{ readonly failure: unknown }> {
   const { data, source = 'calendar', sync } = change.payload;
   if (isDeletion(change)) {
-    const answer = await mdDeleteAppointment(data, source, sync);
+    const answer = await mdDeleteAppointment(data, source, sync, LONGEST_SAVE);
     const failure = answer && 'err' in answer ? answer.err : undefined;
     const isGone = (failure as Partial<Failure> | undefined)?.details?.statusCode === 404;
     return { failure: isGone ? undefined : failure };
   }
   const { patientId, hrId } = ofEntry(change);
   const saved = source === 'session' ? { ...data, patientId: idsOf(patientId).at(-1), hrId: idsOf(hrId).at(-1) } : data;
-  const answer = await mdUpsertAppointment(saved, source);
+  const answer = await mdUpsertAppointment(saved, source, LONGEST_SAVE);
   return { failure: 'err' in answer ? answer.err : undefined };
 }
 
@@ -71,11 +71,12 @@ async function send(change: Change): Promise<{ readonly failure: unknown }> {
 export function* workSendAppointments(): Generator<unknown, void> {
   const failures = new Map<string, unknown>();
   for (const change of unsent.filter((each) => !waitsForEntry(each))) {
-    const { sent } = yield* race({ sent: call(send, change), isLate: delay(LONGEST_SAVE) });
-    const failure = sent ? sent.failure : createError(LOST_CONNECTION, { context: 'no-answer' });
+    const { failure } = yield* call(send, change);
     if (!failure || isDecided(failure)) unsent = unsent.filter((each) => each !== change);
     const key = buildRefKey(isDeletion(change) ? 'watchDeleteAppointment' : 'watchSaveAppointment');
     failures.set(key, failures.get(key) ?? failure);
+    // The others would wait as long; they go with the next pass.
+    if ((failure as Partial<Failure> | undefined)?.details?.context === 'no-answer') break;
   }
   for (const [key, failure] of failures) yield* handleErrorFromSaga(key, failure);
 }

@@ -62,12 +62,12 @@ export async function untilPause(): Promise<void> {
 function noteKey(press: KeyboardEvent): void {
   const { key, target } = press;
   if (['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'].includes(key)) return;
-  const isAnswer = (key === ' ' || key === 'Enter') && target instanceof Element && target.matches('.dialog :is(button, a)');
-  if (isAnswer && isWriting()) {
+  const pressed = (key === ' ' || key === 'Enter') && target instanceof Element ? target.closest('button, a') : null;
+  if (pressed?.closest('.dialog') && isWriting()) {
     // It belongs to a text that goes on, not to the question that has come up meanwhile.
     press.preventDefault();
     press.stopImmediatePropagation();
-  } else if (isAnswer || isCommand(press) || (key.length > 1 && !['Backspace', 'Dead', 'Process'].includes(key))) {
+  } else if (pressed || isCommand(press) || (key.length > 1 && !['Backspace', 'Dead', 'Process'].includes(key))) {
     lastLetter = Number.NEGATIVE_INFINITY;
     return;
   }
@@ -103,10 +103,10 @@ export function subscribeDialogs(listener: () => void): () => void {
 
 /**
  * Opens a dialog over all others and answers what came of it. Whoever had the focus gets it back. One that the user has not asked
- * for with this very key or click waits until he pauses.
+ * for with this very key or click waits until he pauses; `atOnce` is for callers who have taken the focus from him already.
  */
-export function openDialog<M, T = unknown>(View: ComponentType<DialogProps<M, T>>, model: M): Promise<DialogResult<T>> {
-  if (isWriting() && !(window.event instanceof UIEvent)) return untilPause().then(() => openDialog(View, model));
+export function openDialog<M, T = unknown>(View: ComponentType<DialogProps<M, T>>, model: M, atOnce = false): Promise<DialogResult<T>> {
+  if (!atOnce && isWriting() && !(window.event instanceof UIEvent)) return untilPause().then(() => openDialog(View, model));
   const returnFocus = rememberFocus();
   blurActiveElement();
   return new Promise((resolve) => {

@@ -166,7 +166,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     /** PUT with the criteria as query, and no body. */
     updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
     patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
-    destroy: <T>(resource: Path, criteria?: Criteria) => request<T>({ method: 'DELETE', resource, criteria }),
+    destroy: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'DELETE', resource, criteria, within }),
     /** For pages of the server that name method and address, with their query, themselves. */
     request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body }),
     /** Sends files and texts as a form. Answers the response as it came, also a refusal. */

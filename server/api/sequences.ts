@@ -43,7 +43,7 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
 
   api.get<{ Querystring: Wanted }>('/sequences/sequence', async (request, reply) => {
     const series = seriesOf(request, request.query);
-    const start = whole(request.query.start, 0);
+    const start = Math.max(whole(request.query.start, 0), 0);
     const isPreview = !['', 'false', '0', undefined].includes(request.query.simulate as string | undefined);
     const number = isPreview ? sequences.preview(series, start) : sequences.take(series, 1, start)[0];
     return reply.header('cache-control', 'no-store').type('application/json').send(JSON.stringify(number));
@@ -53,7 +53,7 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
     const wanted = recordOf(request.body);
     const count = whole(wanted.count, 1);
     if (count < 1 || count > MOST) throw told(400, `Naraz sa dá prideliť 1 až ${MOST} čísel.`);
-    return sequences.take(seriesOf(request, wanted), count, whole(wanted.start, 0));
+    return sequences.take(seriesOf(request, wanted), count, Math.max(whole(wanted.start, 0), 0));
   });
 
   api.patch<{ Querystring: Wanted }>('/sequences', async (request) =>

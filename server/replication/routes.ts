@@ -177,11 +177,9 @@ export function serveReplication(
         const answerOf = async ({ id, docs: [found] }: (typeof results)[number]) => {
           const rev = found?.missing;
           const document = found?.ok ?? (rev && latest === 'true' ? await successorOf(database, { id, rev }) : undefined);
-          const isSeen = document && sees(document);
-          return {
-            id,
-            docs: [isSeen ? { ok: document } : { error: { id, rev: rev ?? document?._rev, error: 'not_found', reason: 'missing' } }],
-          };
+          // Clients pass over what is "missing"; at an error they would begin again and again.
+          if (document) return { id, docs: [sees(document) ? { ok: document } : { missing: rev ?? document._rev }] };
+          return { id, docs: [{ error: { id, rev, error: 'not_found', reason: 'missing' } }] };
         };
         return { results: await Promise.all(results.map(answerOf)) };
       });

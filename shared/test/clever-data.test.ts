@@ -90,6 +90,7 @@ test.each([
   ['novák ján 250505/1234', { code: '2505051234', billTo: '0' }],
   ['novák ján 2505051234 24', { code: '2505051234', billTo: '24' }],
   ['kováčová mária 0905123456', { firstName: 'Mária', telephone: '0905123456', rc: '', code: '', birthDate: null }],
+  ['novák ján 0918345670', { telephone: '0918345670', code: '' }],
   ['kováč ján 0905121008', { code: '0905121008' }],
   ['', { lastName: '', code: '', gender: 'male', birthDate: null }],
 ])('a patient of the text "%s"', (query, expected) => {

@@ -289,7 +289,19 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
     });
     list.querySelector('.search-box')?.addEventListener('click', (event) => event.stopPropagation());
     if (this.closeOnOutsideClick) onWindow('click', () => this.close());
-    if (this.closeOnMouseLeave) list.addEventListener('mouseleave', () => this.close());
+    if (this.closeOnMouseLeave) this._closeOnceLeft(list);
+  }
+
+  /** A list that grows shorter under a resting pointer, while it is searched, has not been left. */
+  private _closeOnceLeft(list: HTMLElement): void {
+    let last = '';
+    const placeOf = ({ screenX, screenY }: MouseEvent) => `${screenX} ${screenY}`;
+    const note = (event: MouseEvent) => {
+      last = placeOf(event);
+    };
+    list.addEventListener('mouseover', note);
+    list.addEventListener('mousemove', note);
+    list.addEventListener('mouseleave', (event) => placeOf(event) !== last && this.close());
   }
 
   private _handleKeyNavigation(event: KeyboardEvent): void {

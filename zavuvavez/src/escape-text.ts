@@ -62,7 +62,7 @@ export function escapeText(text: string | null | undefined, keepTags = false, st
       write(element, formats);
       if (element === lastParagraph) endsLine = hasText;
       else breakLine();
-    } else if (formats && STRUCK_OUT.has(name)) {
+    } else if (keepTags && STRUCK_OUT.has(name)) {
       // A dose that holds no more must not read like the one that does.
       result += '<span style="text-decoration: line-through;">';
       write(element, formats);

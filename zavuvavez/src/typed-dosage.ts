@@ -11,7 +11,7 @@ export function dosageFromText(text: string, usualUnit?: string): ParsedSchedule
     return parse(typed, { usualUnit });
   } catch (error) {
     const sentence = typed.replace(/(?<=\d|(?<!\.)\p{L})\.$/u, '');
-    const notation = inNotation(countedUnits.includes(usualUnit) ? sentence.replace(timesOnly, '$1x1') : sentence);
+    const notation = inNotation(countedUnits.includes(usualUnit) ? sentence.replace(timesOnly, '$1x1') : sentence, usualUnit);
     try {
       if (notation) return parse(notation, { commas: true, usualUnit });
     } catch {
@@ -56,13 +56,13 @@ const habits: readonly (readonly [RegExp, (parts: readonly string[], rest: strin
 /** What follows a dose. A comma there begins something new; it must not become a decimal one. */
 const behind = (text: string, end: number): string => text.slice(end).replace(/^,(?=\d)/, ', ');
 
-function inNotation(text: string): string | undefined {
+function inNotation(text: string, usualUnit: string | undefined): string | undefined {
   const folded = fold(text);
   for (const [beginning, write] of habits) {
     const [found, ...parts] = beginning.exec(folded) ?? [];
     if (found !== undefined) return write(parts, behind(text, found.length));
   }
-  return byTimesOfDay(text, folded) ?? oncePerPeriod(text, folded);
+  return byTimesOfDay(text, folded) ?? oncePerPeriod(text, folded, usualUnit);
 }
 
 const timesOnly = new RegExp(`^${times}${day}(?! (?:po )?[\\d½¼¾])`, 'i');
@@ -117,9 +117,9 @@ function byTimesOfDay(text: string, folded: string): string | undefined {
 }
 
 /** "1 tbl denne", "1 tbl obdeň": the period says how often. */
-function oncePerPeriod(text: string, folded: string): string | undefined {
+function oncePerPeriod(text: string, folded: string, usualUnit: string | undefined): string | undefined {
   const found = new RegExp(`^${amount}(?= ?${unit} ?(?:(?:${periodWord})(?![a-z])|(?:pri|na|v pripade) ))`).exec(folded);
   const notation = found && `1x${decimal(found[1] ?? '')}${text.slice(found[0].length)}`;
-  const schedule = notation && parse(notation, { commas: true });
+  const schedule = notation && parse(notation, { commas: true, usualUnit });
   return schedule && schedule.type === 'PEV1' && schedule.period ? notation : undefined;
 }

@@ -251,6 +251,11 @@ describe('sections that come as markup', () => {
     editor.insertHtml(html('zfp', 'vyska', '170'));
     expect(types()).toEqual(['zfp', 't']);
     expect(editor.field('vyska').textContent).toBe('170');
+    // With the caret in the section that is replaced, too, all the others come.
+    editor.focusSection(editor.shown()[0] as HTMLElement);
+    editor.insertHtml(html('zfp', 'vyska', '160') + html('vd', 'id', 'I10'));
+    expect(types()).toEqual(['zfp', 'vd', 't']);
+    expect(editor.getCurrentSection()?.dataset.type).toBe('vd');
   });
 });
 

@@ -161,10 +161,12 @@ export class EditorMulti {
   #rememberCaret(): (() => void) | undefined {
     const { ctl } = this;
     const field = ctl?._currentContext;
-    const { focusNode, focusOffset = 0 } = getSelection() ?? {};
+    const { focusNode, focusOffset = 0, isCollapsed } = getSelection() ?? {};
     const id = field?.closest('section')?.dataset.xId;
     if (!ctl || !field?.dataset.name || !id || !focusNode || !field.contains(focusNode)) return undefined;
-    const place = placesBefore(field, focusNode, focusOffset);
+    // A selected value is selected again: what is typed replaces it.
+    const isSelected = !isCollapsed && !field.matches('.FieldHtml');
+    const place = isSelected ? undefined : placesBefore(field, focusNode, focusOffset);
     return () => {
       const again = ctl.elEdit.querySelector<HTMLElement>(`section[data-x-id="${id}"] [data-name="${field.dataset.name}"]`);
       if (!again) return;

@@ -29,7 +29,7 @@ import { entryAppData } from '#resources/entry/app-data';
 import { buildSectionSets } from '#resources/entry/section-sets';
 import { sessionDataModel as model, patientDataModel } from '#resources/models/live';
 import { mdFieldErrors } from '#sagas/apis/api-helpers';
-import { firstIdOf } from '#sagas/apis/md-post';
+import { firstIdOf, isUnanswered } from '#sagas/apis/md-post';
 import { dialogActive } from '#services/dialogs';
 
 const NEW = 'Ctrl+F1:základný dekurz, F2:sekcie, F4:vzor, Shift+F10:funkcie editora';
@@ -269,7 +269,8 @@ export class Session implements ViewModel {
           const isWhole = !isTyped || document.activeElement?.matches('.FieldHtml');
           if (!isWhole || signal.aborted) return;
           this.signalPushModelToMD(false, 'session/writing');
-          if (isSaved) dispatch(serStoreProcessChanges()); // who writes on doesn't pause
+          // Sooner than after a pause. Behind a save without an answer, more of them would only hold up the queue.
+          if (isSaved && !Object.keys(globalState().reduxStoreChanges).some(isUnanswered)) dispatch(serStoreProcessChanges());
         },
         { timeout: 1000 },
       );

@@ -35,26 +35,26 @@ export const mdFetchPlannedVv = (patientId: string) =>
   );
 
 /** Stores an appointment; a new one gets its id. */
-export const mdUpsertAppointment = (appointment: StoredAppointment, source: AppointmentSource) =>
+export const mdUpsertAppointment = (appointment: StoredAppointment, source: AppointmentSource, within?: number) =>
   orError(async () => {
     if (source === 'session') {
-      const { id } = await apiS.update<{ id: string }>(path`appointments/session/${objIdOf(appointment)}`, appointment);
+      const { id } = await apiS.update<{ id: string }>(path`appointments/session/${objIdOf(appointment)}`, appointment, within);
       return apiToValues({ ...appointment, id });
     }
     if (appointment.id) {
-      await apiS.update(path`appointments/calendar/${appointment.id}`, appointment);
+      await apiS.update(path`appointments/calendar/${appointment.id}`, appointment, within);
       return apiToValues(appointment);
     }
-    const { id } = await apiS.post<{ id: string }>(path`appointments/calendar`, appointment);
+    const { id } = await apiS.post<{ id: string }>(path`appointments/calendar`, appointment, within);
     return apiToValues({ ...appointment, id });
   });
 
 /** Deletes an appointment; with `sync` also the section of the entry that made it. False: it was never stored. */
-export const mdDeleteAppointment = (appointment: StoredAppointment, source: AppointmentSource, sync = false) =>
+export const mdDeleteAppointment = (appointment: StoredAppointment, source: AppointmentSource, sync = false, within?: number) =>
   orError(async () => {
     const id = appointment.id || appointment.objId || objIdOf(appointment);
     if (!id) return false;
-    await apiS.destroy(path`appointments/${source}/${id}/${sync ? 1 : 0}`);
+    await apiS.destroy(path`appointments/${source}/${id}/${sync ? 1 : 0}`, undefined, within);
     return apiToValues(appointment);
   });
 

@@ -93,7 +93,7 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
       storeMt: (yield* select(selCurrentPatientSession))?.mt ?? null,
       ...payload,
     };
-    const { output } = yield* call(() => openDialog(ModelConflictDecision, dialog));
+    const { output } = yield* call(() => openDialog(ModelConflictDecision, dialog, true));
     const decide = decisions[output?.id as keyof typeof decisions];
     if (decide && findLiveModel(ref) === model) yield* decide(action, model);
     yield* call(returnFocus); // whoever keeps his version writes on

@@ -103,7 +103,7 @@ function* ask(about: EmptyEntry): Generator<unknown, boolean | undefined> {
     blurActiveElement();
     yield* delay(config.safeDelay); // a list that opens just now is closed too
     closeAllActiveDropdowns();
-    const { output } = yield* call(() => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions: answers }));
+    const { output } = yield* call(() => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions: answers }, true));
     isUnwanted = output?.id === 'delete';
     if (!isUnwanted) keptAt = Date.now();
     yield* put(redSearchSaveUi({ isOpen: false }));

@@ -6,8 +6,11 @@ import { nextTime } from './temp-ids.ts';
 
 const capitalize = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 
-/** "0905123456" could be a birth number too, but those of 2009 have a true check digit. */
-const isMobileNumber = (word: string): boolean => /^09\d{8}$/.test(word) && !verifyRC(word).isChecked;
+/** "0905123456" could be a birth number too, but those of 2009 have a date and a true check digit. */
+function isMobileNumber(word: string): boolean {
+  const { isValid, isChecked } = verifyRC(word);
+  return /^09\d{8}$/.test(word) && !(isValid && isChecked);
+}
 
 /** A new patient of what was typed into the search bar: names, birth number, insurer, telephone and e-mail. */
 export function prepareNewPatient(query = ''): PatientRecord {

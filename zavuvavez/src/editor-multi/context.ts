@@ -248,7 +248,7 @@ export function handleBlur(editor: EditorMultiCtl, { relatedTarget }: FocusEvent
  */
 export function rememberCaret(editor: EditorMultiCtl, section = editor._currentSection): () => boolean {
   const written = section && writtenIn(section);
-  return () => !section || (editor._currentSection === section && writtenIn(section) === written);
+  return () => editor._currentSection === section && (!section || writtenIn(section) === written);
 }
 
 export function focusEditable(editor: EditorMultiCtl, element: Element): void {

@@ -16,7 +16,7 @@ import {
 } from './context.ts';
 import { showContextMenu } from './context-menu.ts';
 import { fieldOf, isField, sectionOf } from './entry-dom.ts';
-import { evaluateSection } from './evaluation.ts';
+import { evaluateLabels, evaluateSection } from './evaluation.ts';
 import { collapseSection, uncollapseSection } from './operations.ts';
 import { guardInput, keepComposed, settleCaret } from './typing.ts';
 import { openUnknownStateMenu } from './unknown-state.ts';
@@ -105,6 +105,8 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
       const section = sectionOf(node);
       if (!section || !elEdit.contains(section)) return;
       evaluateSection(editor, section, (event as CustomEvent<Field>).detail);
+      // The sections below a diagnosis tell its code, also when it is found late.
+      if ((event as CustomEvent<Field>).detail.name === 'id') evaluateLabels(editor);
       if (!editor.undoManager.isExecuting) later(() => editor.addUndoEvent());
     },
     { signal },

@@ -10,7 +10,7 @@ import { writeInner } from '../write-html.ts';
 import { announceChanged } from './announce.ts';
 import { abandonContext, focusEntry, focusSection } from './context.ts';
 import { codeOf, fieldElements, givesWay, sectionsOf } from './entry-dom.ts';
-import { evaluateExpressions, evaluateGroups, evaluateSection } from './evaluation.ts';
+import { evaluateExpressions, evaluateGroups, evaluateLabels, evaluateSection } from './evaluation.ts';
 
 /** Sections that come as markup: from a template, the history, the clipboard. */
 
@@ -46,20 +46,24 @@ export function insertHtml(
   editor.undoManager.expectChange();
   const place = position ?? (givesWay(target, ADD_TEMPLATE_CHAR) ? 'replace' : 'after');
   const given = stripSections(editor, html, ignoreDontCopy).map((each) => adopt(editor, each));
+  const { _currentSection: current } = editor;
   const added = place === 'replace' && !merges ? given : given.filter((each) => !mergeOnce(editor, each));
+  // Of a kind that an entry has once, the new section may have taken the target's own place.
+  const beside = target.isConnected ? target : (sectionsOf(editor).find((each) => codeOf(each) === codeOf(target)) ?? target);
   if (place === 'last') editor.elEdit.append(...added);
-  else if (place === 'before') target.before(...added);
-  else target.after(...added);
+  else if (place === 'before') beside.before(...added);
+  else beside.after(...added);
   const replaces = place === 'replace' && added.length > 0;
-  const hadCaret = replaces && target.contains(editor._currentSection ?? null);
-  if (hadCaret) abandonContext(editor);
+  if (replaces && target.contains(editor._currentSection ?? null)) abandonContext(editor);
   if (replaces) target.remove();
+  const hadCaret = current !== undefined && !current.isConnected;
   for (const each of added) evaluateNew(editor, each);
   evaluateGroups(editor);
+  evaluateLabels(editor);
   announceChanged(editor, added);
   const details = added.map((each) => editor.getSectionEventDetail(each));
   editor._fireEvent('multi-editor:html-inserted', details);
-  if (!dontFocus || hadCaret) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? target);
+  if (!dontFocus || hadCaret) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? beside);
   editor.undoManager.record();
   return added;
 }

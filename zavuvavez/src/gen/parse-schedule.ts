@@ -235,7 +235,11 @@ function dailySchedule(input: Input): DailySchedule | null {
   // "21 dní, potom 7 dní pauza" would be written in another order.
   const isSequel = details.forDays !== null && sequel.test(fold(remark ?? ''));
   const isOther =
-    parts && isDaily && (otherRhythm.test(said.replace(nextVisit, '')) || hasOtherDistance(parts, said) || lastsLonger(parts, typed, unit));
+    parts &&
+    isDaily &&
+    (otherRhythm.test(said.replace(nextVisit, '')) ||
+      hasOtherDistance(parts, said) ||
+      (!details.period && lastsLonger(parts, typed, unit)));
   // "1-0-1 pri bolesti aj na obed": only the further dose is taken as needed.
   const isFurther = parts && listed && period?.id === 'P' && timesNamedIn(said).some((time) => !isDosed(parts, time));
   if (!parts || isUnclear || isSequel || isOther || isFurther || !Object.values(parts).some(Boolean))
@@ -333,13 +337,13 @@ const timesNamedIn = (said: string) => namedTimes.filter(([, words]) => words.te
 
 /** When a single dose is taken: "1x1 o 20:00" in the evening, without an hour in the morning. */
 function timeOfClock(said: string): keyof DayParts {
-  const hour = Number(/\bo (\d\d?)(?:[.:]\d\d(?!\d)| ?h(?:od[a-z]*)?\b)/.exec(said)?.[1] ?? 0);
+  const hour = Number(/(?<!\b(?:kontrol|mera|odber|vysetren)\w* .*)\bo (\d\d?)(?:[.:]\d\d(?!\d)| ?h(?:od[a-z]*)?\b)/.exec(said)?.[1] ?? 0);
   return hour > 20 ? 'sleepTime' : hour > 14 ? 'evening' : hour > 10 ? 'noon' : 'morning';
 }
 
 /** A time of day at which the dose is not taken, or at which something else is done. */
 const notThen =
-  /\b(?:okrem|mimo|nie|nikdy) (?:na |v |pred )?(?:ran|obed|poludn|napoludn|vecer|noc|span)|\b(?:mera|kontrol)\w* .*(?:ran|obed|vecer|noc)/;
+  /\b(?:okrem|mimo|nie|nikdy) (?:na |v |pred )?(?:ran|obed|poludn|napoludn|vecer|noc|span)|\b(?:mera|kontrol)\w* .*\b(?:rano|ranaj|obed|vecer|noc)/;
 
 /** Spreads repeated doses over the day: where the text says ("1x1 večer"), else as usual. Null when the text says another number of times. */
 function spread({ times, amount }: RepeatedDose, said: string): DayParts | null {
@@ -357,7 +361,7 @@ const isDosed = (parts: DayParts, time: keyof DayParts): boolean =>
 
 const dosesOf = (parts: DayParts): number => Object.values(parts).filter(Boolean).length;
 
-const distance = /^(?<first>a|po|na) (?<hours>\d+) ?(?:h|hod[a-z]*)\b|(?<!\bo \d.*)\b(?<last>a|po|na) (?<atEnd>\d+) ?(?:h|hod[a-z]*)\.?$/;
+const distance = /^(?<first>a|po) (?<hours>\d+) ?(?:h|hod[a-z]*)\b|(?<!\bo \d.*)\b(?<last>a|po) (?<atEnd>\d+) ?(?:h|hod[a-z]*)\.?$/;
 
 /** Whether doses that are so far apart are more or fewer a day: "1x1 á 8 hod", "1x1 po každom jedle". */
 function hasOtherDistance(parts: DayParts, said: string): boolean {
@@ -376,8 +380,8 @@ const lastsLonger = (parts: DayParts, typed: string, unit: string | undefined): 
 const nextVisit = /\bkontrol[a-z]* (?:[a-z]+ )?(?:za|o|v) (?:\d+ )?[a-z]+/;
 
 /** Taken when it hurts: as needed, not daily. Unless something else is to be done then: "1-0-1 pri hnačke vysadiť". */
-const isTakenFor = (said: string): boolean => complaint.test(said) && !measure.test(said);
-const measure = /\b(?:kontrol|vysad|prerus|prest|ukonc|vynech|pris|prid|vola|hlas|konzult|vyhlad)/;
+const isTakenFor = (said: string): boolean => complaint.test(said) && !measure.test(said.replace(nextVisit, ''));
+const measure = /\b(?:(?<!\bdo (?:[a-z]+ )?)kontrol|vysad|prerus|prest|ukonc|vynech|pris|prid|vola|hlas|konzult|vyhlad)/;
 const complaint =
   /\b(?:pri|na|v pripade) (?:bolest|teplot|horuck|tazkost|zachvat|nevolnost|vracan|kasl|svrben|nespavost|uzkost)|\bpri (?:migren|zavrat|dusnost|dychavic|nauze|hnack|krc|zapch|kolik)/;
 const asNeeded = periods.find(({ value }) => value.id === 'P')?.value ?? null;
@@ -389,11 +393,11 @@ const weekday = '(?:pon?|uto?|str?|stv|pia?|sob?|ned?)\\b\\.?';
 const otherRhythm = new RegExp(
   [
     '^den\\b|\\b(?:pp|prn|sos|p\\. ?p|s\\.o\\.s)\\b',
-    '\\b(?:ob ?den|jednorazovo|narazovo|potreb|(?:ne)?parn\\w+ d|strieda|(?:s )?prestavk|vynechat)',
+    '\\b(?:ob ?den|jednorazovo|narazovo|potreb|(?:ne)?parn\\w+ d|strieda(?!t miest)|(?:s )?prestavk|vynechat)',
     '(?:tyzdenne|tyzdnovo|mesacne|rocne|kvartalne)',
     '\\b(?:za|do|raz|na|cez) (?:tyzd|mesiac|rok)|\\b(?:za|do|raz) \\d+ (?:dn|tyz|mes)',
     '\\bkazd\\w+ (?:\\d|druh|tret|stvrt|piat|siest|siedm|desiat|tyzd|mesiac|rok|pol|hodin|min|stolic|vracan)',
-    '^a \\d+ ?min|\\b(?:vymen(?:a|it)|menit)\\b',
+    '^a \\d+ ?min|\\b(?:vymen(?:a|it)|menit)\\b(?! miest)',
     '\\b(?:a|po) \\d+ (?:d|dni|dnoch|t|tyz\\w*|mes\\w*)\\b',
     '^tyzden\\b|^mesiac\\b|\\b\\d+ dn\\w* (?:v|za|do) (?:tyzd|mesiac)',
     '\\b(?:pondel|utor|stred[auy]\\b|stvrto?k|piato?k|sobot|nedel|vikend|pracovn\\w+ dn)',

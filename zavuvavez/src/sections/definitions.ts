@@ -45,8 +45,11 @@ export const isFilled =
   (values) =>
     names.some((name) => values[name]?.value);
 
-/** The number that a field shows; 0 while it shows none. */
-export const numberIn = (values: SectionValues, name: string): number => readNumber(htmlToText(values[name]?.value ?? '')) ?? 0;
+/** The number that a field shows; 0 while it shows none, or a text that it can't read itself. */
+export const numberIn = (values: SectionValues, name: string): number => {
+  const { value = '', error } = values[name] ?? {};
+  return error ? 0 : (readNumber(htmlToText(value)) ?? 0);
+};
 
 /** Whether the section itself carries a prop, such as `sent`. */
 export const hasProp =

@@ -5,12 +5,16 @@ import { supportContact } from '../installation.ts';
 import { Section } from '../sections.ts';
 import { choices, dayIn, isAbove, isChosen, isNotChosen, numberIn } from './definitions.ts';
 
-/** Works a figure out from two others. While one of them is missing there is none: an old one would be taken for today's. */
+/**
+ * Works a figure out from two others. While one of them is missing there is none: an old one would be taken for today's. Where
+ * neither was ever measured, a figure that came with the section stays.
+ */
 const ofFigures =
   (one: string, other: string, calculate: (one: number, other: number) => number): CalcFn =>
   (values) => {
     const [first, second] = [numberIn(values, one), numberIn(values, other)];
-    return first && second ? calculate(first, second) : '';
+    if (first && second) return calculate(first, second);
+    return first || second ? '' : undefined;
   };
 
 /** The patient's standing in the practice, infections, measurements and habits. */

@@ -1,6 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
-import { matchesKey } from 'shared/keys';
+import { isCommand, matchesKey } from 'shared/keys';
 import type { EditorLineCtl } from 'zavuvavez/editor-line';
 import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -18,7 +18,7 @@ import { currentSearch, forgetField, giveUp } from '#resources/navigation/compon
 import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
-const isText = ({ key, ctrlKey, altKey, metaKey }: globalThis.KeyboardEvent) => key.length === 1 && !ctrlKey && !altKey && !metaKey;
+const isText = (press: globalThis.KeyboardEvent) => press.key.length === 1 && !isCommand(press);
 const isHomePage = () => selRouteName(globalState()) === 'home';
 
 /** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
@@ -166,12 +166,12 @@ export function SearchBar() {
     wantsFirst.current = true;
     let hasFound = false;
     (token ? keepTypingForNextField : keepTyping)(() => {
-      const { isOpen, results, sources, token: asks } = currentSearch();
+      const { isOpen, results, sources, error, token: asks } = currentSearch();
       if (wantsFirst.current || (token && !isOpen)) return 'wait';
       if (!isOpen || asks !== token) return 'drop';
       hasFound ||= results.length > 0;
       if (hasFound) return 'choose';
-      return sources.length > 0 ? 'drop' : 'type';
+      return sources.length > 0 && !error ? 'drop' : 'type';
     });
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));

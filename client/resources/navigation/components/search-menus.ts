@@ -55,9 +55,9 @@ function fragmentOf(query: string, hints: readonly Hint[]): string {
 
 /** The query with the chosen hint in place of the fragment, else behind the words. The star belongs to the last of them. */
 function applySnippet(query: string, fragment: string, snippet: string): string {
+  if (snippet === '*') return query.trimEnd() + snippet;
   if (fragment) return query.slice(0, -fragment.length) + snippet;
   if (query.endsWith('@')) return query + snippet.slice(1);
-  if (snippet === '*') return query.trimEnd() + snippet;
   return query + (/\S$/.test(query) ? ' ' : '') + snippet;
 }
 

@@ -99,7 +99,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   const refused = useRef<string>(undefined);
   const refuse = () => {
     // Nobody has looked yet, for want of letters or of the server: the list says so, and typing on is what helps.
-    if (state.sources.length === 0) return;
+    if (error || state.sources.length === 0) return;
     refused.current = line.text;
     dispatch(redAddUiMessage(NOTHING_FOUND));
   };
