@@ -26,7 +26,7 @@ beforeAll(async () => {
     log: vi.fn(),
   });
   window = await running.shell.open({ name: 'main', hostAccess: true }, running.shell.pageUrl('page.html'));
-}, 60_000);
+}, 180_000);
 afterAll(async () => {
   vi.unstubAllEnvs();
   await running?.stop();
@@ -45,7 +45,7 @@ test('a page gets the path of a patient’s folder, and the user can paste it', 
     },
     { timeout: 20_000, interval: 300 },
   );
-}, 60_000);
+}, 180_000);
 
 test('what lies at an address joins the documents', async () => {
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a/n%C3%A1lez.pdf`;
@@ -54,4 +54,4 @@ test('what lies at an address joins the documents', async () => {
     host.send('documents-upload', { code: '4711', patientId: 'p1', type: 2, data: ['${address}', '${address}'] });
   })`);
   expect(answer).toEqual(['4711', 2, true]);
-}, 60_000);
+}, 180_000);

@@ -61,4 +61,4 @@ test('a search that was started twice reports each server of the practice once, 
     { ...http, id: `http://127.0.0.1:${port + 1}` },
     { online: false, id: `http://127.0.0.1:${port + 1}` },
   ]);
-}, 30_000);
+});

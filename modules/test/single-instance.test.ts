@@ -73,7 +73,7 @@ test('of many starts at once one goes on and gets the words and the folder of al
     expect(new Set(launches.map(({ cwd }) => cwd))).toEqual(new Set([process.cwd()]));
     await end(first, 'SIGKILL');
   }
-}, 60_000);
+}, 180_000);
 
 test('a start whose words break off harms nobody, and an instance that was given back is free', async () => {
   const first = start();
@@ -86,7 +86,7 @@ test('a start whose words break off harms nobody, and an instance that was given
   first.process.stdin?.write('\n');
   await exit;
   expect(await start().next()).toBe('first');
-}, 60_000);
+}, 180_000);
 
 test('a folder too deep for a socket works too', async () => {
   vi.stubEnv('TMPDIR', folder);

@@ -341,7 +341,7 @@ test('an empty entry goes over to the identity that the doctor changes to; a wri
   page.store.dispatch(cuChangeIdentity({ identity: ci, autoSwitch: true }));
   await page.open(null); // behind the change in the queue
   expect(await other.entries(first.id)).toMatchObject([{ ownerId: next }]);
-}, 60_000);
+});
 
 const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
 

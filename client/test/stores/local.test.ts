@@ -133,6 +133,9 @@ test('yesterday’s patients leave the user’s own waiting rooms alone; without
 
   // Nor does a computer whose clock is a month ahead take today's patients for old ones.
   await first.run(({ stackRepo }) => stackRepo.add({ patientId: '4', lastName: 'Dnešná' }));
+  const beside = await (await browser.addWorkstation()).openWindow(server);
+  await beside.run(({ initStack }) => initStack());
+  await vi.waitFor(async () => expect(await beside.run(({ waitingRoom }) => waitingRoom())).toHaveLength(1)); // the server has her
   const fast = await browser.addWorkstation();
   await fast.context.clock.setFixedTime(Date.now() + 30 * 24 * 3_600_000);
   const ahead = await fast.openWindow(server);

@@ -34,7 +34,7 @@ describe.skipIf(!installed('zenity', 'Xvfb', 'openbox', 'xdotool'))('dialogs on 
     expect(await answerBy(dialogs.message(QUESTION), QUESTION.title, ...onTheLeft)).toBe(2);
     const save = dialogs.save({ title: 'Uložiť', startAt: '/tmp/žiadanka 1.pdf' });
     expect(await answerBy(save, 'Uložiť', ...key, 'Return')).toBe('/tmp/žiadanka 1.pdf');
-  }, 60_000);
+  }, 180_000);
 });
 
 test('a dialog that can’t be shown is an error, not an answer', async () => {

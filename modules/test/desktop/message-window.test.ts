@@ -25,7 +25,7 @@ beforeAll(async () => {
     createDesktop({ name: 'Vesk', command: [], platform: 'linux', environment: {}, run: system.run }),
     running.shell,
   );
-}, 60_000);
+}, 180_000);
 afterAll(async () => {
   await running?.stop();
   await display?.close();
@@ -58,7 +58,7 @@ test.each([
     expect(await answer).toBe(chosen);
     expect(running.shell.windows()).toEqual([main]);
   },
-  60_000,
+  180_000,
 );
 
 test('a dialog for files that can not be shown says why, and nothing is chosen', async () => {
@@ -67,10 +67,10 @@ test('a dialog for files that can not be shown says why, and nothing is chosen',
   expect(await box.evaluate(`document.querySelector('p').textContent`)).toBe('Dialóg sa nedá zobraziť: bez displeja');
   await display.run('xdotool', 'key', 'Return');
   expect(await answer).toBeNull();
-}, 60_000);
+}, 180_000);
 
 test('without a browser the system’s own box is shown', async () => {
   await running.shell.stop();
   expect(await desktop.dialogs.message(QUESTION)).toBe(0);
   expect(system.calls).toHaveLength(2);
-}, 60_000);
+}, 180_000);

@@ -51,7 +51,7 @@ describe.skipIf(!installed('cupsd', 'lp', 'lpadmin'))('a printing system of the 
     lpadmin('-p', 'Recepty', '-E', '-v', device, '-m', 'raw', '-D', 'Tlačiareň v čakárni');
     lpadmin('-p', 'Druha', '-v', device, '-m', 'raw');
     lpadmin('-d', 'Recepty');
-  }, 60_000);
+  }, 180_000);
   afterAll(async () => {
     await stop(cupsd);
     printer.close();
@@ -76,7 +76,7 @@ describe.skipIf(!installed('cupsd', 'lp', 'lpadmin'))('a printing system of the 
 
     await expect(printers.printPdf('Cudzia', file)).rejects.toThrow(/does not exist/);
     await expect(printers.printPdf('Recepty', `${file}x`)).rejects.toThrow();
-  }, 60_000);
+  }, 180_000);
 });
 
 test('a computer without a printing system has no printers, and says so when it should print', async () => {

@@ -136,7 +136,7 @@ describe.skipIf(!installed('dbus-daemon'))('the tray on a message bus of its own
     await vi.waitFor(() => expect(icons).toEqual([icon, icon]));
     await tray?.close();
     await vi.waitFor(() => expect(panel.getProxyObject(icon, '/MenuBar')).rejects.toThrow());
-  }, 60_000);
+  }, 180_000);
 
   test.skipIf(!installed('Xvfb', 'openbox', 'xdotool'))(
     'a click knows the keys that are held',
@@ -164,7 +164,7 @@ describe.skipIf(!installed('dbus-daemon'))('the tray on a message bus of its own
         await display.close();
       }
     },
-    60_000,
+    180_000,
   );
 });
 

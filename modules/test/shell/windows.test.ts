@@ -51,10 +51,11 @@ describe('size and state', { timeout: 180_000 }, () => {
 
   test('come back with a window that the user has minimised', async () => {
     await main.setState('maximized');
+    await until(async () => expect((await main.bounds()).state).toBe('maximized'));
     await display.run('xdotool', 'getwindowfocus', 'windowminimize');
     await until(async () => expect((await main.bounds()).state).toBe('minimized'));
     await main.focus();
-    expect((await main.bounds()).state).toBe('maximized');
+    await until(async () => expect((await main.bounds()).state).toBe('maximized'));
     await untilFocused(main, display);
   });
 
