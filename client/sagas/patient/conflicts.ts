@@ -1,12 +1,12 @@
 import type { PatientRecord } from 'shared/records';
-import { call, delay, put, select } from 'typed-redux-saga';
+import { call, delay, put, select, take } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { focusEditorIfPossible, getActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { type SessionRecord, type sagaModelConflictDecision, selCurrentPatientSession, serSwitchCurrentPatient } from '#reducers/patient';
-import { redStoreDismissChange } from '#reducers/store-changes';
+import { redStoreChangeSave, redStoreDismissChange, serStoreProcessChanges } from '#reducers/store-changes';
 import { findLiveModel, type LiveModel, patientDataModel } from '#resources/models/live';
 import { type ConflictModel, ModelConflictDecision } from '#resources/navigation/components/dialogs/model-conflict-decision.tsx';
 import { apiToValues, mdSafeNet } from '#sagas/apis/api-helpers';
@@ -72,6 +72,10 @@ const decisions = {
   'save-as': workModelConflictDecisionSaveACopy,
 };
 
+/** Whether the user goes on writing, or asks for something that has its turn among the saves. */
+const isNews = ({ type }: { readonly type: string }) =>
+  type === redStoreChangeSave.type || (type.startsWith('SER_') && type !== serStoreProcessChanges.type);
+
 /** Lets the user decide between his version of the open record and one that somebody else has saved meanwhile. */
 export function* workSagaModelConflictDecision(action: Conflict): Generator<unknown, void> {
   const { payload } = action;
@@ -82,6 +86,7 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
   yield* workPushEditorsToModel({ ref: 'workSagaModelConflictDecision' });
   const model = findLiveModel(ref);
   if (!model) return;
+  let isDecided = false;
   journal('catched', action, model);
   model.freeze('workSagaModelConflictDecision');
   try {
@@ -95,6 +100,7 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
     };
     const { output } = yield* call(() => openDialog(ModelConflictDecision, dialog, true));
     const decide = decisions[output?.id as keyof typeof decisions];
+    isDecided = decide !== undefined;
     if (decide && findLiveModel(ref) === model) yield* decide(action, model);
     yield* call(returnFocus); // whoever keeps his version writes on
     // Who was about to leave finds himself in the card again, which came back behind the question.
@@ -103,4 +109,6 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
   } finally {
     if (model.isFrozen()) model.unfreeze();
   }
+  // The same changes may be due for their next save already, which would ask him again at once.
+  if (!isDecided) yield* take(isNews);
 }

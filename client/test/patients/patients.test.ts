@@ -157,6 +157,21 @@ test.each([
   expect((await texts(patientId)).sort()).toEqual(stored);
 });
 
+test('who puts the question about two versions off is not asked again at once, but when he leaves', async () => {
+  const { page, patientId } = await conflict();
+  const { sessionDataModel } = await import('../../resources/models/live.ts');
+  const { serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  (await page.dialog()).cancel();
+  await vi.waitFor(() => expect(sessionDataModel.isFrozen()).toBe(false));
+  // The next save of the same changes is refused too. A question about it would hold the entry.
+  page.store.dispatch(serStoreProcessChanges());
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ patient: patientId, severity: 10 })));
+  expect(sessionDataModel.isFrozen()).toBe(false);
+  expect(await page.open(null)).toBeInstanceOf(Error);
+  expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
+  await vi.waitFor(() => expect(page.pending()).toEqual([]));
+});
+
 test('a patient changed on two workstations: who keeps his version takes no change from the other', async () => {
   const { page, other } = await practice();
   const { patientDataModel } = await import('../../resources/models/live.ts');
