@@ -34,6 +34,8 @@ export interface ViewModel {
    * an empty entry answers the one that deals with it.
    */
   pushEditorToModel?(returnAction?: boolean, ref?: unknown): unknown;
+  /** Waits for what the editor is still looking up of what was typed; nothing when it has all. */
+  settled?(): Promise<void> | undefined;
   signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
   focusEditor?(): void;
   /** The page may open a closed entry for writing the next time it is shown. */
@@ -83,7 +85,11 @@ export function pushEditorsToModel(returnAction?: boolean, ref: unknown = { ref:
 
 /** Takes the focus away. An editor then ends the editing of its field. */
 export const blurActiveElement = (): void => (document.activeElement as HTMLElement | null)?.blur?.();
-export const blurEditors = blurActiveElement;
+/** Ends the editing of a field. A workflow also waits for the code that was typed there: once its entry is left, nobody looks it up. */
+export function blurEditors(): Promise<void> | undefined {
+  blurActiveElement();
+  return getVmPushable('session')?.settled?.();
+}
 
 /** So that a workflow finds what the user has typed. */
 export function flushEditors(): void {

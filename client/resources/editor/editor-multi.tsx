@@ -41,6 +41,9 @@ const menu: ContextMenu = {
 const ask = ({ lineLabel: label, ...model }: PromptModel) =>
   openPrompt({ ...model, ...(label && { form: { view: SimpleTextForm, fields: { value: { label } } } }) });
 
+/** A server that takes longer to answer holds nobody up who leaves. */
+const LONGEST_WORK = 5000;
+
 /** The editors on the page, the one that had the focus last at the end: it answers what is meant for "the editor". */
 const attached: EditorMulti[] = [];
 
@@ -60,6 +63,20 @@ export class EditorMulti {
   #hadContent = false;
   #routing: EditorRouting | undefined;
   #detaching = new AbortController();
+  /** What the editor is looking up now, and who waits for that. */
+  #works = 0;
+  #whenDone: (() => void)[] = [];
+  readonly #busy: NonNullable<EditorServices['busy']> = {
+    on: (takeFocus) => {
+      this.#works += 1;
+      Busy.on(takeFocus);
+    },
+    off: () => {
+      this.#works -= 1;
+      if (this.#works === 0) for (const done of this.#whenDone.splice(0)) done();
+      Busy.off();
+    },
+  };
   /** The field whose files the file panel shows. */
   fileField: FieldFiles | undefined;
   #deletedFiles: readonly string[] = [];
@@ -90,7 +107,7 @@ export class EditorMulti {
       appData,
       prefs,
       contextMenu: menu,
-      busy: Busy,
+      busy: this.#busy,
       templateToHtml: templateToHtml as NonNullable<EditorServices['templateToHtml']>,
       dekurzToText: (json, flag, labDefinition) => dekurzToText(json, flag, labDefinition as LabTransform | false),
       prompt: ask,
@@ -184,6 +201,14 @@ export class EditorMulti {
     const value = this.ctl?.getValue() ?? '';
     if (value) this.#hadContent = true;
     return value || this.#hadContent || !this.#hosted.returnNotTouchedAsNull ? value : null;
+  }
+  /** Waits until typed codes have become what they stand for. Answers nothing when they all have. */
+  settled(): Promise<void> | undefined {
+    if (this.#works === 0) return undefined;
+    return new Promise((done) => {
+      this.#whenDone.push(done);
+      setTimeout(done, LONGEST_WORK);
+    });
   }
   isEmpty(): boolean {
     return this.ctl?.isEmpty() ?? true;

@@ -112,6 +112,8 @@ export class Session implements ViewModel {
 
   isOnPage = (): boolean => this.editor.isEditorOnPage();
 
+  settled = (): Promise<void> | undefined => this.editor.settled();
+
   // --- From the store into the editor
 
   /** The model takes the store's entry over, unless a workflow holds it. A switch of patients lets the next entry in at once. */

@@ -19,6 +19,7 @@ import {
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import SessionView from '../../resources/entry/session-view.tsx';
 import { destroyModel, freezeAllModels, sessionDataModel, unfreezeAllModels } from '../../resources/models/live.ts';
+import { workPushEditorsToModel } from '../../sagas/saga-helpers.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { CI, entry, identity } from '../store.ts';
 import { show } from '../views/page.tsx';
@@ -219,6 +220,20 @@ test('an answer that comes when another patient is open is dropped', async () =>
   eventAggregator.publish('search_result_selected', { token, item: diagnosis });
   await new Promise((done) => setTimeout(done, 50));
   expect(texts()).toEqual(['druhý pacient']);
+});
+
+test('a code that was typed last is looked up before the entry is left', async () => {
+  const { run } = await open({ prefs: { section_hotkeys: { 1: 'vv' } } });
+  const performance = { ...diagnosis, classId: 'vykon', itemId: 'vykon/5702', displayName: 'EKG', displayCode1: '5702' };
+  let answer = (_items: object) => {};
+  const asked = vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  await userEvent.click(field());
+  await userEvent.keyboard('{Control>}1{/Control}5702');
+  const left = run(() => workPushEditorsToModel({ ref: 'workSerSwitchCurrentPatient' })).toPromise();
+  const kept = left.then(() => sessionDataModel.dataToState().data?.vv?.[0]?.value.id?.value);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  answer({ vykon: { 5702: performance } });
+  expect(await kept).toBe('[5702] EKG');
 });
 
 test('what was asked for together with the patient comes into his entry, and the asker learns that it did', async () => {
