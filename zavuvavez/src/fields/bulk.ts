@@ -108,7 +108,6 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
     this._inserting = true;
     // The members are written from the text: they must not write the text in turn.
     editor.ignoreChildrenChange = true;
-    editor.busyOn(false); // at once: whoever leaves the entry with this very key waits for them
     setTimeout(async () => {
       try {
         const textOf = () => this._htmlToText(writeInner(node));
@@ -124,7 +123,6 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
       } finally {
         this._inserting = false;
         editor.ignoreChildrenChange = false;
-        editor.busyOff();
       }
     });
     return closed;
