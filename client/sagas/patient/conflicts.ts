@@ -76,6 +76,12 @@ const decisions = {
 const isNews = ({ type }: { readonly type: string }) =>
   type === redStoreChangeSave.type || (type.startsWith('SER_') && type !== serStoreProcessChanges.type);
 
+/** Gives the user the place back where he wrote. Who was about to leave finds himself in the card again, which came back meanwhile. */
+function* writeOn(returnFocus: () => void): Generator<unknown, void> {
+  yield* call(returnFocus);
+  if (getActiveElement().e?.localName === 'body') yield* call(focusEditorIfPossible);
+}
+
 /** Lets the user decide between his version of the open record and one that somebody else has saved meanwhile. */
 export function* workSagaModelConflictDecision(action: Conflict): Generator<unknown, void> {
   const { payload } = action;
@@ -101,10 +107,12 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
     const { output } = yield* call(() => openDialog(ModelConflictDecision, dialog, true));
     const decide = decisions[output?.id as keyof typeof decisions];
     isDecided = decide !== undefined;
+    if (decide === decisions.apply) {
+      yield* delay(0); // the dialog has gone by then
+      yield* writeOn(returnFocus); // also while his version is being saved
+    }
     if (decide && findLiveModel(ref) === model) yield* decide(action, model);
-    yield* call(returnFocus); // whoever keeps his version writes on
-    // Who was about to leave finds himself in the card again, which came back behind the question.
-    if (getActiveElement().e?.localName === 'body') yield* call(focusEditorIfPossible);
+    yield* writeOn(returnFocus);
     yield* put(redAddUiMessage({ id: payload.messageId, text: true }));
   } finally {
     if (model.isFrozen()) model.unfreeze();

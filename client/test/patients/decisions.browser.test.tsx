@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { sagaModelConflictDecision } from '../../reducers/patient.ts';
+import { redUpsertPatient, sagaModelConflictDecision } from '../../reducers/patient.ts';
 import { patientDataModel } from '../../resources/models/live.ts';
 import { EditorEmpty } from '../../resources/navigation/components/dialogs/editor-empty.tsx';
 import { ModelConflictDecision } from '../../resources/navigation/components/dialogs/model-conflict-decision.tsx';
 import { Demographics } from '../../resources/patient/demographics.tsx';
 import { workSagaModelConflictDecision } from '../../sagas/patient/conflicts.ts';
 import { openDialog } from '../../services/dialogs.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { show } from '../views/page.tsx';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -63,4 +64,28 @@ test('who has decided between two versions writes on where he was', async () => 
   await expect.element(page.getByRole('dialog', { name: 'Konflikt verzií dokumentov' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(field).toHaveFocus();
+});
+
+test('who keeps his version writes on while it is being saved', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { run, store } = await show(<Demographics hidden={false} />);
+  const patient = { id: 'a', code: '1', lastName: 'Malá' };
+  store.dispatch(redUpsertPatient({ id: 'a', data: patient }));
+  patientDataModel.pullFromStore(patient, 'a');
+  let save = (_answer: object) => {};
+  const saved = vi.spyOn(apiS, 'update').mockReturnValue(new Promise((resolve) => (save = resolve)));
+  const field = page.getByLabelText('Priezvisko', { exact: true });
+  await field.click();
+  const actions = [{ id: 'apply', title: 'Ponechaj moju verziu', focus: true }];
+  const decided = run(() =>
+    workSagaModelConflictDecision(sagaModelConflictDecision({ storeChangeKey: 'patient_a', messageId: 'patient_a', actions })),
+  );
+  await expect.element(button('Ponechaj moju verziu')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field).toHaveFocus();
+  await vi.waitFor(() => expect(saved).toHaveBeenCalled());
+  await userEvent.keyboard('{End}-Nová');
+  save({ id: 'a', mt: '2026-03-05T08:31:20.000Z' });
+  await decided.toPromise();
+  await expect.element(field).toHaveValue('Malá-Nová');
 });
