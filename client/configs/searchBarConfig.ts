@@ -14,7 +14,7 @@ import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
-import { keepTypingFor } from '#libs/type-ahead';
+import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
@@ -577,6 +577,7 @@ const addableTags: Readonly<Record<string, readonly AddableItem[]>> = {
       key: 'sbCreateNew',
       fnCreate: (query) => {
         const errand = errandOf(GRID);
+        if (!errand) keepTypingForAddress(); // else his entry may be what is opened
         dispatch(serSwitchCurrentPatient({ patientId: null }));
         dispatch(
           serCreatePatient({

@@ -137,6 +137,15 @@ export function keepTypingFor(patientId: string): () => void {
   });
 }
 
+/** Whoever makes a new patient goes on with his address. On the way there other places have the focus for a moment. */
+export function keepTypingForAddress(): void {
+  let hasBegun = false;
+  keepTyping((active) => {
+    hasBegun ||= active?.id === 'address';
+    return hasBegun ? 'type' : 'wait';
+  });
+}
+
 /**
  * Enter has chosen in a search that a field of the entry asked for, and its answer is still to come. What is typed meanwhile
  * belongs to the field after it, never to the searched text; and who goes on to another patient has chosen all the same.

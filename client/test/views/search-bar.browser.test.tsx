@@ -338,6 +338,12 @@ test('however a menu closes, the keys are back in the line; what is not found ca
   const created = () => search.dispatched('SER_CREATE_PATIENT');
   await expect.poll(created).toEqual([expect.objectContaining({ query: 'nový' })]);
   expect(search.store.getState().search.isOpen).toBe(false);
+  // What is typed before the new patient's card is there belongs to his address.
+  await userEvent.keyboard('Nova 5');
+  const address = document.body.appendChild(Object.assign(document.createElement('input'), { id: 'address' }));
+  address.focus();
+  await expect.poll(() => address.value).toBe('Nova 5');
+  address.remove();
 });
 
 test('selected patients are merged into the one that is chosen for it; Enter opens nobody meanwhile', async () => {
