@@ -86,6 +86,32 @@ test('a login that the server no longer knows is told, and leads to the login pa
   await page.getByLabel('Heslo').waitFor();
 });
 
+test('a patient without entries who is opened in his history leaves the keys to the page', async () => {
+  const page = await logIn();
+  await page.waitForFunction(() => 'safeQuit' in window);
+  const post = async (path: string, body: object, authorization = '') => {
+    const headers = { 'content-type': 'application/json', ...(authorization && { authorization }) };
+    return (await fetch(`${url}api/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })).json();
+  };
+  const { id } = await post('accounts/login', { username: 'doktor', password: 'demo' });
+  await post('patients', { code: '777', lastName: 'Prázdna' }, id);
+  await page.keyboard.press('Alt+h');
+  await page.keyboard.type('prazdna');
+  await page.getByRole('option').first().waitFor();
+  await page.keyboard.press('Alt+a');
+  await page.locator('.actions-dropdown').getByText('História', { exact: true }).click();
+  await page.getByText('Pacient zatiaľ nemá žiadne dekurzy.').waitFor();
+  const opensMenu = async () => {
+    await page.keyboard.press('Alt+m');
+    const menu = page.getByText('Odhlásiť').waitFor({ timeout: 3000 });
+    return menu.then(
+      () => true,
+      () => false,
+    );
+  };
+  await until('the menu', opensMenu, 20);
+});
+
 test('the last words are kept when the page is closed right behind them', async () => {
   const page = await logIn();
   await page.waitForFunction(() => 'safeQuit' in window);

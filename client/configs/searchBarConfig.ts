@@ -85,7 +85,8 @@ function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode,
   dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
   const giveUp = keepTypingFor(item.itemId);
   const cbDone = (error?: unknown) => {
-    if (error) giveUp();
+    // Where there is no entry to write in, the caret that the keys wait for may never come.
+    if (error || (document.activeElement === document.body && !selSeesSessionEditor(globalState()))) giveUp();
     options.cbDone?.(error);
   };
   setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, { ...options, cbDone }));

@@ -166,8 +166,13 @@ export function* workSagaSearchEmit({ payload = {} }: Emit): Generator<unknown, 
     const [tag = ''] = first.tags;
     yield* put(redSetAppointmentPatientSearch(tag === PATIENTS ? textOf(query) : false));
     const { prefs } = yield* select(selCurrentUser);
+    const patientId = yield* select(selCurrentPatientId);
     const answer = yield* call(askSources, valid, query, prefs?.searchGlobalLimit);
     const items = yield* enrichPatients(answer.items);
+    if ((yield* select(selCurrentPatientId)) !== patientId) {
+      yield* workSagaSearchEmit(sagaSearchEmit({ query })); // what the record of one patient holds is no answer for the next
+      return;
+    }
     const { hore, dole } = first.special;
     const sorted = sortResults(items, tag, { hore: hore?.val, dole: dole?.val }, { mainWord: first.words[0]?.toLowerCase() ?? '' });
     const tags = valid.flatMap((each) => each.tags);

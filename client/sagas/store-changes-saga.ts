@@ -63,11 +63,15 @@ export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = fa
   return true;
 }
 
+/** Whether a pass was asked for by itself and none has begun since: behind a server that hangs they would pile up. */
+let isAsked = false;
+
 /**
  * Sends every pending change to the server, one record after another, and then what the entries say of appointments. What fails
  * stays pending: a later change, a failure or another open patient must not drop what the doctor wrote.
  */
 export function* workSerStoreProcessChanges(): Generator<unknown, void> {
+  isAsked = false;
   for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
     // The one before may have been the same record under its earlier id, or the user gave the change up.
     if (!Object.hasOwn(yield* select(selReduxStoreChanges), id)) continue;
@@ -156,7 +160,10 @@ function* requestPass(): Generator<unknown, void> {
 function* watchUnanswered(): Generator<unknown, never> {
   while (true) {
     yield* delay(debounce.watchForChangesToSaveToMd.timeout);
-    if (Object.keys(yield* select(selReduxStoreChanges)).some(isUnanswered) || hasUnsentAppointments()) yield* requestPass();
+    const isUnsent = Object.keys(yield* select(selReduxStoreChanges)).some(isUnanswered) || hasUnsentAppointments();
+    if (isAsked || !isUnsent) continue;
+    isAsked = true;
+    yield* requestPass();
   }
 }
 

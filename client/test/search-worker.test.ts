@@ -86,6 +86,17 @@ test('who looks for drugs sees the allergies of the open patient, and when he ha
   expect((await search('novak')).contextInfo).toBeNull();
 });
 
+test('what is found while another patient is being opened is looked for again', async () => {
+  const { store, search } = page({});
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  vi.spyOn(apiS, 'find').mockImplementation(async () => {
+    const itemId = `of ${store.getState().patient.currentPatient}`;
+    store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
+    return { items: [{ classId: 'liek', itemId, displayName: itemId }], sources: [{ src: 'liek', all: true }] } as never;
+  });
+  expect((await search('@liek par')).results).toMatchObject([{ itemId: 'of b' }]);
+});
+
 test('without the server the templates are found, and the failure is told', async () => {
   const { results, queryInfo } = await page({}).search('@vzor @liek bol');
   expect(results).toMatchObject([{ displayName: 'Bolesť hrdla' }]);

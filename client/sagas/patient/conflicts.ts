@@ -111,9 +111,9 @@ export function* workSagaModelConflictDecision(action: Conflict): Generator<unkn
       yield* delay(0); // the dialog has gone by then
       yield* writeOn(returnFocus); // also while his version is being saved
     }
+    yield* put(redAddUiMessage({ id: payload.messageId, text: true })); // a save that fails now has a message of its own there
     if (decide && findLiveModel(ref) === model) yield* decide(action, model);
     yield* writeOn(returnFocus);
-    yield* put(redAddUiMessage({ id: payload.messageId, text: true }));
   } finally {
     if (model.isFrozen()) model.unfreeze();
   }

@@ -21,7 +21,7 @@ export const now = (): Date => new Date();
 type Condition = (values: SectionValues) => boolean;
 
 /** The id of what was chosen, else what was typed. */
-const held = (values: SectionValues, name: string): unknown => values[name]?.props.value ?? values[name]?.value;
+export const held = (values: SectionValues, name: string): unknown => values[name]?.props.value ?? values[name]?.value;
 
 /** Ids are compared as texts: a stored "1" reads back from markup as a number. */
 export const isChosen =

@@ -1,3 +1,4 @@
+import { jeStomatolog } from 'shared/clever-utils/doctors';
 import { dentalAreas } from '../catalogue-values.ts';
 import { FieldBulkSections, FieldBulkSectionsGroupable, FieldHtml, FieldList, FieldN, FieldR, FieldSearch } from '../fields.ts';
 import { performanceLabelInfo } from '../prescriptions.ts';
@@ -20,12 +21,10 @@ export class SectionVV extends Section {
   }
 }
 
-const DENTISTRY = '016';
-
 /** What is reported together: a diagnosis with its performances, at the dentist's for an area of the teeth. */
 function reportedSections(section: Section): readonly string[] {
   const identity = section.getAppData('currentUserIdentity')() as { readonly info?: { readonly code?: string } } | null | undefined;
-  return [...(identity?.info?.code?.endsWith(DENTISTRY) ? ['oblast'] : []), 'vd', 'vv'];
+  return [...(jeStomatolog(identity?.info?.code) ? ['oblast'] : []), 'vd', 'vv'];
 }
 
 /** Diagnoses and performances typed as lines. They become the members of the group. */

@@ -3,7 +3,7 @@ import { getAge } from 'shared/time-helper';
 import type { CalcFn, Field } from '../field.ts';
 import { FieldHtml, FieldLabel, FieldN, FieldSwitch, FieldSwitchLogical } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { choices, searchDiagnosis } from './definitions.ts';
+import { choices, held, searchDiagnosis } from './definitions.ts';
 
 /** The ids are the points that an answer counts for. */
 const yesOrNo = choices([1, 'áno'], [0, 'nie']);
@@ -26,7 +26,7 @@ const sex = () =>
 const pointsOf =
   (...names: readonly string[]): CalcFn =>
   (values) =>
-    names.reduce((sum, name) => sum + (Number(values[name]?.props.value ?? values[name]?.value) || 0), 0);
+    names.reduce((sum, name) => sum + (Number(held(values, name)) || 0), 0);
 /** A locked field with the sum. */
 const total = (name: string, title: string, ...names: readonly string[]) =>
   new FieldN(name, title)

@@ -113,7 +113,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     const [first, other] = results;
     const code = line.text.trim().toLowerCase().split(/\s+/).at(-1);
     const meant = results.find(({ itemId }) => itemId === highlighted.current?.itemId);
-    if (!first) error || refuse();
+    if (!first) refuse();
     else if (!token && other && hasTypedAhead()) return;
     else if (!token || !other || String(first.displayCode1 ?? '').toLowerCase() === code) choose(first);
     else choose(meant);
