@@ -32,6 +32,7 @@ describe('the list of sections', () => {
 
   test.each([
     ['r', 'r'],
+    ['recept', 'r'],
     ['predpis', 'r'],
     ['vykaz diag', 'vd'],
   ])('"%s" finds %s first', async (typed, code) => {
