@@ -43,6 +43,11 @@ export interface ViewModel {
   /** The section in which the caret is, or was last. */
   getLastFocusedSectionData?(): unknown;
   closeActiveDropdown?(): void;
+  /**
+   * Appends stored or described sections to the entry. Their codes are looked up first, then `mayCome` is asked. Answers whether
+   * they stand there.
+   */
+  takeSections?(sections: unknown, mayCome: () => boolean): Promise<boolean>;
   /** Raises or lowers the count by which the view loads its editor again from the store. */
   arm?(up: boolean): void;
   /** What the search bar holds for whoever started its search. */

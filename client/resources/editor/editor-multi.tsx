@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef } from 'react';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { keyEventOf } from 'shared/keys';
-import { dekurzToJSON } from 'zavuvavez/data';
+import { dekurzToJSON, JSONSectionToHtml } from 'zavuvavez/data';
 import { dekurzToText, type LabTransform } from 'zavuvavez/dekurz-to-text';
 import { placesBefore } from 'zavuvavez/editable';
 import { EditorMultiCtl } from 'zavuvavez/editor-multi';
@@ -226,6 +226,21 @@ export class EditorMulti {
   setPlaceholder(text: string): void {
     this.#options.placeholder = text;
     this.ctl?.setOption('placeholder', text);
+  }
+
+  /** Appends sections that nobody waits for at the keyboard: the caret stays. All of them come, or none. */
+  append(records: readonly DekurzSectionRecord[]): boolean {
+    const { ctl } = this;
+    const last = ctl?.elEdit.lastElementChild;
+    const isFit = ({ props }: DekurzSectionRecord) => Object.hasOwn(ctl?._sectionMap ?? {}, String(props.type));
+    if (!ctl || !last || !records.every(isFit)) return false;
+    const goOn = this.hasFocus() ? this.#rememberCaret() : undefined;
+    const before = ctl._currentContext;
+    const types = Object.values(ctl._sectionMap);
+    const html = records.map((record) => JSONSectionToHtml(undefined, record, undefined, types) ?? '').join('');
+    ctl.insertHtml(html, 'last', last, { dontFocus: true });
+    if (!before?.isConnected) goOn?.();
+    return true;
   }
 
   // --- Focus

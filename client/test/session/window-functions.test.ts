@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { eventAggregator } from '../../libs/page-events.ts';
 import { createPageStore } from '../../libs/page-store.ts';
+import { setVmRef, unsetVmRef } from '../../libs/view-models.ts';
 import { installWindowFunctions, qvDispatchUiMessage } from '../../libs/window-functions.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { Busy } from '../../services/Busy.ts';
@@ -26,27 +26,36 @@ test('others are not heard while the user waits, the page itself is', () => {
   expect(texts()).toEqual(['druhá', 'tretia']);
 });
 
-test('the result of a device gets into its own entry only, and the device learns whether it did', () => {
+test('the result of a device gets into its own entry only, and the device learns whether it did', async () => {
   const { store } = createPageStore();
   store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', lastName: 'Malá <b>' } }));
   store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
   const add = () => outside.qvAddSectionToDekurz?.({ section: 'tk' }, { patientId: 'a' });
   const texts = () => Object.values(store.getState().messages.items).map(({ text }) => text);
-  const sections: unknown[] = [];
+  const taken: unknown[] = [];
+  let whileLookedUp = () => {};
+  const editor = {
+    takeSections: async (sections: unknown, mayCome: () => boolean) => {
+      whileLookedUp();
+      return mayCome() && taken.push(sections) > 0;
+    },
+  };
+  setVmRef('session', { viewModel: editor });
+  onTestFinished(() => unsetVmRef('session'));
 
-  expect([add(), add()]).toEqual([false, false]);
+  expect([await add(), await add()]).toEqual([false, false]);
   expect(texts()).toEqual([expect.stringContaining('Malá &lt;b&gt;')]);
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
-  expect(add()).toBe(false); // there is no editor yet
-  onTestFinished(
-    eventAggregator.subscribe('editor_field_action', ({ data, taken }) => {
-      sections.push(data.section);
-      taken?.();
-    }),
-  );
+  unsetVmRef('session');
+  expect(await add()).toBe(false); // his history is shown, not the entry
+  setVmRef('session', { viewModel: editor });
   Busy.on();
-  expect(add()).toBe(false);
+  expect(await add()).toBe(false);
   Busy.off();
-  expect(add()).toBe(true);
-  expect([sections, texts()]).toEqual([[[{ section: 'tk' }]], []]);
+  whileLookedUp = () => store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
+  expect([await add(), taken]).toEqual([false, []]);
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  whileLookedUp = () => {};
+  expect(await add()).toBe(true);
+  expect([taken, texts()]).toEqual([[{ section: 'tk' }], []]);
 });
