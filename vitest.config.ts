@@ -4,10 +4,12 @@ import { findBrowser } from './modules/shell/find-browser.mjs';
 
 process.env.TZ = 'Europe/Bratislava';
 
-/** Whatever a test waits for may take its time on a busy machine. */
+/** Whatever a test waits for may take its time on a busy machine: so many milliseconds. */
+const PATIENCE = Number(process.env.VESK_TEST_PATIENCE ?? 20) * 1000;
 const patience = {
   setupFiles: ['./vitest.setup.ts'],
-  expect: { poll: { timeout: 20_000 } },
+  provide: { patience: PATIENCE },
+  expect: { poll: { timeout: PATIENCE } },
   testTimeout: 120_000,
   hookTimeout: 120_000,
 };
@@ -26,7 +28,16 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],
-          exclude: [browserTests, 'e2e/**'],
+          exclude: [browserTests, 'server/**'],
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        test: {
+          ...patience,
+          name: 'server',
+          environment: 'node',
+          include: ['server/test/**/*.test.ts'],
           globalSetup: './server/test/build.mjs',
           sequence: { groupOrder: 0 },
         },

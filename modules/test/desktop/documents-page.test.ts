@@ -2,11 +2,11 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { Config } from '../config.ts';
-import { initDocuments } from '../documents.ts';
-import type { Desktop, ShellWindow } from '../shell/types.ts';
-import { startShell, type TestShell } from './shell/fixture.ts';
-import { type Display, startXvfb } from './xvfb.ts';
+import type { Config } from '../../config.ts';
+import { initDocuments } from '../../documents.ts';
+import type { Desktop, ShellWindow } from '../../shell/types.ts';
+import { startShell, type TestShell } from '../shell/fixture.ts';
+import { type Display, startXvfb } from '../xvfb.ts';
 
 let display: Display;
 let running: TestShell;
