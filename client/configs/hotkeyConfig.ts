@@ -164,6 +164,9 @@ export const globalHotkeyHelp: HotkeyTable = {
 export const forHotkeyHelp = (): readonly HotkeyEntry[] =>
   [...Object.values(globalHotkeyHelp), ...Object.values(multiEditHotkeyHelp)].filter((entry): entry is HotkeyEntry => Boolean(entry.comb));
 
+/** The key that a menu shows for a binding, which it also answers to: "alt+u" of "alt+k, alt+u". */
+export const lastKeyStroke = (name: BindingName): string => String(hotkeyMap[name]).split(',').at(-1)?.trim() ?? '';
+
 /**
  * Moves bindings to other keys. What the editor does on the old keys of one moves with it, else what the whole page does on them.
  * An editor that is already shown keeps its keys.

@@ -145,7 +145,7 @@ test('a patient who is looked for from a table is opened with what the table wan
   const patient = { classId: 'pacient', itemId: 'b' };
   const open = async (context: string | null, contextParams: object | null) => {
     store.dispatch(redSearchSaveUi({ isOpen: true, context, contextParams }));
-    const action = searchBarConfig.getDefaultActionFor(patient, null);
+    const action = searchBarConfig.getDefaultActionFor(patient, { focusedIndex: 0 });
     action?.callback([patient], { focusedIndex: 0, token: null });
     // The closed search bar forgets for whom it looked.
     store.dispatch(redSearchSaveUi({ context: null, contextParams: null }));

@@ -4,10 +4,12 @@ import { matchesKey } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
 import { textSearch } from 'shared/search-text';
 import hotkeyMap from '#configs/hotkeyMap';
+import type { AddableItem, BulkAction, ResultAction } from '#configs/search-actions/base';
 import { searchHints } from '#configs/search-hints';
 import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
-import { type AddableItem, lastKeyStroke, type ResultAction, searchBarConfig } from '#configs/searchBarConfig';
+import { searchBarConfig } from '#configs/searchBarConfig';
 import { dispatch } from '#libs/store';
+import type { UserAction } from '#libs/user-action';
 import { blurActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -97,24 +99,19 @@ const NO_TEXT = { id: 'parseAddableActions', text: 'musíte zadať nejaký text 
 /** The search is left first, but what it was started for is still known. */
 function create(item: AddableItem, { text }: SearchLine, returnsFocus: boolean): void {
   if (!item.dontCloseDropdownOnSelect) giveUp(returnsFocus);
-  item.fnCreate(text);
+  item.callback(text);
 }
 
 /** Offers what can be created from the typed text. */
 export function showCreateOptions(line: SearchLine): void {
-  const rows = searchBarConfig.parseAddableActions(line.text).map((item) => ({
-    label: item.label,
-    icon: item.icon,
-    keyShortcut: item.key && String(hotkeyMap[item.key]),
-    callback: () => create(item, line, true),
-  }));
+  const rows = searchBarConfig.parseAddableActions(line.text).map((item) => ({ ...item, callback: () => create(item, line, true) }));
   if (!line.text.trim()) dispatch(redAddUiMessage(NO_TEXT));
   else openMenu(line, line.addButton, rows.length > 0 ? rows : NO_ACTIONS);
 }
 
 /** Creates what the pressed key stands for; where it stands for nothing, the user may choose. */
 export function createFromKey(event: KeyboardEvent, line: SearchLine): void {
-  const item = searchBarConfig.parseAddableActions(line.text).find(({ key }) => key && matchesKey(String(hotkeyMap[key]), event));
+  const item = searchBarConfig.parseAddableActions(line.text).find(({ keyShortcut }) => keyShortcut && matchesKey(keyShortcut, event));
   if (item) create(item, line, false);
   else showCreateOptions(line);
 }
@@ -122,13 +119,10 @@ export function createFromKey(event: KeyboardEvent, line: SearchLine): void {
 // --- Actions of a result --------------------------------------------------------------------------------------------
 
 /** What can be done with a result now, with its key. */
-export interface RowAction extends Pick<ResultAction, 'id' | 'label' | 'icon' | 'invisible' | 'advAct'> {
-  readonly keyShortcut?: string | undefined;
-  readonly run: (followParams?: Readonly<Record<string, unknown>>) => void;
-}
+export interface RowAction extends UserAction, Pick<ResultAction, 'invisible' | 'advAct'> {}
 
 /** An action that fails harms no other key. */
-export function runAction(action: Pick<ResultAction, 'label' | 'callback'>, items: readonly SearchItem[], followParams = {}): void {
+export function runAction(action: BulkAction, items: readonly SearchItem[], followParams = {}): void {
   const { focusedIndex, token } = currentSearch();
   const [first, ...others] = items;
   if (!first) return;
@@ -156,26 +150,23 @@ function mergeInto(target: SearchItem): void {
 
 /** In the order of the menu. */
 export function actionsFor(item: SearchItem | undefined): readonly RowAction[] {
-  const { status, token, selectedIds } = currentSearch();
+  const search = currentSearch();
+  const { status, token, selectedIds } = search;
   if (!item || status !== STATUS_PROCESSED) return [];
-  const actions: RowAction[] = searchBarConfig.getActionFor(item, token).map((action) => ({
-    ...action,
-    keyShortcut: action.key && lastKeyStroke(action.key),
-    run: (followParams) => runAction(action, [item], followParams),
-  }));
+  const actions: RowAction[] = searchBarConfig
+    .getActionFor(item, search)
+    .map(({ isAvailable: _isAvailable, ...action }) => ({ ...action, callback: () => runAction(action, [item]) }));
   if (token && !item.disabled) {
-    actions.push({ label: 'vybrať', keyShortcut: hotkeyMap.sbSelectFocusedItem, run: () => answerField(item) });
+    actions.push({ label: 'vybrať', keyShortcut: hotkeyMap.sbSelectFocusedItem, callback: () => answerField(item) });
   }
   if (selectedIds.length > 1 && item.classId === PATIENTS) {
-    actions.push({ label: 'Zlúč do tohto pacienta', run: () => mergeInto(item) });
+    actions.push({ label: 'Zlúč do tohto pacienta', callback: () => mergeInto(item) });
   }
   return actions;
 }
 
 export function showAllActions(line: SearchLine, anchor: Element | null, item: SearchItem | undefined): void {
-  const rows: DropdownItem[] = actionsFor(item)
-    .filter(({ invisible }) => !invisible)
-    .map(({ label, icon, keyShortcut, run }) => ({ label, icon, keyShortcut, callback: () => run() }));
+  const rows = actionsFor(item).filter(({ invisible }) => !invisible);
   openMenu(line, anchor, rows.length > 0 ? rows : NO_ACTIONS);
 }
 

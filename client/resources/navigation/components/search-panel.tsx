@@ -3,7 +3,7 @@ import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
-import { lastKeyStroke, searchBarConfig } from '#configs/searchBarConfig';
+import { searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch } from '#libs/store';
 import { hasTypedAhead } from '#libs/type-ahead';
@@ -43,12 +43,9 @@ function bulkItems(items: readonly SearchItem[]): readonly SpeedDialItem[] | und
   if (!first) return [];
   if (items.some(({ classId }) => classId !== first.classId)) return undefined;
   return [
-    ...searchBarConfig.getBulkActionsFor(first.classId).map(({ label, icon, key, run }) => ({
-      label,
-      icon,
-      keyShortcut: lastKeyStroke(key),
-      action: () => runAction({ label, callback: run }, items),
-    })),
+    ...searchBarConfig
+      .getBulkActionsFor(items, currentSearch())
+      .map(({ isAvailable: _isAvailable, ...action }) => ({ ...action, action: () => runAction(action, items) })),
     {
       label: 'zrušiť výber',
       icon: 'phonelink_erase',
@@ -89,7 +86,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   const choose = (item: SearchItem | undefined) => {
     if (!item || item.disabled) return;
     if (token) return answerField(item);
-    const action = searchBarConfig.getDefaultActionFor(item, token);
+    const action = searchBarConfig.getDefaultActionFor(item, state);
     if (action) runAction(action, [item]);
   };
   /** The text for which Enter had nothing to choose: what is typed on was meant for the entry. */
@@ -158,7 +155,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
     goTo(index);
     actionsFor(results[index])
       .find((action) => action.advAct === advAct)
-      ?.run();
+      ?.callback();
   };
   const changeViewMode = () => dispatch(redChangeViewMode(viewMode === 'normal' ? 'compact' : 'normal'));
   const enrich = () => dispatch(sagaEnrichSearchResults());
@@ -217,7 +214,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
       : undefined;
     const action = isSelecting || !isAnswered ? undefined : actionsFor(focused).find(({ keyShortcut }) => isPressed(keyShortcut));
     item?.action(event);
-    action?.run();
+    action?.callback();
     return Boolean(item ?? action);
   };
   useLayoutEffect(() => {

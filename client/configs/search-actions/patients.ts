@@ -1,0 +1,165 @@
+import { isTempSessionId, parseSearchQuery } from 'shared/cleverData';
+import { patientModes } from 'shared/cs/entries';
+import { escapeHtml } from 'shared/escape-html';
+import type { PatientRecord } from 'shared/records';
+import type { SearchItem } from 'shared/search-result';
+import { lastKeyStroke } from '#configs/hotkeyConfig';
+import hotkeyMap from '#configs/hotkeyMap';
+import { isInContext, type ResultAction, type SearchActions } from '#configs/search-actions/base';
+import { defaultTags, validSourceTags } from '#configs/search-tags';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { dispatch, globalState } from '#libs/store';
+import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
+import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  type PatientMode,
+  type SwitchPatient,
+  sagaCreatePatientMd,
+  selCurrentPatientSessionId,
+  selSeesSessionEditor,
+  serCreatePatient,
+  serSwitchCurrentPatient,
+} from '#reducers/patient';
+import { redSearchSaveUi, selSearchContext, selSearchContextParams } from '#reducers/search';
+
+/** Closes the search bar and then opens the patient. */
+function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
+  const clears = selCurrentUser(globalState()).prefs?.clearAfterPatientLoad;
+  dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
+  const giveUp = keepTypingFor(item.itemId);
+  const cbDone = (error?: unknown) => {
+    // Where there is no entry to write in, the caret that the keys wait for may never come.
+    if (error || (document.activeElement === document.body && !selSeesSessionEditor(globalState()))) giveUp();
+    options.cbDone?.(error);
+  };
+  setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, { ...options, cbDone }));
+}
+
+const sessionMode = () =>
+  selPreferredPatientMode(globalState()) === patientModes.MODE_SPLIT ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION;
+
+/** What a table or an overview, from which a patient is looked for, wants done once he is open. */
+interface Errand {
+  readonly type?: 'applyDekurz' | 'editorAction' | 'reduxAction';
+  readonly sessionId?: string;
+  readonly useCurrentSession?: boolean;
+  readonly focusSessionId?: string;
+  readonly forcePrepareNewSession?: boolean;
+  readonly data?: { readonly patientData?: PatientRecord };
+}
+const ERRANDS = ['applyDekurz', 'editorAction', 'reduxAction'];
+const GRID = 'grid-view-patient';
+const errandOf = (...contexts: readonly string[]): Errand | undefined => {
+  const state = globalState();
+  return contexts.includes(selSearchContext(state) ?? '') ? ((selSearchContextParams(state) as Errand | null) ?? undefined) : undefined;
+};
+const inHand = (errand: Errand, usual?: Errand['type']): SwitchPatient => {
+  const type = errand.type && ERRANDS.includes(errand.type) ? errand.type : usual;
+  return type ? { [type]: errand } : {};
+};
+
+/** Opens the entry that the errand is for, or a new one. */
+function sessionForErrand(): SwitchPatient {
+  const errand = errandOf(GRID, 'patient-overview');
+  if (!errand) return {};
+  const state = globalState();
+  const isGrid = isInContext(GRID);
+  const current = errand.useCurrentSession && selSeesSessionEditor(state) ? selCurrentPatientSessionId(state) : undefined;
+  const sessionId = errand.sessionId || current;
+  return {
+    ...inHand(errand, isGrid ? 'applyDekurz' : 'editorAction'),
+    forcePrepareNewSession: isGrid ? errand.forcePrepareNewSession !== false : Boolean(errand.forcePrepareNewSession),
+    ...(sessionId && !isTempSessionId(sessionId) && { sessionId }),
+  };
+}
+
+function historyForErrand(): SwitchPatient {
+  const errand = errandOf(GRID);
+  return errand?.focusSessionId ? { focusSessionId: errand.focusSessionId, ...inHand(errand) } : {};
+}
+
+const REASON = 30_000;
+
+const actions: readonly ResultAction[] = [
+  {
+    id: 'initCurrentPatient',
+    label: 'setCurrentPatient',
+    icon: 'assignment_ind',
+    invisible: true,
+    callback: ([item], { focusedIndex, followParams }) => {
+      const reason = followParams?.reasonComment;
+      if (reason) {
+        dispatch(redAddUiMessage({ text: `správa z čakárne: ${escapeHtml(String(reason))}`, patient: item.itemId, autoremove: REASON }));
+      }
+      openPatient(item, focusedIndex, undefined, { reload: true });
+    },
+  },
+  {
+    id: 'open-demographics',
+    label: 'Údaje',
+    icon: 'assignment_ind',
+    keyShortcut: lastKeyStroke('pagePacientDemographics'),
+    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, patientModes.MODE_DEMOGRAPHICS),
+  },
+  {
+    id: 'open-session',
+    label: 'Vyšetrenie',
+    icon: 'assignment',
+    keyShortcut: lastKeyStroke('pagePacientSession'),
+    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, sessionMode(), sessionForErrand()),
+  },
+  {
+    id: 'open-history',
+    label: 'História',
+    icon: 'history',
+    keyShortcut: lastKeyStroke('pagePacientHistory'),
+    callback: ([item], { focusedIndex }) => openPatient(item, focusedIndex, patientModes.MODE_HISTORY, historyForErrand()),
+  },
+  {
+    id: 'open-split',
+    label: 'História & vyšetrenie',
+    icon: 'chrome_reader_mode',
+    keyShortcut: lastKeyStroke('pagePacientSplit'),
+    callback: ([item], { focusedIndex, followParams }) => {
+      const title = followParams?.title;
+      openPatient(item, focusedIndex, patientModes.MODE_SPLIT, typeof title === 'string' ? { defaultSessionTitle: title } : {});
+    },
+  },
+];
+
+/** What was typed beside tags and hints. */
+const textOf = (query: string) => parseSearchQuery(query, defaultTags, validSourceTags).text;
+
+export const patients: SearchActions = {
+  actions: { pacient: actions },
+  default: { pacient: () => (errandOf(GRID) ? 'open-session' : 'initCurrentPatient') },
+  addable: {
+    pacient: [
+      {
+        label: 'Vytvor nového pacienta a otvor',
+        icon: 'perm_identity',
+        keyShortcut: hotkeyMap.sbCreateNew,
+        callback: (query) => {
+          const errand = errandOf(GRID);
+          if (!errand) keepTypingForAddress(); // else his entry may be what is opened
+          dispatch(serSwitchCurrentPatient({ patientId: null }));
+          dispatch(
+            serCreatePatient({
+              query: textOf(query),
+              ...(errand && { ...inHand(errand, 'applyDekurz'), changeMode: sessionMode() }),
+              ...(errand?.data?.patientData && { patientData: errand.data.patientData }),
+            }),
+          );
+        },
+      },
+      {
+        label: 'Vytvor nového pacienta (bez otvorenia)',
+        icon: 'perm_identity',
+        keyShortcut: hotkeyMap.sbCreateNewAlt,
+        dontCloseDropdownOnSelect: true,
+        callback: (query) => dispatch(sagaCreatePatientMd({ query: textOf(query) })),
+      },
+    ],
+  },
+};

@@ -1,0 +1,102 @@
+import { propsOf } from 'shared/search-result';
+import { lastKeyStroke } from '#configs/hotkeyConfig';
+import { closeSearchBar, idOf, type SearchActions, searchAgain, searchFor } from '#configs/search-actions/base';
+import { openPrompt } from '#libs/dialogs';
+import { eventAggregator } from '#libs/page-events';
+import { globalState } from '#libs/store';
+import { selRouteName } from '#reducers/app';
+import { selSeesSessionEditor } from '#reducers/patient';
+
+/** Asks, and then deletes. Whoever changes his mind is back where he was. */
+async function confirmDeletion(body: string, remove: () => Promise<unknown>): Promise<void> {
+  const { wasCancelled } = await openPrompt({ body, focusCancel: true });
+  if (!wasCancelled) await remove();
+  searchAgain();
+}
+
+const templateStore = () => import('#sagas/apis/templates');
+
+async function removeTemplates(ids: readonly string[]): Promise<void> {
+  const { syncTemplatesWithRemoteDb, templatesRepo } = await templateStore();
+  await Promise.all(ids.map((id) => templatesRepo.remove(id)));
+  await syncTemplatesWithRemoteDb();
+}
+
+const SELECTED_TEMPLATES = 'Ste si istý, že chcete zmazať vybrané vzory?';
+
+/** Templates of entries, and masks of the history. */
+export const templates: SearchActions = {
+  actions: {
+    vzor: [
+      {
+        label: 'zmazať',
+        icon: 'delete',
+        keyShortcut: lastKeyStroke('sbActionDelete'),
+        callback: ([item]) => confirmDeletion('Ste si istý, že chcete zmazať vzor?', () => removeTemplates([String(idOf(item))])),
+      },
+      {
+        label: 'všetky vzory s rovnakým zdrojom',
+        icon: 'filter_list',
+        isAvailable: ([item]) => Boolean(propsOf(item).source),
+        callback: ([item]) => searchFor(`@vzor zdroj="${propsOf(item).source}"`),
+      },
+      {
+        label: 'zmazať všetky s rovnakým zdrojom',
+        icon: 'delete_forever',
+        isAvailable: ([item]) => Boolean(propsOf(item).source),
+        callback: ([item]) =>
+          confirmDeletion(SELECTED_TEMPLATES, async () => {
+            const rows = await (await templateStore()).templatesRepo.getBySource(String(propsOf(item).source));
+            await removeTemplates(rows.map(({ id }) => id));
+          }),
+      },
+      {
+        label: 'vložiť ako text',
+        icon: 'text_format',
+        keyShortcut: lastKeyStroke('insertTemplateAsText'),
+        isAvailable: (_items, { token }) => Boolean(token),
+        callback: async ([item], { token }) => {
+          const { _id, _rev, ...template } = await (await templateStore()).templatesRepo.getById(String(idOf(item)));
+          const filled = { ...item, payloadSlim: { ...item.payloadSlim, props: template } };
+          eventAggregator.publish('search_result_action', { action: 'insert_template_text', token, item: filled });
+        },
+      },
+      {
+        label: 'vkladať po sekciách',
+        icon: 'toc',
+        isAvailable: (_items, { token }) => Boolean(token),
+        callback: ([item], { token }) => eventAggregator.publish('search_result_action', { action: 'continue_with_vzor', token, item }),
+      },
+      {
+        label: 'do pamäťovej schránky',
+        icon: 'archive',
+        isAvailable: () => selRouteName(globalState()) === 'patient' && selSeesSessionEditor(globalState()),
+        callback: ([item]) => {
+          closeSearchBar();
+          const template = { template: String(idOf(item)), isTemplateId: true };
+          eventAggregator.publish('editor_field_action', { data: { action: 'template_to_clipboard', data: template } });
+        },
+      },
+    ],
+    maska: [
+      {
+        label: 'zmazať',
+        keyShortcut: lastKeyStroke('sbActionDelete'),
+        callback: ([item]) =>
+          confirmDeletion('Ste si istý, že chcete zmazať masku?', async () =>
+            (await import('#sagas/apis/masks')).default.remove(String(idOf(item))),
+          ),
+      },
+    ],
+  },
+  bulk: {
+    vzor: [
+      {
+        label: 'zmazať',
+        icon: 'delete',
+        keyShortcut: lastKeyStroke('sbActionDelete'),
+        callback: (items) => confirmDeletion(SELECTED_TEMPLATES, () => removeTemplates(items.map((item) => String(idOf(item))))),
+      },
+    ],
+  },
+};
