@@ -4,6 +4,8 @@ import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { get, HrHelper } from 'shared/hr-helper';
 import type { HrDocument } from 'shared/records';
 import { told } from '#errors';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
 
 /** One change of stored entries that is made without an editor. */
 export interface Alteration {
@@ -65,4 +67,13 @@ export function alter(entry: HrDocument, { action, sectionId, payload }: Alterat
   if (!section?.path) throw told(404, 'Sekcia, ktorú chcete zmeniť, už v dekurze nie je.');
   helper.modifySection(section.path, (record) => change(record, given));
   return altered;
+}
+
+/** Tells all pages of entries that changed behind their backs. */
+export function announceAltered({ push, records }: Pick<Practice, 'push' | 'records'>, entries: readonly Stored[]): void {
+  const altered = (entries as readonly (Stored & HrDocument)[]).map((hr) => {
+    const code = records.find('patient', hr.patientId)?.code;
+    return { patientId: hr.patientId, ...(typeof code === 'string' && { patientCode: code }), hr };
+  });
+  if (altered.length > 0) setImmediate(() => push.send('PATIENT_HR_ALTERED', altered)); // the answer to the request comes first
 }

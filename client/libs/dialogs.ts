@@ -1,4 +1,4 @@
-import type { MessageAction } from '#reducers/messages';
+import type { MessageAction } from 'shared/md';
 import type { InspectModel } from '#resources/components/inspect.tsx';
 import { Prompt, type PromptModel, type PromptOutput } from '#resources/components/prompt.tsx';
 import { MessageDialog, type MessageDialogModel } from '#resources/navigation/components/message-dialog.tsx';

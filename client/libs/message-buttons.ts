@@ -1,5 +1,6 @@
 import { hrModes } from 'shared/cs/entries';
 import { dateDifference, formatDate } from 'shared/dates';
+import type { MessageAction, UiMessage } from 'shared/md';
 import { newId } from 'shared/new-id';
 import { environment } from '#configs/environment';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -7,15 +8,7 @@ import { isAnswered } from '#libs/answered-actions';
 import { globalState } from '#libs/store';
 import { selCiHasAnyRoles, selPreferredPatientSessionMode, selSupportsTLL, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import {
-  isAddition,
-  isGrid,
-  isValidMessage,
-  type MessageAction,
-  type MessageButton,
-  type MessagesContext,
-  type UiMessage,
-} from '#reducers/messages';
+import { isAddition, isGrid, isValidMessage, type MessageButton, type MessagesContext } from '#reducers/messages';
 import { selCurrentPatient } from '#reducers/patient';
 import type { Action } from '#reducers/slice';
 

@@ -1,3 +1,4 @@
+import type { MessageAction, UiMessage } from 'shared/md';
 import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { openUrl } from '#libs/open-url';
@@ -6,7 +7,7 @@ import { loadPart } from '#libs/report-error';
 import { sendToServer } from '#libs/send-to-server';
 import { dispatch } from '#libs/store';
 import { sagaMetaAction } from '#reducers/app';
-import { isGrid, type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
+import { isGrid, sagaHandleDownload } from '#reducers/messages';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { openDialog } from '#services/dialogs';
 

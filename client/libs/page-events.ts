@@ -1,6 +1,6 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import type { MessageAction, UiMessage } from 'shared/md';
 import type { SearchItem } from 'shared/search-result';
-import type { MessageAction, UiMessage } from '#reducers/messages';
 
 /** Something that the entry's editor is to do, such as "append_section" with records or configurations of sections. */
 export interface EditorFieldAction {

@@ -1,11 +1,12 @@
 import { escapeHtml } from 'shared/escape-html';
+import type { MessageDownload, UiMessage } from 'shared/md';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openUrl } from '#libs/open-url';
 import { dispatch, globalState } from '#libs/store';
 import { getVmRef } from '#libs/view-models';
 import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
 import { serQuit } from '#reducers/current-user';
-import { type MessageDownload, redAddUiMessage, type UiMessage } from '#reducers/messages';
+import { redAddUiMessage } from '#reducers/messages';
 import { type PatientMode, selCurrentPatientId, selCurrentPatientSessionId, selPatient } from '#reducers/patient';
 import { type SearchState, sagaSearchEmit } from '#reducers/search';
 import { sessionDataModel } from '#resources/models/live';

@@ -1,9 +1,10 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { Appointment } from 'shared/md';
 import { catalogueSections } from 'zavuvavez/catalogue';
 import { dekurzToJSON, getNextIdAndOrder, JSONToSectionsArray } from 'zavuvavez/data';
 import type { FieldInput } from 'zavuvavez/field';
 import type { Section } from 'zavuvavez/sections';
-import { type Appointment, selAppointmentCals, selAppointmentTypes } from '#reducers/appointments';
+import { selAppointmentCals, selAppointmentTypes } from '#reducers/appointments';
 import type { StoreState } from '#reducers/index';
 
 /** An entry as far as sections are appended to it. */

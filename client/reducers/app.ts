@@ -3,7 +3,7 @@ import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import { type CurrentUser, serCuLogout, serQuit } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { action, reducer } from '#reducers/slice';
+import { action, reducer, remote } from '#reducers/slice';
 import { aSpeedDial, type SpeedDial, type SpeedDialItem } from '#reducers/slice-reducers-helpers';
 
 export interface Route {
@@ -173,7 +173,7 @@ export const sagaViptelCall = action<unknown>('SAGA_VIPTEL_CALL');
 export const sagaMailmergeSend = action<unknown>('SAGA_MAILMERGE_SEND');
 export const sagaCopyToClipboard = action<{ readonly content?: string; readonly type?: string }>('SAGA_COPY_TO_CLIPBOARD');
 export const sagaPrintPrehladyAmbulancie = action<{ readonly setup?: unknown }>('SAGA_PRINT_PREHLADY_AMBULANCIE');
-export const remoteStatsReport = action<{ readonly statsYears: unknown }>('REMOTE_STATS_REPORT');
+export const remoteStatsReport = remote('STATS_REPORT');
 export const sagaExportPrintConfigs = action('SAGA_EXPORT_PRINT_CONFIGS');
 export const sagaImportPrintConfigs = action<{ readonly user: CurrentUser }>('SAGA_IMPORT_PRINT_CONFIGS');
 export const sagaCopyLabVysExternal = action<unknown>('SAGA_COPY_LAB_VYS_EXTERNAL');

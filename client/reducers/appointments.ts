@@ -2,9 +2,10 @@ import { weakMapMemoize } from '@reduxjs/toolkit';
 import { getHolidaysForRange } from 'shared/calendar-helper';
 import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
+import type { Appointment } from 'shared/md';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { action, noMembers, reducer } from '#reducers/slice';
+import { action, noMembers, reducer, remote } from '#reducers/slice';
 
 export type CalendarMode = 'month' | 'agendaWeek' | 'agendaDay';
 
@@ -26,16 +27,6 @@ export interface AppointmentType extends AppoType {
   readonly cals?: Partial<SelectedCals>;
   /** Its appointments stand for planned procedures. */
   readonly vv?: boolean;
-}
-
-export interface Appointment {
-  readonly id?: string;
-  readonly type?: string;
-  readonly start?: Date | string;
-  readonly end?: Date | string;
-  /** Minutes. */
-  readonly duration?: number | null;
-  readonly [member: string]: unknown;
 }
 
 /** What the next new appointment begins with. */
@@ -103,7 +94,7 @@ export const sagaCleanAppointments = action('SAGA_CLEAN_APPOINTMENTS');
 export const sagaCloneAppointments = action<DateRange & { readonly diff: number }>('SAGA_CLONE_APPOINTMENTS');
 export const sagaFetchPlannedVv = action('SAGA_FETCH_PLANNED_VV');
 export const sagaGoToCalendarDate = action<{ readonly date: Date; readonly mode?: CalendarMode }>('SAGA_GO_TO_CALENDAR_DATE');
-export const remoteCalendarEditAppointment = action<Appointment>('REMOTE_CALENDAR_EDIT_APPOINTMENT');
+export const remoteCalendarEditAppointment = remote('CALENDAR_EDIT_APPOINTMENT');
 
 export const redSetAppointments = action<readonly Appointment[]>('RED_SET_APPOINTMENTS');
 export const redSetAppointmentsMode = action<CalendarMode>('RED_SET_APPOINTMENTS_MODE');

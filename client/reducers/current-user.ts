@@ -7,7 +7,7 @@ import { prefDefaults } from '#configs/defaults';
 import { globalState } from '#libs/store';
 import type { StoreState } from '#reducers/index';
 import type { PatientMode } from '#reducers/patient/state';
-import { action, noItems, noMembers, reducer } from '#reducers/slice';
+import { action, noItems, noMembers, reducer, remote } from '#reducers/slice';
 
 /** By what the server chooses the templates that a user gets. */
 export interface TemplateFilter {
@@ -50,8 +50,8 @@ export const serCuLogout = action<{ readonly force?: boolean } | undefined>('SER
 export const serQuit = action<{ readonly dontConfirmQuit?: boolean } | undefined>('SER_QUIT');
 export const sagaImportPrintSettings = action<{ readonly file: File }>('SAGA_IMPORT_PRINT_SETTINGS');
 export const sagaUploadLogs = action('SAGA_UPLOAD_LOGS');
-export const remoteSagaUploadLogs = action('REMOTE_SAGA_UPLOAD_LOGS');
-export const remoteConfigChanged = action<{ readonly ask?: boolean } | undefined>('REMOTE_CONFIG_CHANGED');
+export const remoteSagaUploadLogs = remote('SAGA_UPLOAD_LOGS');
+export const remoteConfigChanged = remote('CONFIG_CHANGED');
 
 export const currentUser = reducer<CurrentUserState>({ userName: '' }, (on) => {
   on(redCuUpdate, (_user, payload) => payload.currentUser);

@@ -1,89 +1,7 @@
+import type { MessageAction, MessageDownload, UiMessage } from 'shared/md';
 import type { StoreState } from '#reducers/index';
-import { type Action, action, plainReducer } from '#reducers/slice';
+import { type Action, action, plainReducer, remote } from '#reducers/slice';
 import { change } from '#reducers/slice-reducers-helpers';
-
-/** Something that can be done from a message's menu or dialog. */
-export interface MessageAction {
-  /** An action type of the store (with `redux`) or the name of a message to the server. */
-  readonly code: string;
-  readonly title: string;
-  readonly payload?: Readonly<Record<string, unknown>>;
-  readonly redux?: boolean;
-  readonly keyShortcut?: string;
-  readonly execute?: (dialog: unknown) => void;
-  readonly focus?: boolean;
-  readonly id?: string;
-  /** Whom its message concerns; put in when the message comes. */
-  readonly patient?: string;
-}
-
-/** A file that the user can take from a message. */
-export interface MessageDownload {
-  readonly pdf?: boolean;
-  readonly content?: string;
-  readonly fn?: string;
-  readonly fnUrl?: string;
-  readonly data?: unknown;
-  readonly defaultPath?: string;
-  readonly url?: string;
-}
-
-/** Everything that the program tells the user goes through this record; who sends it sets what it needs. */
-export interface UiMessage {
-  /** A message replaces the earlier one of the same id. Those about a record bear its reference key. */
-  readonly id?: string | number;
-  /** HTML; true removes the message of this id, or with "*" at its end all whose ids begin so. */
-  readonly text?: string | true;
-  /** 1 advice, 5 warning, 10 error. */
-  readonly severity?: number;
-  /** Groups the messages of one process, which go together. */
-  readonly processId?: string;
-  /** The message only counts while this patient is open. */
-  readonly patient?: string | null;
-  readonly session?: string | null;
-  readonly when?: Date | string;
-  readonly from?: string;
-  readonly errorText?: string;
-  readonly errorDetails?: unknown;
-  readonly action?: () => void;
-  readonly modal?: true | Readonly<Record<string, unknown>>;
-  /** Milliseconds after which the message goes. */
-  readonly autoremove?: number;
-  readonly dialog?: { readonly body?: string; readonly hasCancel?: boolean; readonly only?: boolean };
-  readonly hasCancel?: boolean;
-  readonly actions?: readonly MessageAction[];
-  readonly defaultAction?: string;
-  readonly download?: MessageDownload;
-  readonly html?: string;
-  readonly view?: string;
-  readonly browser?: string;
-  readonly grid?: unknown;
-  readonly opts?: Readonly<Record<string, unknown>>;
-  readonly section?: string;
-  readonly field?: string;
-  readonly search?: string;
-  readonly payload?: Readonly<Record<string, unknown>>;
-  readonly dropdown?: readonly unknown[];
-  readonly icon?: string;
-  readonly tiny?: boolean;
-  readonly hasOpenInNewWin?: boolean;
-  readonly allowSameOrigin?: boolean;
-  readonly configId?: string;
-  readonly configDefault?: Readonly<Record<string, unknown>>;
-  readonly autoOpen?: boolean;
-  readonly openFile?: string;
-  readonly gridRowDetail?: unknown;
-  readonly data?: Readonly<Record<string, unknown>>;
-  /** What a status report changes of its indicator. */
-  readonly status?: Readonly<Record<string, unknown>>;
-  /** True while the server process runs that this message stands for. */
-  readonly progress?: boolean;
-  /** Shown by a button of the message bar instead of the list. */
-  readonly hide?: boolean;
-  readonly _button?: string;
-  /** What the message makes of that button; only until it is stored. */
-  readonly buttonState?: MessageButton;
-}
 
 /** The pages on which a button of the message bar shows. */
 export type MessagesContext = 'patient' | 'global';
@@ -115,6 +33,12 @@ export interface MessageButton {
   readonly dontHideMessage?: boolean;
 }
 
+/** A message on its way into the store. */
+interface Arriving extends UiMessage {
+  /** What it makes of its button. */
+  readonly buttonState?: MessageButton;
+}
+
 export interface MessagesState {
   readonly filter: 'SHOW_ALL';
   readonly items: Readonly<Record<string, UiMessage>>;
@@ -141,30 +65,15 @@ interface Grid {
 
 export const isGrid = (grid: unknown): grid is Grid => Array.isArray((grid as Grid | undefined)?.data);
 
-/** A job of the server. */
-export interface JobStart {
-  readonly id?: string;
-  readonly text?: string;
-  /** Who began it. */
-  readonly from?: string;
-  readonly processId?: string;
-  readonly refId?: string;
-}
-export interface JobEnd {
-  readonly id?: string;
-  readonly refId?: string;
-  readonly error?: unknown;
-}
-
 export const redSetMessages = action<Readonly<Record<string, UiMessage>>>('RED_SET_MESSAGES');
 export const redAddUiMessage = action<UiMessage>('RED_ADD_UI_MESSAGE');
 export const redAddUiStatus = action<UiMessage>('RED_ADD_UI_STATUS');
-export const remoteMessage = action<UiMessage>('REMOTE_MESSAGE');
-export const remoteStatus = action<UiMessage>('REMOTE_STATUS');
-export const remoteStart = action<JobStart>('REMOTE_START');
-export const remoteEnd = action<JobEnd>('REMOTE_END');
-export const remoteProcessBundle = action<unknown>('REMOTE_PROCESS_BUNDLE');
-export const remotePluginStatuses = action<Readonly<Record<string, UiMessage>>>('REMOTE_PLUGIN_STATUSES');
+export const remoteMessage = remote('MESSAGE');
+export const remoteStatus = remote('STATUS');
+export const remoteStart = remote('START');
+export const remoteEnd = remote('END');
+export const remoteProcessBundle = remote('PROCESS_BUNDLE');
+export const remotePluginStatuses = remote('PLUGIN_STATUSES');
 /** Removes the messages of a process, or those of other patients than the one kept. */
 export const redCleanMessages = action<{ readonly processId: string } | { readonly keepPatientId: string | null } | undefined>(
   'RED_CLEAN_MESSAGES',
@@ -240,7 +149,7 @@ function changeButton({ buttons }: MessagesState, button: MessageButton): readon
   return others.length === buttons.length ? [...buttons, button] : buttons.map((each) => (each.id === button.id ? button : each));
 }
 
-function addMessage(before: MessagesState, { buttonState, ...message }: UiMessage, root: StoreState): MessagesState {
+function addMessage(before: MessagesState, { buttonState, ...message }: Arriving, root: StoreState): MessagesState {
   const state = buttonState ? { ...before, buttons: changeButton(before, buttonState) } : before;
   if (!isValidMessage(message, root) || message.dialog?.only) return state;
   if (message.text === true) return removeMessage(state, message.id);

@@ -1,6 +1,7 @@
 import { cAll, hrModes } from 'shared/cs/entries';
+import type { FetchMonths } from 'shared/md';
 import type { StoreState } from '#reducers/index';
-import { action, reducer } from '#reducers/slice';
+import { action, reducer, remote } from '#reducers/slice';
 
 /** One number series of a closing: the doctors whom it covers, and its batch once it is closed. */
 export interface MonthSequence {
@@ -44,11 +45,8 @@ export interface MonthState {
 
 export const redSetUzavierkaTree = action<MonthTree>('RED_SET_UZAVIERKA_TREE');
 
-interface FetchMonths {
-  readonly slim?: boolean;
-}
 export const sagaFetchMonths = action<FetchMonths | undefined>('SAGA_FETCH_MONTHS');
-export const remoteSagaFetchMonths = action<FetchMonths | undefined>('REMOTE_SAGA_FETCH_MONTHS');
+export const remoteSagaFetchMonths = remote('SAGA_FETCH_MONTHS');
 export const sagaSequenceChangeVars = action<{
   readonly sequenceName: string;
   readonly pattern: string;
@@ -73,11 +71,11 @@ interface ExportMonth {
 }
 export const sagaUzavierkaExport = action<ExportMonth>('SAGA_UZAVIERKA_EXPORT');
 export const sagaUzavierkaExportKapStav = action<ExportMonth>('SAGA_UZAVIERKA_EXPORT_KAP_STAV');
-export const remoteUzavierkaMerge = action<unknown>('REMOTE_UZAVIERKA_MERGE');
+export const remoteUzavierkaMerge = remote('UZAVIERKA_MERGE');
 export const sagaUzavierkaRemoteDialog = action<{ readonly obdobie: string; readonly hrData?: unknown; readonly _idhr?: string }>(
   'SAGA_UZAVIERKA_REMOTE_DIALOG',
 );
-export const remoteSagaShowPorovnanieKap = action('REMOTE_SAGA_SHOW_POROVNANIE_KAP');
+export const remoteSagaShowPorovnanieKap = remote('SAGA_SHOW_POROVNANIE_KAP');
 
 interface Invoice {
   readonly _idhr: string;

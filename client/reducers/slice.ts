@@ -1,4 +1,5 @@
 import { type Draft, produce, setAutoFreeze } from 'immer';
+import type { PushMessages } from 'shared/md';
 import type { StoreState } from '#reducers/index';
 
 // Freezing would walk through every loaded record; the types already keep readers from writing.
@@ -24,6 +25,9 @@ export function action<P = undefined>(type: string): ActionCreator<P> {
   const match = (candidate: { readonly type: string }) => candidate.type === type;
   return Object.assign(create, { type, match, toString: () => type }) as unknown as ActionCreator<P>;
 }
+
+/** Makes the creator of the action that a pushed message becomes: `remote('MESSAGE')`. */
+export const remote = <K extends keyof PushMessages>(type: K): ActionCreator<PushMessages[K]> => action(`REMOTE_${type}`);
 
 export type SliceReducer<S> = (state: S | undefined, action: Action, root: StoreState) => S;
 

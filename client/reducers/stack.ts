@@ -1,10 +1,10 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import equal from 'fast-deep-equal';
-import type { Identity } from 'shared/md';
+import type { Identity, StackDatabase, StackSync } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import { selCurrentUserIdentity, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
-import { action, noMembers, reducer } from '#reducers/slice';
+import { action, noMembers, reducer, remote } from '#reducers/slice';
 
 /** Who is shown in the waiting room: those who wait, those who are done, or both. */
 export const FILTER_PRESENT = 1;
@@ -76,19 +76,14 @@ export const redStackUpdateAttributes = action<
     }
   | undefined
 >('RED_STACK_UPDATE_ATTRIBUTES');
-export const remoteVeduveduData = action<unknown>('REMOTE_VEDUVEDU_DATA');
+export const remoteVeduveduData = remote('VEDUVEDU_DATA');
 
 export const sagaStackClear = action('SAGA_STACK_CLEAR');
-interface StackSync {
-  readonly noDialog?: boolean;
-  readonly resyncStacks?: readonly string[];
-}
 export const sagaStackSync = action<StackSync | undefined>('SAGA_STACK_SYNC');
-export const remoteSagaStackSync = action<StackSync | undefined>('REMOTE_SAGA_STACK_SYNC');
-type StackDatabase = string | { readonly db: string; readonly testMode?: boolean };
+export const remoteSagaStackSync = remote('SAGA_STACK_SYNC');
 export const sagaStackReconnect = action<StackDatabase>('SAGA_STACK_RECONNECT');
-export const remoteStackReconnect = action<StackDatabase>('REMOTE_STACK_RECONNECT');
-export const remoteStackSetSyncMode = action<{ readonly mode: 0 | 1 | 2 }>('REMOTE_STACK_SET_SYNC_MODE');
+export const remoteStackReconnect = remote('STACK_RECONNECT');
+export const remoteStackSetSyncMode = remote('STACK_SET_SYNC_MODE');
 export const sagaPublishCurrentPatientSummaryToStack = action<{
   readonly patient: unknown;
   readonly sessions: unknown;

@@ -1,6 +1,7 @@
 import { taskStatuses, taskStatusStates } from 'shared/cs/practice';
+import type { JobStart, UiMessage } from 'shared/md';
 import type { StoreState } from '#reducers/index';
-import { type JobStart, redAddUiStatus, remoteEnd, remoteStart, remoteStatus, type UiMessage } from '#reducers/messages';
+import { redAddUiStatus, remoteEnd, remoteStart, remoteStatus } from '#reducers/messages';
 import { action, reducer } from '#reducers/slice';
 
 /** A job of the server: it runs, or it has failed. Finished jobs leave the list. */

@@ -1,4 +1,4 @@
-import type { UiMessage } from '#reducers/messages';
+import type { UiMessage } from 'shared/md';
 
 type Writable = { -readonly [member in keyof UiMessage]: UiMessage[member] };
 

@@ -1,4 +1,5 @@
 import { buffers } from 'redux-saga';
+import type { MessageAction, UiMessage } from 'shared/md';
 import { actionChannel, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
 import { prefDefaults } from '#configs/defaults';
 import { openMessageDialog, uiPrompt } from '#libs/dialogs';
@@ -11,7 +12,6 @@ import { appNavigationSuccess, selRouteName } from '#reducers/app';
 import { cuIdentityChanged, selUserPrefs } from '#reducers/current-user';
 import {
   isValidMessage,
-  type MessageAction,
   redAddUiMessage,
   redAddUiStatus,
   redSetMessages,
@@ -24,7 +24,6 @@ import {
   sagaHandleDownload,
   selMessagesButtonById,
   selMessagesButtonsContext,
-  type UiMessage,
 } from '#reducers/messages';
 import { sagaPatientSetEzdravieHrs, serSwitchCurrentPatientDone } from '#reducers/patient';
 import type { Action, ActionCreator } from '#reducers/slice';

@@ -1,3 +1,4 @@
+import type { PushMessages } from 'shared/md';
 import { call, put, select } from 'typed-redux-saga';
 import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION } from '#libs/errors';
@@ -26,35 +27,35 @@ interface PushClient {
 }
 type PushClientClass = new (address: string, options: object) => PushClient;
 
-/** What the server may push. Each becomes the action of that name behind "REMOTE_". */
-const pushTypes = new Set([
-  'START',
-  'END',
-  'MESSAGE',
-  'STATUS',
-  'SAGA_SESSION_CLOSED',
-  'SAGA_SESSION_R_WARNING',
-  'SAGA_SESSION_CANCELED',
-  'STACK_SET_DATA',
-  'STACK_APPLY_UPDATES',
-  'PATIENT_INFO_CHANGED',
-  'PATIENT_HR_ALTERED',
-  'SAGA_SHOW_POROVNANIE_KAP',
-  'PROCESS_BUNDLE',
-  'VEDUVEDU_DATA',
-  'OPEN_NEW_PATIENT',
-  'UZAVIERKA_MERGE',
-  'SAGA_UPLOAD_LOGS',
-  'CONFIG_CHANGED',
-  'CALENDAR_EDIT_APPOINTMENT',
-  'PLUGIN_STATUSES',
-  'STATS_REPORT',
-  'SAGA_FETCH_MONTHS',
-  'EDPN_CHANGE_STATUS',
-  'STACK_SET_SYNC_MODE',
-  'STACK_RECONNECT',
-  'SAGA_STACK_SYNC',
-]);
+/** A server of another version may push what this page doesn't know. */
+const pushTypes: Readonly<Record<string, true>> = {
+  START: true,
+  END: true,
+  MESSAGE: true,
+  STATUS: true,
+  SAGA_SESSION_CLOSED: true,
+  SAGA_SESSION_R_WARNING: true,
+  SAGA_SESSION_CANCELED: true,
+  STACK_SET_DATA: true,
+  STACK_APPLY_UPDATES: true,
+  PATIENT_INFO_CHANGED: true,
+  PATIENT_HR_ALTERED: true,
+  SAGA_SHOW_POROVNANIE_KAP: true,
+  PROCESS_BUNDLE: true,
+  VEDUVEDU_DATA: true,
+  OPEN_NEW_PATIENT: true,
+  UZAVIERKA_MERGE: true,
+  SAGA_UPLOAD_LOGS: true,
+  CONFIG_CHANGED: true,
+  CALENDAR_EDIT_APPOINTMENT: true,
+  PLUGIN_STATUSES: true,
+  STATS_REPORT: true,
+  SAGA_FETCH_MONTHS: true,
+  EDPN_CHANGE_STATUS: true,
+  STACK_SET_SYNC_MODE: true,
+  STACK_RECONNECT: true,
+  SAGA_STACK_SYNC: true,
+} satisfies Record<keyof PushMessages, true>;
 
 const RETRY = 5000;
 const LONGEST_PAUSE = 15_000;
@@ -91,7 +92,7 @@ async function waitForClient(): Promise<PushClientClass> {
 /** Takes a frame of the server over as an action of the store. */
 function receive(frame: unknown): void {
   const { type, payload } = (frame ?? {}) as Partial<Action>;
-  if (typeof type !== 'string' || !pushTypes.has(type)) {
+  if (typeof type !== 'string' || !Object.hasOwn(pushTypes, type)) {
     console.warn('ignoring server push message', type);
     return;
   }

@@ -2,6 +2,7 @@ import type { Task } from 'redux-saga';
 import { buffers } from 'redux-saga';
 import type { ActionPattern } from 'redux-saga/effects';
 import { escapeHtml } from 'shared/escape-html';
+import type { UiMessage } from 'shared/md';
 import { actionChannel, call, cancel, delay, fork, put, take, takeEvery } from 'typed-redux-saga';
 import { environment } from '#configs/environment';
 import { noteAnswered } from '#libs/answered-actions';
@@ -10,7 +11,7 @@ import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/
 import { dispatch } from '#libs/store';
 import { blurEditors, pushEditorsToModel } from '#libs/view-models';
 import { serCuLogout } from '#reducers/current-user';
-import { redAddUiMessage, type UiMessage } from '#reducers/messages';
+import { redAddUiMessage } from '#reducers/messages';
 import { sagaModelConflictDecision, serSwitchCurrentPatient } from '#reducers/patient';
 import type { Action, ActionCreator } from '#reducers/slice';
 import { redStoreDismissChange } from '#reducers/store-changes';

@@ -1,11 +1,12 @@
 import { isTempPatientId } from 'shared/cleverData';
+import type { UiMessage } from 'shared/md';
 import { all, call, delay, fork, put, select, take } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { forgiveMinorErrors } from '#libs/errors';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { serNavigateTo } from '#reducers/app';
-import { redAddUiMessage, selMessagesItems, type UiMessage } from '#reducers/messages';
+import { redAddUiMessage, selMessagesItems } from '#reducers/messages';
 import {
   redCleanPatientData,
   sagaCreatePatientDone,

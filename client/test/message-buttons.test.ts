@@ -1,7 +1,8 @@
+import type { UiMessage } from 'shared/md';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { actionsOf, completeButton, getMessageButton, refreshMessageButtons } from '../libs/message-buttons.ts';
 import { provideStore } from '../libs/store.ts';
-import { redAddUiMessage, type UiMessage } from '../reducers/messages.ts';
+import { redAddUiMessage } from '../reducers/messages.ts';
 import { loggedIn } from './store.ts';
 
 const STATUS = '__status|VESKEXCHANGE_REQUESTS_COUNT';

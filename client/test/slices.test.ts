@@ -1,5 +1,6 @@
 import { runSaga, stdChannel } from 'redux-saga';
 import { take } from 'redux-saga/effects';
+import type { UiMessage } from 'shared/md';
 import { describe, expect, test, vi } from 'vitest';
 import storeConfig from '../configs/storeConfig.ts';
 import {
@@ -14,7 +15,7 @@ import {
 } from '../reducers/app.ts';
 import { prepareAppoItem, redChangeDefaultPatient, redSetAppointmentTypes } from '../reducers/appointments.ts';
 import { selAllowedFinancialOwnerIds, selResolveIdentityCodeToParent, selTreeLekari } from '../reducers/current-user.ts';
-import { completeMessage, redAddUiMessage, redCleanMessages, remoteEnd, remoteStart, type UiMessage } from '../reducers/messages.ts';
+import { completeMessage, redAddUiMessage, redCleanMessages, remoteEnd, remoteStart } from '../reducers/messages.ts';
 import { redSetUzavierkaTree, selIsMonthAllFinalized, selIsMonthNoneFinalized, selLastMonths, selMonthTree } from '../reducers/month.ts';
 import { redSearchEmit, redSearchEnrichResults, redSearchProcessed, redSearchResponse, redSearchSaveUi } from '../reducers/search.ts';
 import type { Action } from '../reducers/slice.ts';

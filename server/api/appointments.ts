@@ -4,6 +4,7 @@ import { type DateUnit, dateDifference, formatDate, moveDate } from 'shared/date
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument } from 'shared/records';
+import { announceAltered } from '#alterations';
 import { type Appointment, appointmentOfSection } from '#appointments';
 import { notFound, told } from '#errors';
 import { innerOf, isTrue, recordOf, senderOf, textOf } from '#http';
@@ -19,7 +20,9 @@ const dayOf = (value: unknown): Date => {
 };
 
 /** The calendar, and the appointments that entries make. */
-export function appointmentRoutes(api: FastifyInstance, { appointments, codeLists, db, push, records }: Practice): void {
+export function appointmentRoutes(api: FastifyInstance, practice: Practice): void {
+  const { appointments, codeLists, db, records } = practice;
+
   interface Period {
     Querystring: { dateFrom?: unknown; dateTo?: unknown; patientData?: unknown };
   }
@@ -106,8 +109,7 @@ export function appointmentRoutes(api: FastifyInstance, { appointments, codeList
     helper.modifySection(section.path, change);
     const { data } = helper.toJson() ?? {};
     const hr = records.update('hr', entry.id, { data }, { ...senderOf(request), override: true }, (next) => next);
-    const patientCode = records.find('patient', String(hr.patientId))?.code;
-    setImmediate(() => push.send('PATIENT_HR_ALTERED', { patientId: hr.patientId, patientCode, hr }));
+    announceAltered(practice, [hr]);
   }
 
   // --- Made in an entry ---------------------------------------------------------------------------------------------

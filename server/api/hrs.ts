@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { hrTypes } from 'shared/cs/entries';
 import type { HrDocument } from 'shared/records';
-import { type Alteration, alter } from '#alterations';
+import { type Alteration, alter, announceAltered } from '#alterations';
 import { notFound, told } from '#errors';
 import { isTrue, recordOf, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
@@ -15,7 +15,9 @@ const CANCELED = 2;
 const stateOf = (entry: Stored | undefined) => Number(entry?.state) || 0;
 
 /** Entries of the health record. */
-export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: Practice): void {
+export function hrRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, db, push, records } = practice;
+
   const check =
     ({ grantSave, onlyRunPlugins }: Incoming): Check =>
     (entry, stored) => {
@@ -37,7 +39,11 @@ export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: 
     const type = asked & CANCELED ? 'SAGA_SESSION_CANCELED' : 'SAGA_SESSION_CLOSED';
     const ends = asked & CANCELED ? stateOf(before) !== stateOf(entry) : asked & CLOSED && !(stateOf(before) & CLOSED);
     if (!ends) return;
-    const payload = { dataForAfterSave: { session: entry }, wasSilent: Boolean(incoming.silent), emitterSparkId: spark };
+    const payload = {
+      dataForAfterSave: { session: entry as Stored & HrDocument },
+      wasSilent: Boolean(incoming.silent),
+      emitterSparkId: spark,
+    };
     setImmediate(() => push.send(type, payload)); // the answer to the save comes first
   }
 
@@ -87,16 +93,6 @@ export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: 
 
   // --- Changes without an editor ------------------------------------------------------------------------------------
 
-  /** Tells all pages of entries that changed behind their backs. */
-  function announceAltered(entries: readonly Stored[]): void {
-    const altered = entries.map((hr) => ({
-      patientId: hr.patientId,
-      patientCode: records.find('patient', String(hr.patientId))?.code,
-      hr,
-    }));
-    if (altered.length > 0) setImmediate(() => push.send('PATIENT_HR_ALTERED', altered)); // the answer comes first
-  }
-
   api.post('/hrs/alter', async (request) => {
     const { bulkPayload } = recordOf(request.body);
     if (!Array.isArray(bulkPayload)) throw told(400, 'Chýba zoznam zmien.');
@@ -119,7 +115,7 @@ export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: 
         }
       }
     });
-    announceAltered([...altered.values()]);
+    announceAltered(practice, [...altered.values()]);
     return { altered: [...altered.keys()] };
   });
 
@@ -129,7 +125,7 @@ export function hrRoutes(api: FastifyInstance, { accounts, db, records, push }: 
     const { id: _id, mt: _mt, ...template } = recordOf(hrTemplate);
     if (!Array.isArray(dates) || dates.some((date) => Number.isNaN(Date.parse(String(date))))) throw told(400, 'Chýbajú dátumy.');
     const made = db.transaction(() => dates.map((date) => create(request, { ...template, time: new Date(String(date)).toISOString() })));
-    announceAltered(made);
+    announceAltered(practice, made);
     return { created: made.map(({ id }) => id) };
   });
 

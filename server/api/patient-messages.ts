@@ -3,6 +3,7 @@ import { hrStates } from 'shared/cs/entries';
 import { taskStatusStates } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { PushMessages } from 'shared/md';
 import { innerOf } from '#http';
 import type { Practice } from '#practice';
 
@@ -52,7 +53,7 @@ function prescribed({ accounts, db }: Practice, patientId: string): Record<keyof
 export function patientMessages(_api: FastifyInstance, practice: Practice): void {
   const { log, push, records } = practice;
   push.onFrame(({ msg, payload }, from) => {
-    const tell = (type: string, content: unknown) => push.send(type, content, ({ id }) => id === from.id);
+    const tell = <K extends keyof PushMessages>(type: K, content: PushMessages[K]) => push.send(type, content, ({ id }) => id === from.id);
 
     if (msg === 'LOGIN_INFO_OPEN') {
       const status = { state: taskStatusStates.normal, title: 'eZdravie', info: 'služba nie je k tomuto serveru pripojená' };

@@ -1,5 +1,6 @@
 // What the data server tells its clients. Members that only the server or only one view reads are left open.
 
+import type { HrDocument, PatientRecord } from './records.ts';
 import type { ClassOptions } from './search-result.ts';
 
 /** The answer to a login. `id` is the token that every later request carries, bare, as `Authorization`. */
@@ -138,15 +139,194 @@ export interface PageState {
   readonly sessionId?: string | undefined;
 }
 
-/** What the server pushes to the pages. */
-export interface PushFrame {
-  readonly type: string;
-  readonly payload?: unknown;
-}
-
 /** What pages send over the push channel. */
 export interface PageFrame {
   readonly msg: string;
   readonly payload?: unknown;
   readonly identity?: string;
+}
+
+// --- What the server pushes -----------------------------------------------------------------------------------------
+
+/**
+ * Everything that the server may push to its pages, by type. A page takes each as an action of its store, which has "REMOTE_"
+ * before the type: `remote('MESSAGE')` makes its creator.
+ */
+export interface PushMessages {
+  START: JobStart;
+  END: JobEnd;
+  MESSAGE: UiMessage;
+  STATUS: UiMessage;
+  SAGA_SESSION_CLOSED: SessionEnd;
+  SAGA_SESSION_R_WARNING: { readonly msg?: string };
+  SAGA_SESSION_CANCELED: SessionEnd;
+  STACK_SET_DATA: unknown;
+  STACK_APPLY_UPDATES: unknown;
+  PATIENT_INFO_CHANGED: PatientInfoChanged;
+  PATIENT_HR_ALTERED: readonly HrAltered[];
+  SAGA_SHOW_POROVNANIE_KAP: unknown;
+  PROCESS_BUNDLE: unknown;
+  VEDUVEDU_DATA: unknown;
+  OPEN_NEW_PATIENT: OpenNewPatient;
+  UZAVIERKA_MERGE: unknown;
+  SAGA_UPLOAD_LOGS: undefined;
+  CONFIG_CHANGED: { readonly ask?: boolean } | undefined;
+  CALENDAR_EDIT_APPOINTMENT: Appointment;
+  /** By the name of the service. */
+  PLUGIN_STATUSES: Readonly<Record<string, UiMessage>>;
+  STATS_REPORT: { readonly statsYears: unknown };
+  SAGA_FETCH_MONTHS: FetchMonths | undefined;
+  EDPN_CHANGE_STATUS: { readonly patient: { readonly id: string }; readonly status: unknown };
+  STACK_SET_SYNC_MODE: { readonly mode: 0 | 1 | 2 };
+  STACK_RECONNECT: StackDatabase;
+  SAGA_STACK_SYNC: StackSync | undefined;
+}
+
+/** Something that can be done from a message's menu or dialog. */
+export interface MessageAction {
+  /** An action type of the store (with `redux`) or the name of a message to the server. */
+  readonly code: string;
+  readonly title: string;
+  readonly payload?: Readonly<Record<string, unknown>>;
+  readonly redux?: boolean;
+  readonly keyShortcut?: string;
+  /** Only in messages of the page itself. */
+  readonly execute?: (dialog: unknown) => void;
+  readonly focus?: boolean;
+  readonly id?: string;
+  /** Whom its message concerns; put in when the message comes. */
+  readonly patient?: string;
+}
+
+/** A file that the user can take from a message. */
+export interface MessageDownload {
+  readonly pdf?: boolean;
+  readonly content?: string;
+  readonly fn?: string;
+  readonly fnUrl?: string;
+  readonly data?: unknown;
+  readonly defaultPath?: string;
+  readonly url?: string;
+}
+
+/** Everything that the program tells the user goes through this record; who sends it sets what it needs. */
+export interface UiMessage {
+  /** A message replaces the earlier one of the same id. Those about a record bear its reference key. */
+  readonly id?: string | number;
+  /** HTML; true removes the message of this id, or with "*" at its end all whose ids begin so. */
+  readonly text?: string | true;
+  /** 1 advice, 5 warning, 10 error. */
+  readonly severity?: number;
+  /** Groups the messages of one process, which go together. */
+  readonly processId?: string;
+  /** The message only counts while this patient is open. */
+  readonly patient?: string | null;
+  readonly session?: string | null;
+  readonly when?: Date | string;
+  readonly from?: string;
+  readonly errorText?: string;
+  readonly errorDetails?: unknown;
+  /** Only in messages of the page itself. */
+  readonly action?: () => void;
+  readonly modal?: true | Readonly<Record<string, unknown>>;
+  /** Milliseconds after which the message goes. */
+  readonly autoremove?: number;
+  readonly dialog?: { readonly body?: string; readonly hasCancel?: boolean; readonly only?: boolean };
+  readonly hasCancel?: boolean;
+  readonly actions?: readonly MessageAction[];
+  readonly defaultAction?: string;
+  readonly download?: MessageDownload;
+  readonly html?: string;
+  readonly view?: string;
+  readonly browser?: string;
+  readonly grid?: unknown;
+  readonly opts?: Readonly<Record<string, unknown>>;
+  readonly section?: string;
+  readonly field?: string;
+  readonly search?: string;
+  readonly payload?: Readonly<Record<string, unknown>>;
+  readonly dropdown?: readonly unknown[];
+  readonly icon?: string;
+  readonly tiny?: boolean;
+  readonly hasOpenInNewWin?: boolean;
+  readonly allowSameOrigin?: boolean;
+  readonly configId?: string;
+  readonly configDefault?: Readonly<Record<string, unknown>>;
+  readonly autoOpen?: boolean;
+  readonly openFile?: string;
+  readonly gridRowDetail?: unknown;
+  readonly data?: Readonly<Record<string, unknown>>;
+  /** What a status report changes of its indicator. */
+  readonly status?: Readonly<Record<string, unknown>>;
+  /** True while the server process runs that this message stands for. */
+  readonly progress?: boolean;
+  /** Shown by a button of the message bar instead of the list. */
+  readonly hide?: boolean;
+  readonly _button?: string;
+}
+
+/** A job of the server. */
+export interface JobStart {
+  readonly id?: string;
+  readonly text?: string;
+  /** Who began it. */
+  readonly from?: string;
+  readonly processId?: string;
+  readonly refId?: string;
+}
+export interface JobEnd {
+  readonly id?: string;
+  readonly refId?: string;
+  readonly error?: unknown;
+}
+
+/** An entry was closed or cancelled: the page that asked for it goes on, others that have it open leave it. */
+export interface SessionEnd {
+  readonly dataForAfterSave: { readonly session?: HrDocument; readonly error?: unknown };
+  readonly wasSilent?: boolean;
+  /** The push connection of the page that asked. */
+  readonly emitterSparkId?: string | undefined;
+}
+
+/** What an identity knows about a patient now. */
+export interface PatientInfoChanged {
+  readonly identity: string;
+  readonly patientCode: string;
+  readonly data: unknown;
+}
+
+/** An entry as the server stored it for somebody else. */
+export interface HrAltered {
+  readonly patientId: string;
+  readonly patientCode?: string;
+  readonly hr: HrDocument;
+}
+
+/** A patient named by another program or workstation. */
+export interface OpenNewPatient {
+  readonly patient: PatientRecord & { readonly phone?: string; readonly zp?: string };
+  readonly createPatient?: boolean;
+  readonly toStack?: boolean;
+  readonly action?: { readonly id: string; readonly payload?: readonly string[]; readonly params?: Readonly<Record<string, unknown>> };
+}
+
+export interface Appointment {
+  readonly id?: string;
+  readonly type?: string;
+  readonly start?: Date | string;
+  readonly end?: Date | string;
+  /** Minutes. */
+  readonly duration?: number | null;
+  readonly [member: string]: unknown;
+}
+
+export interface FetchMonths {
+  readonly slim?: boolean;
+}
+
+export type StackDatabase = string | { readonly db: string; readonly testMode?: boolean };
+
+export interface StackSync {
+  readonly noDialog?: boolean;
+  readonly resyncStacks?: readonly string[];
 }

@@ -1,7 +1,8 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { OpenNewPatient } from 'shared/md';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import type { PatientMode } from '#reducers/patient/state';
-import { action } from '#reducers/slice';
+import { action, remote } from '#reducers/slice';
 import type { SessionFlag } from '#reducers/slice-reducers-helpers';
 
 // What the patient workflows are asked to do. Types that begin with "SER_", and those that the patient workflows name beside
@@ -89,9 +90,9 @@ export const serSessionClose = action<
 >('SER_SESSION_CLOSE');
 export const serSessionCloseAlreadyClosed = action<true>('SER_SESSION_CLOSE_ALREADY_CLOSED');
 export const serSessionCancel = action<{ readonly patientId: string; readonly sessionId: string }>('SER_SESSION_CANCEL');
-export const remoteSagaSessionClosed = action<unknown>('REMOTE_SAGA_SESSION_CLOSED');
-export const remoteSagaSessionCanceled = action<unknown>('REMOTE_SAGA_SESSION_CANCELED');
-export const remoteSagaSessionRWarning = action<{ readonly msg: string }>('REMOTE_SAGA_SESSION_R_WARNING');
+export const remoteSagaSessionClosed = remote('SAGA_SESSION_CLOSED');
+export const remoteSagaSessionCanceled = remote('SAGA_SESSION_CANCELED');
+export const remoteSagaSessionRWarning = remote('SAGA_SESSION_R_WARNING');
 
 interface DeleteHrs {
   readonly hrIds: readonly string[];
@@ -113,13 +114,7 @@ export interface HrAlteration {
 }
 export const serHrAlterOnMd = action<{ readonly bulkPayload: readonly HrAlteration[]; readonly speakToUi?: boolean }>('SER_HR_ALTER_ON_MD');
 
-/** An entry as the server stored it for somebody else. */
-export interface HrAltered {
-  readonly patientId: string;
-  readonly patientCode?: string;
-  readonly hr: HrDocument;
-}
-export const remotePatientHrAltered = action<HrAltered | readonly HrAltered[]>('REMOTE_PATIENT_HR_ALTERED');
+export const remotePatientHrAltered = remote('PATIENT_HR_ALTERED');
 export const sagaMultiplyHrs = action<{ readonly dates: readonly Date[]; readonly hrTemplate: HrDocument }>('SAGA_MULTIPLY_HRS');
 export const sagaDevFixHrs = action('SAGA_DEV_FIX_HRS');
 export const sagaRefactorHrs = action('SAGA_REFACTOR_HRS');
@@ -179,15 +174,8 @@ export const serCreatePatient = action<
 export const sagaCreatePatientMd = action<{ readonly query: string }>('SAGA_CREATE_PATIENT_MD');
 export const sagaCreatePatientDone = action<{ readonly patientId: string }>('SAGA_CREATE_PATIENT_DONE');
 
-/** A patient named by another program or workstation. */
-interface OpenNewPatient {
-  readonly patient: PatientRecord & { readonly phone?: string; readonly zp?: string };
-  readonly createPatient?: boolean;
-  readonly toStack?: boolean;
-  readonly action?: { readonly id: string; readonly payload?: readonly string[]; readonly params?: Readonly<Record<string, unknown>> };
-}
 export const openNewPatient = action<OpenNewPatient>('OPEN_NEW_PATIENT');
-export const remoteOpenNewPatient = action<OpenNewPatient>('REMOTE_OPEN_NEW_PATIENT');
+export const remoteOpenNewPatient = remote('OPEN_NEW_PATIENT');
 export const serChangeCurrentPatientMode = action<{ readonly mode: PatientMode }>('SER_CHANGE_CURRENT_PATIENT_MODE');
 export const serPatientDataChanged = action<{ readonly fieldName: string; readonly nv: unknown; readonly ov: unknown }>(
   'SER_PATIENT_DATA_CHANGED',
@@ -230,9 +218,7 @@ export const sagaCalculatePatientSummary = action<Recalculate | undefined>('SAGA
 export const sagaPatientCheckKapitovany = action<{ readonly switchIdentity?: boolean } | undefined>('SAGA_PATIENT_CHECK_KAPITOVANY');
 export const sagaPatientInfoRefresh = action<{ readonly force?: boolean } | undefined>('SAGA_PATIENT_INFO_REFRESH');
 export const sagaPatientInfoUpdate = action<{ readonly data: unknown }>('SAGA_PATIENT_INFO_UPDATE');
-export const remotePatientInfoChanged = action<{ readonly identity: string; readonly patientCode: string; readonly data: unknown }>(
-  'REMOTE_PATIENT_INFO_CHANGED',
-);
+export const remotePatientInfoChanged = remote('PATIENT_INFO_CHANGED');
 export const sagaShowChipDetailDialog = action<{
   readonly viewModel?: unknown;
   readonly model: { readonly title: string; readonly chips: readonly unknown[] };
@@ -253,9 +239,7 @@ export const sagaPatientEockovanieKontrola = action('SAGA_PATIENT_EOCKOVANIE_KON
 export const sagaPatientSetEzdravieHrs = action<unknown>('SAGA_PATIENT_SET_EZDRAVIE_HRS');
 export const sagaPatientEzdravieUseVl = action<unknown>('SAGA_PATIENT_EZDRAVIE_USE_VL');
 export const sagaPatientCovidStorno = action<{ readonly covidPass: string }>('SAGA_PATIENT_COVID_STORNO');
-export const remoteEdpnChangeStatus = action<{ readonly patient: { readonly id: string }; readonly status: unknown }>(
-  'REMOTE_EDPN_CHANGE_STATUS',
-);
+export const remoteEdpnChangeStatus = remote('EDPN_CHANGE_STATUS');
 
 /** Told to other workstations: a section was changed (0), added (1) or removed (-1). */
 interface DocChange {

@@ -1,6 +1,7 @@
 import type { SectionValues } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
+import type { UiMessage } from 'shared/md';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
 import { dekurzToLines } from 'zavuvavez/dekurz-to-text';
@@ -17,7 +18,7 @@ import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
-import { redAddUiMessage, redCleanMessages, type UiMessage } from '#reducers/messages';
+import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
 import { selCurrentPatientId, serCreateVzor } from '#reducers/patient';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';

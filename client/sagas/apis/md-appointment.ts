@@ -1,5 +1,6 @@
+import type { Appointment } from 'shared/md';
 import type { SearchResult } from 'shared/search-result';
-import type { Appointment, DateRange } from '#reducers/appointments';
+import type { DateRange } from '#reducers/appointments';
 import { apiToValues, orError } from '#sagas/apis/api-helpers';
 import { apiS, path } from '#services/endpoints';
 

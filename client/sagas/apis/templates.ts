@@ -2,6 +2,7 @@ import type PouchDB from 'pouchdb-browser';
 import type { StoredDocument, WriteResult } from 'pouchdb-browser';
 import type { SearchQuery } from 'shared/cleverData';
 import type { DekurzJSON } from 'shared/entry-json';
+import type { UiMessage } from 'shared/md';
 import { newId } from 'shared/new-id';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { TextIndex } from 'zavuvavez/text-index';
@@ -23,7 +24,7 @@ import {
 } from '#libs/replica';
 import { dispatch, globalState } from '#libs/store';
 import { selCurrentUser, selInstallation } from '#reducers/current-user';
-import { redAddUiMessage, type UiMessage } from '#reducers/messages';
+import { redAddUiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';
 import { remoteAddress, replicaLogin } from '#services/replica-login';
 

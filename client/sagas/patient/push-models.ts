@@ -1,10 +1,10 @@
 import { isTempSessionId } from 'shared/cleverData';
+import type { HrAltered } from 'shared/md';
 import { call, put, select } from 'typed-redux-saga';
 import { buildRef, buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { pushEditorsToModel } from '#libs/view-models';
 import {
   clearSessionChanges,
-  type HrAltered,
   type PushModels,
   redPushModelsToStore,
   redSessionPartialUpdate,
@@ -161,7 +161,8 @@ export function* workRemotePatientHrAltered({
   payload,
 }: Pick<ReturnType<typeof remotePatientHrAltered>, 'payload'>): Generator<unknown, void> {
   const current = yield* select(selCurrentPatientId);
-  const altered = ([payload].flat() as readonly HrAltered[]).filter(({ patientId }) => patientId === current);
+  const all: readonly HrAltered[] = [payload].flat(); // some servers send a single one as itself
+  const altered = all.filter(({ patientId }) => patientId === current);
   if (altered.length === 0) return;
   yield* call(pushEditorsToModel); // what is being typed is a change too, and goes on being typed
   const pending = new Set((yield* pendingEntries()).map(({ ref }) => recordKey(ref)));
@@ -178,5 +179,5 @@ export function* workRemotePatientHrAltered({
 export function* workRefreshHrFromMd(entryId: string): Generator<unknown, void> {
   if (isTempSessionId(entryId)) return;
   const fetched = yield* call(fetchHr, entryId);
-  if (fetched) yield* workRemotePatientHrAltered({ payload: { patientId: fetched.hr.patientId, hr: fetched.hr } });
+  if (fetched) yield* workRemotePatientHrAltered({ payload: [{ patientId: fetched.hr.patientId, hr: fetched.hr }] });
 }

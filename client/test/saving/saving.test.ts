@@ -157,7 +157,7 @@ test('an entry changed elsewhere is taken over, unless it has unsaved changes he
   await newText('a');
   const [hr] = await entries();
   const alter = (text: string) =>
-    store.dispatch(remotePatientHrAltered({ patientId: patient.id, hr: { ...hr, data: sections(text) } as HrDocument }));
+    store.dispatch(remotePatientHrAltered([{ patientId: patient.id, hr: { ...hr, data: sections(text) } as HrDocument }]));
   alter('zmenené');
   await vi.waitFor(() => expect(written()).toBe('zmenené'));
   write('moje');

@@ -1,9 +1,10 @@
+import type { UiMessage } from 'shared/md';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { createPageStore } from '../../libs/page-store.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
-import { redAddUiMessage, remoteMessage, type UiMessage } from '../../reducers/messages.ts';
+import { redAddUiMessage, remoteMessage } from '../../reducers/messages.ts';
 import { redSwitchCurrentPatient, serSwitchCurrentPatientDone } from '../../reducers/patient.ts';
 import watchMessagesSagas from '../../sagas/messages-sagas.ts';
 import { openDialogs } from '../../services/dialogs.ts';

@@ -1,8 +1,9 @@
 import { Button } from '@mantine/core';
+import type { MessageAction, UiMessage } from 'shared/md';
 import { isOffered } from '#libs/message-buttons';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch } from '#libs/store';
-import { type MessageAction, sagaHandleDownload, type UiMessage } from '#reducers/messages';
+import { sagaHandleDownload } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
 import type { DialogProps } from '#services/dialogs';

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, 
 import { useSelector } from 'react-redux';
 import { formatDate } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
+import type { UiMessage } from 'shared/md';
 import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
 import { isOffered, isUseful } from '#libs/message-buttons';
@@ -9,7 +10,7 @@ import { executeMessageAction, openMessage, withOpenModes } from '#libs/open-mes
 import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
-import { redAddUiMessage, selMessagesButtons, selMessagesItems, selMessagesList, type UiMessage } from '#reducers/messages';
+import { redAddUiMessage, selMessagesButtons, selMessagesItems, selMessagesList } from '#reducers/messages';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import { Html } from '#resources/components/html.tsx';
