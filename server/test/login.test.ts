@@ -11,7 +11,7 @@ test('a login opens the server until it is over', async () => {
   expect(ttl).toBeGreaterThan(3600);
   const { user } = (await server.call('GET', '/api/hello', { token })).body;
   const codes = Object.keys(user.identities);
-  expect([user.userName, codes.length, user.ci]).toEqual(['doktor', 2, codes[0]]);
+  expect([user.userName, codes.length, user.ci]).toEqual(['doktor', 3, codes[0]]);
   expect((await server.call('GET', `/api/hello?ci=${encodeURIComponent(codes[1] ?? '')}`, { token })).body.user.ci).toBe(codes[1]);
 
   const refused = { status: 401, body: { error: { message: 'Authorization Required', statusCode: 401 } } };

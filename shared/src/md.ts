@@ -24,6 +24,19 @@ export interface NumberSeries {
   readonly accountingDoc?: boolean;
 }
 
+/** A row of a list that the practice keeps itself. */
+export interface PracticeItem {
+  readonly id: string | number;
+  readonly meno: string;
+}
+
+/** What patients can buy as a whole. */
+export interface ServicePackage extends PracticeItem {
+  readonly price?: string | number;
+  /** How many of each performance it holds. */
+  readonly vv?: Readonly<Record<string, number>>;
+}
+
 export interface IdentityInfo {
   /** Doctor's code; its last three characters are the specialisation. */
   readonly code: string;
@@ -51,6 +64,14 @@ export interface IdentityInfo {
     /** By name: "fa0" numbers the invoices. */
     readonly sequences?: Readonly<Record<string, NumberSeries>>;
     readonly sectionShortcutMap?: Readonly<Record<string, string>>;
+    /** What its sections offer: devices, doctors, nurses, preparations for a procedure, customers, offices that order assessments. */
+    readonly pristroj?: readonly PracticeItem[];
+    readonly lekari?: readonly PracticeItem[];
+    readonly sestry?: readonly PracticeItem[];
+    readonly priprava?: readonly PracticeItem[];
+    readonly odberatel?: readonly PracticeItem[];
+    readonly upsvartyp?: readonly PracticeItem[];
+    readonly balik?: readonly ServicePackage[];
   };
   /** Payers that this identity bills; missing means all. */
   readonly billTo?: readonly string[];

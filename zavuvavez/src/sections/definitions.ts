@@ -1,4 +1,5 @@
 import type { SectionValues } from 'shared/entry-json';
+import type { PracticeItem } from 'shared/md';
 import { readNumber } from '../arithmetic.ts';
 import { htmlToText } from '../clean-html.ts';
 import type { Field } from '../field.ts';
@@ -88,6 +89,4 @@ export const seriesOf = (
 export const practiceList =
   (name: string) =>
   (field: Field): ListItem[] =>
-    ((identityOf(field).pzs?.[name] as readonly { readonly id: string | number; readonly meno: string }[] | undefined) ?? []).map(
-      ({ id, meno }) => ({ id, label: meno }),
-    );
+    ((identityOf(field).pzs?.[name] as readonly PracticeItem[] | undefined) ?? []).map(({ id, meno }) => ({ id, label: meno }));

@@ -1,20 +1,13 @@
+import type { ServicePackage } from 'shared/md';
 import { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldDate, FieldList, FieldSearchHistory, FieldSequence } from '../fields.ts';
 import { Section } from '../sections.ts';
 import { choices, identityOf, practiceList, seriesOf } from './definitions.ts';
 
-interface Package {
-  readonly id: string | number;
-  readonly meno: string;
-  readonly price?: string | number;
-  /** How many of each performance it holds. */
-  readonly vv?: Readonly<Record<string, number>>;
-}
-
 /** What the patient can buy. The choice keeps price and content as they are now, such as "250b|2,63|1". */
 const packages = (field: Field): ListItem[] =>
-  ((identityOf(field).pzs?.balik as readonly Package[] | undefined) ?? []).map(({ id, meno, price = '', vv = {} }) => ({
+  ((identityOf(field).pzs?.balik as readonly ServicePackage[] | undefined) ?? []).map(({ id, meno, price = '', vv = {} }) => ({
     id,
     label: meno,
     data: {
