@@ -7,6 +7,7 @@ import { history } from '#configs/search-actions/history';
 import { patients } from '#configs/search-actions/patients';
 import { templates } from '#configs/search-actions/templates';
 import { defaultTags, validSourceTags } from '#configs/search-tags';
+import { availableOf } from '#libs/user-action';
 
 /** What a class of results offers and does on Enter; the subjects tell. */
 
@@ -21,7 +22,7 @@ const addableTags = joined('addable');
 
 export const searchBarConfig = {
   getActionFor: (item: SearchItem | undefined, chosen: Chosen): readonly ResultAction[] =>
-    !item || item.disabled ? [] : (actionMap[item.classId] ?? []).filter(({ isAvailable }) => isAvailable?.([item], chosen) !== false),
+    !item || item.disabled ? [] : availableOf(actionMap[item.classId], [item], chosen),
 
   getDefaultActionFor(item: SearchItem | undefined, chosen: Chosen): ResultAction | undefined {
     const id = item && defaultActions[item.classId]?.();
@@ -29,12 +30,12 @@ export const searchBarConfig = {
   },
 
   getBulkActionsFor: ([first, ...others]: readonly SearchItem[], chosen: Chosen): readonly BulkAction[] =>
-    first ? (bulkActions[first.classId] ?? []).filter(({ isAvailable }) => isAvailable?.([first, ...others], chosen) !== false) : [],
+    first ? availableOf(bulkActions[first.classId], [first, ...others], chosen) : [],
 
   /** What can be created from the typed text; nothing without a name for it. */
   parseAddableActions(query: string): readonly AddableItem[] {
     const { tags, text } = parseSearchQuery(query, defaultTags, validSourceTags);
     if (!/^[\p{L}\d]/u.test(text)) return [];
-    return [...new Set(tags)].flatMap((tag) => addableTags[tag] ?? []).filter(({ isAvailable }) => isAvailable?.(query) !== false);
+    return [...new Set(tags)].flatMap((tag) => availableOf(addableTags[tag], query));
   },
 };

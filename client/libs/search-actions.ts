@@ -1,16 +1,8 @@
+import type { UserAction } from '#libs/user-action';
 import { sagaPrintMultiDialog } from '#reducers/app';
 import { sagaSearchEmit } from '#reducers/search';
 
-/** What a class of search results offers for its items. */
-export interface ItemAction<C> {
-  readonly id: string;
-  readonly label: string;
-  readonly icon?: string;
-  readonly keyShortcut?: string;
-  readonly available?: (context: C, options: unknown) => boolean;
-}
-
-/** The row of a menu that runs such an action by its id. */
+/** The row of a menu that runs what a class of search results offers, by its id. */
 export interface ItemActionRow {
   readonly label: string;
   readonly icon?: string | undefined;
@@ -25,23 +17,18 @@ interface Options {
 }
 
 /** The rows of these actions, as far as they exist and can run now. The first one is the default. */
-export function pickExtraActions<C>(
-  context: C,
+export function pickExtraActions<Given extends readonly unknown[]>(
+  given: Given,
   ids: readonly string[],
-  actions: readonly ItemAction<C>[],
+  actions: readonly UserAction<Given>[],
   options: Options = {},
 ): readonly ItemActionRow[] {
-  const picked = ids.flatMap((id) => actions.find((action) => action.id === id) ?? []);
-  return picked
-    .filter(({ available }) => available?.(context, options) !== false)
-    .map(({ id, label, icon, keyShortcut }, index) => ({
-      label,
-      icon,
-      action: id,
-      keyShortcut,
-      ...options.actionOverrides?.[id],
-      ...(index === 0 && { isDefault: true }),
-    }));
+  const picked = ids.flatMap((id) => {
+    const { isAvailable, label, icon, keyShortcut } = actions.find((action) => action.id === id) ?? {};
+    if (!label || isAvailable?.(...given) === false) return [];
+    return { label, icon, action: id, keyShortcut, ...options.actionOverrides?.[id] };
+  });
+  return picked.map((row, index) => (index === 0 ? { ...row, isDefault: true } : row));
 }
 
 /** A menu item that puts an action of the store. */

@@ -1,3 +1,4 @@
+import type { UserAction } from '#libs/user-action';
 import calculateHrVisibility from '#reducers/calculate-hr-visibility';
 import type { CurrentUserState } from '#reducers/current-user';
 import { applyPermissionsFilter } from '#reducers/permissions-filter';
@@ -179,19 +180,11 @@ export const aCollection = {
 };
 
 /** One action that a speed dial offers. */
-export interface SpeedDialItem {
-  readonly label: string;
-  /** A Material icon. */
-  readonly icon?: string | undefined;
-  readonly keyShortcut?: string | undefined;
+export interface SpeedDialItem extends UserAction<[event?: Event]> {
   /** Listed only while the menu is narrowed down to one of them; "special" stands behind "viac akcií ...". */
   readonly tags?: string | readonly string[];
   /** "minor" is grey. */
   readonly style?: string;
-  readonly isAvailable?: () => boolean;
-  /** False keeps the menu open. */
-  readonly action: (event?: Event) => unknown;
-  readonly id?: string;
 }
 
 /** Actions that can be narrowed down by a tag. */

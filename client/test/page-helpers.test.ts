@@ -18,12 +18,12 @@ test('words are found whatever their case and diacritics', () => {
 
 test('only actions that exist and can run are offered; the first is the default', () => {
   const actions = [
-    { id: 'open', label: 'Otvoriť', available: (item: { open: boolean }) => !item.open },
-    { id: 'print', label: 'Tlač' },
-    { id: 'delete', label: 'Zmazať' },
+    { id: 'open', label: 'Otvoriť', isAvailable: (item: { open: boolean }) => !item.open, callback: () => {} },
+    { id: 'print', label: 'Tlač', callback: () => {} },
+    { id: 'delete', label: 'Zmazať', callback: () => {} },
   ];
   const overrides = { actionOverrides: { print: { label: 'Vytlačiť' } } };
-  expect(pickExtraActions({ open: true }, ['missing', 'open', 'print', 'delete'], actions, overrides)).toMatchObject([
+  expect(pickExtraActions([{ open: true }], ['missing', 'open', 'print', 'delete'], actions, overrides)).toMatchObject([
     { action: 'print', label: 'Vytlačiť', isDefault: true },
     { action: 'delete' },
   ]);

@@ -1,17 +1,15 @@
 import { matchesKey } from 'shared/keys';
 import { foldText } from 'shared/search-text';
 import { Dropdown, type Point } from 'zavuvavez/dropdown';
+import { availableOf, type UserAction } from '#libs/user-action';
 import { contextMenu } from '#resources/components/context-menu';
 import { MenuFrame, pagePosition } from '#resources/components/menu-frame';
 import { type MenuRow, rowMarkup } from '#resources/components/menu-row';
 
-export interface DropdownItem extends MenuRow {
-  /** Runs when the row is chosen, also by its `keyShortcut`. A row without one is a caption. False keeps the menu open. */
-  readonly callback?: ((event?: Event) => unknown) | undefined;
+/** Chosen also by its `keyShortcut`, and found again by its `id` or label. A row that does nothing is a caption. */
+export interface DropdownItem extends MenuRow, Partial<Pick<UserAction<[event?: Event]>, 'id' | 'isAvailable' | 'callback'>> {
   readonly removable?: boolean;
   readonly onDelete?: () => void;
-  /** Finds the row again; by default the label does. */
-  readonly id?: string;
 }
 
 export interface ActionDropdownOptions {
@@ -80,7 +78,7 @@ export class ActionDropdownClass {
     this.#typed = '';
     this.actions.clear();
     dropdown.setItems(
-      items.map((item, index) => {
+      availableOf(items).map((item, index) => {
         item.onMenuBuild?.(item, index);
         const refId = index + 1;
         if (item.callback) this.actions.set(refId, item);

@@ -1,8 +1,9 @@
 import { Dropdown, type Point } from 'zavuvavez/dropdown';
+import { availableOf, type UserAction } from '#libs/user-action';
 import { MenuFrame, pagePosition } from '#resources/components/menu-frame';
 import { type MenuRow, rowMarkup } from '#resources/components/menu-row';
 
-export interface ContextMenuItem extends MenuRow {
+export interface ContextMenuItem extends MenuRow, Partial<Pick<UserAction, 'isAvailable'>> {
   /** Told its place among the rows that do something, its row, and where that stands on the page. */
   readonly callback?: (index: number, row: HTMLElement, position: Point) => void;
 }
@@ -38,10 +39,10 @@ class ContextMenu {
   /** Opens at a point of the window. */
   open(items: readonly ContextMenuItem[], x: number, y: number, options: ContextMenuOptions = {}): void {
     this.dropdown.close();
-    this.#items = items;
+    this.#items = availableOf(items);
     this.#options = options;
     this.dropdown.setItems(
-      items.map((item, index) => {
+      this.#items.map((item, index) => {
         item.onMenuBuild?.(item, index);
         const refId = index + 1;
         return { key: rowMarkup(item, false), value: refId, options: { html: true, refId, cssClass: item.cssClass } };

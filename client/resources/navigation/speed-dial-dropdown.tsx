@@ -4,6 +4,7 @@ import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { exclusiveTimeout } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
+import { availableOf } from '#libs/user-action';
 import { focusEditorIfPossible } from '#libs/view-models';
 import { redSetSpeedDialTag, selSpeedDialTagFilter } from '#reducers/app';
 import type { StoreState } from '#reducers/index';
@@ -36,7 +37,7 @@ class SpeedDial {
   items(state: StoreState): readonly SpeedDialItem[] {
     const { items } = state[this.storeKey].speedDial;
     const filter = this.storeKey === 'app' ? selSpeedDialTagFilter(state) : '';
-    const available = items.filter(({ isAvailable }) => isAvailable?.() ?? true);
+    const available = availableOf(items);
     const tagsOf = ({ tags = [] }: SpeedDialItem) => [tags].flat();
     const listed = available.filter((item) => tagsOf(item).length === 0 || tagsOf(item).includes(filter));
     if (filter === SPECIAL || !available.some((item) => tagsOf(item).includes(SPECIAL))) return listed;
@@ -47,12 +48,9 @@ class SpeedDial {
     exclusiveTimeout(LEAVE);
     this.menu.open(
       this.button,
-      this.items(globalState()).map(({ label, icon, keyShortcut, tags = [], style, action }) => ({
-        label,
-        icon,
-        keyShortcut,
+      this.items(globalState()).map(({ tags = [], style, ...action }) => ({
+        ...action,
         cssClass: [...[tags].flat().map((tag) => `tags-${tag}`), style && `style-${style}`].filter(Boolean).join(' '),
-        callback: action,
       })),
       { cssClass: 'speed-dial-actions-dropdown', closeOnMouseLeave: true, focusIdx: 0, onClose: () => this.#closed() },
     );
@@ -111,7 +109,7 @@ const more: SpeedDialItem = {
   get keyShortcut() {
     return hotkeyMap.toggleSpeedialFlag;
   },
-  action: (event) => {
+  callback: (event) => {
     const show = () => {
       dispatch(redSetSpeedDialTag({ tagFilter: SPECIAL }));
       speedDials.app.reopen();
@@ -159,7 +157,7 @@ export function SpeedDialDropdown({ storeKey, large = false }: { readonly storeK
   const run = ({ nativeEvent }: MouseEvent) => {
     const [first] = speedDial.items(globalState());
     speedDial.close();
-    first?.action(nativeEvent);
+    first?.callback(nativeEvent);
   };
   const enter = () => {
     exclusiveTimeout(LEAVE);

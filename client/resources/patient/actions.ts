@@ -26,9 +26,6 @@ import {
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
 import type { ContextMenuItem } from '#resources/components/context-menu';
 
-/** Something that can be done in the patient card. The first of those that share a key, and are available, takes it. */
-export type CardAction = SpeedDialItem & Required<Pick<SpeedDialItem, 'isAvailable'>>;
-
 const isIn = (...modes: readonly PatientMode[]) => modes.includes(selCurrentPatientMode(globalState()) as PatientMode);
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY } = patientModes;
 const showsHistory = () => isIn(MODE_SPLIT, MODE_HISTORY);
@@ -75,15 +72,18 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
     return [{ icon: 'restore', label: 'Zruš vymazanie(obnov)', callback: restore }];
   }
   return [
-    ...(canEdit(entry) ? [{ icon: 'mode_edit', label: 'Edituj dekurz', callback: () => edit(entry) }] : []),
-    ...(canDelete(entry) ? [{ icon: 'delete', label: 'Zmazať dekurz', callback: () => remove(entry) }] : []),
+    { icon: 'mode_edit', label: 'Edituj dekurz', isAvailable: () => canEdit(entry), callback: () => edit(entry) },
+    { icon: 'delete', label: 'Zmazať dekurz', isAvailable: () => canDelete(entry), callback: () => remove(entry) },
     { icon: 'expand_more', label: 'Rozbaliť všetko', callback: () => expandAll(true) },
     { icon: 'expand_less', label: 'Zabaliť všetko', callback: () => expandAll(false) },
   ];
 }
 
-/** `focusedEntry` tells which entry of the history has the focus. */
-export function cardActions(focusedEntry: () => SessionRecord | undefined): readonly CardAction[] {
+/**
+ * What can be done in the patient card. The first of those that share a key, and are available, takes it. `focusedEntry` tells which
+ * entry of the history has the focus.
+ */
+export function cardActions(focusedEntry: () => SessionRecord | undefined): readonly SpeedDialItem[] {
   // While the user writes, the key is the editor's.
   const isReading = () => showsHistory() && selPageSplit(globalState()).focusedView !== 'session';
   const entryInView = () => (showsHistory() && focusedEntry()) || selCurrentPatientSession(globalState());
@@ -97,26 +97,26 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       icon: 'mode_edit',
       keyShortcut: `${hotkeyMap.pagePacientHistoryEditSession}/${hotkeyMap.pagePacientHistoryEditSessionClosed}`,
       isAvailable: () => isReading() && canEdit(focusedEntry()),
-      action: () => edit(focusedEntry()),
+      callback: () => edit(focusedEntry()),
     },
     {
       label: 'Zmazať dekurz',
       icon: 'delete_forever',
       tags: 'special',
       isAvailable: () => (showsHistory() || isIn(MODE_SESSION)) && canDelete(entryInView()),
-      action: () => remove(entryInView()),
+      callback: () => remove(entryInView()),
     },
     {
       label: 'Vytvoriť nový dekurz',
       icon: 'add',
       keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
       isAvailable: () => listsEntries() && isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
-      action: prepareNew,
+      callback: prepareNew,
     },
     {
       label: 'Zobraz vymazané dekurzy',
       isAvailable: () => showsHistory() && listsEntries(),
-      action: () => {
+      callback: () => {
         createCbGotoPatient(null, MODE_HISTORY)();
         dispatch(redSetCurrentHistoryMode(historyModes.MODE_SESSIONS_BIN));
       },
@@ -124,14 +124,14 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
     {
       label: 'Zruš zobrazenie vymazaných dekurzov',
       isAvailable: () => showsHistory() && lists(historyModes.MODE_SESSIONS_BIN),
-      action: leaveBin,
+      callback: leaveBin,
     },
     {
       label: 'Rozbaliť dekurzy s komentárom alebo prioritou',
       icon: 'collections_bookmark',
       keyShortcut: hotkeyMap.expandSessionsWithCommentOrPriority,
       isAvailable: () => listsEntries() && showsHistory(),
-      action: () => {
+      callback: () => {
         const patientId = selCurrentPatientId(globalState());
         if (patientId) dispatch(redToggleSessionExpanded({ patientId, autoChoice: 'withCommentOrPriority', key: 'sessions' }));
       },
@@ -141,14 +141,14 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       icon: 'expand_more',
       keyShortcut: hotkeyMap.loadMoreSessions,
       isAvailable: hasOlder,
-      action: () => dispatch(redSetPageHistoryShowYears({ inc: 2 })),
+      callback: () => dispatch(redSetPageHistoryShowYears({ inc: 2 })),
     },
     {
       label: 'Nahraj staršie dekurzy (všetky)',
       icon: 'expand_more',
       keyShortcut: hotkeyMap.loadAllSessions,
       isAvailable: hasOlder,
-      action: () => dispatch(redSetPageHistoryShowYears({ set: 100 })),
+      callback: () => dispatch(redSetPageHistoryShowYears({ set: 100 })),
     },
   ];
 }

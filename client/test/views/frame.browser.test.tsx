@@ -148,7 +148,7 @@ test('identities stand by provider and specialisation, and are found by their co
 test('the speed dial: keys bring the rarer actions into the open menu, a click runs the first action', async () => {
   const { store } = await start();
   const run = vi.fn();
-  const item = (label: string, more = {}) => ({ label, action: () => run(label), ...more });
+  const item = (label: string, more = {}) => ({ label, callback: () => run(label), ...more });
   await expect.element(button('Rýchle voľby')).not.toBeInTheDocument();
   store.dispatch(
     redSetSpeedDialItems({ items: [item('Skryť', { isAvailable: () => false }), item('Tlač'), item('Zmazať', { tags: 'special' })] }),
@@ -170,7 +170,7 @@ test('the speed dial: keys bring the rarer actions into the open menu, a click r
 test('a pointer that only passes the speed dial leaves the keys to the writer', async () => {
   const { store, put } = await start();
   const run = vi.fn();
-  store.dispatch(redSetSpeedDialItems({ items: [{ label: 'Tlač', action: run }] }));
+  store.dispatch(redSetSpeedDialItems({ items: [{ label: 'Tlač', callback: run }] }));
   const text = document.querySelector('main')?.appendChild(document.createElement('textarea')) as HTMLElement;
   text.focus();
   await button('Rýchle voľby').hover();

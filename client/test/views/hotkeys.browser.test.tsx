@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { forHotkeyHelp, globalHotkeyHelp } from '../../configs/hotkeyConfig.ts';
-import { hotkeysEnable, serOpenDocById } from '../../reducers/app.ts';
+import { hotkeysEnable, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
-import { sagaSearchEmit } from '../../reducers/search.ts';
+import { redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
 import { actionDropdown } from '../../resources/components/action-dropdown.ts';
+import { contextMenu } from '../../resources/components/context-menu.ts';
 import { Hotkeys, type HotkeyTable } from '../../resources/hotkeys/hotkeys.ts';
 import { show } from './page.tsx';
 
@@ -70,6 +71,25 @@ test('dialogs, menus and navigation have the keyboard to themselves, and give it
   await press('h');
   expect(asked()).toEqual([]);
   await expect.element(text).toHaveValue('h');
+  await press('{Alt>}h{/Alt}');
+  expect(asked()).toHaveLength(1);
+});
+
+test('the actions of the speed dial have their keys on every page, but not over search results and menus', async () => {
+  const { store, asked } = await listen();
+  const run = vi.fn();
+  const item = (label: string, more = {}) => ({ label, keyShortcut: 'alt+ins/alt+h', callback: () => run(label), ...more });
+  store.dispatch(redSetSpeedDialItems({ items: [item('Skryť', { isAvailable: () => false }), item('Nový'), item('Ďalší')] }));
+  await press('{Alt>}{Insert}h{/Alt}');
+  expect(run.mock.calls).toEqual([['Nový'], ['Nový']]);
+  store.dispatch(redSearchSaveUi({ isOpen: true }));
+  await press('{Alt>}{Insert}{/Alt}');
+  store.dispatch(redSearchSaveUi({ isOpen: false }));
+  contextMenu.open([{ label: 'Otvor', callback: () => {} }], 0, 0);
+  await press('{Alt>}{Insert}{/Alt}{Escape}');
+  expect(run).toHaveBeenCalledTimes(2);
+  expect(asked()).toEqual([]);
+  store.dispatch(redSetSpeedDialItems({ items: [] }));
   await press('{Alt>}h{/Alt}');
   expect(asked()).toHaveLength(1);
 });

@@ -9,7 +9,7 @@ import { searchHints } from '#configs/search-hints';
 import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { searchBarConfig } from '#configs/searchBarConfig';
 import { dispatch } from '#libs/store';
-import type { UserAction } from '#libs/user-action';
+import { asRow, type UserAction } from '#libs/user-action';
 import { blurActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -104,7 +104,7 @@ function create(item: AddableItem, { text }: SearchLine, returnsFocus: boolean):
 
 /** Offers what can be created from the typed text. */
 export function showCreateOptions(line: SearchLine): void {
-  const rows = searchBarConfig.parseAddableActions(line.text).map((item) => ({ ...item, callback: () => create(item, line, true) }));
+  const rows = searchBarConfig.parseAddableActions(line.text).map((item) => asRow(item, () => create(item, line, true)));
   if (!line.text.trim()) dispatch(redAddUiMessage(NO_TEXT));
   else openMenu(line, line.addButton, rows.length > 0 ? rows : NO_ACTIONS);
 }
@@ -153,9 +153,7 @@ export function actionsFor(item: SearchItem | undefined): readonly RowAction[] {
   const search = currentSearch();
   const { status, token, selectedIds } = search;
   if (!item || status !== STATUS_PROCESSED) return [];
-  const actions: RowAction[] = searchBarConfig
-    .getActionFor(item, search)
-    .map(({ isAvailable: _isAvailable, ...action }) => ({ ...action, callback: () => runAction(action, [item]) }));
+  const actions: RowAction[] = searchBarConfig.getActionFor(item, search).map((action) => asRow(action, () => runAction(action, [item])));
   if (token && !item.disabled) {
     actions.push({ label: 'vybrať', keyShortcut: hotkeyMap.sbSelectFocusedItem, callback: () => answerField(item) });
   }

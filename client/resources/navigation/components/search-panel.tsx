@@ -7,6 +7,7 @@ import { searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch } from '#libs/store';
 import { hasTypedAhead } from '#libs/type-ahead';
+import { asRow, availableOf } from '#libs/user-action';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import {
@@ -43,14 +44,12 @@ function bulkItems(items: readonly SearchItem[]): readonly SpeedDialItem[] | und
   if (!first) return [];
   if (items.some(({ classId }) => classId !== first.classId)) return undefined;
   return [
-    ...searchBarConfig
-      .getBulkActionsFor(items, currentSearch())
-      .map(({ isAvailable: _isAvailable, ...action }) => ({ ...action, action: () => runAction(action, items) })),
+    ...searchBarConfig.getBulkActionsFor(items, currentSearch()).map((action) => asRow(action, () => runAction(action, items))),
     {
       label: 'zrušiť výber',
       icon: 'phonelink_erase',
       keyShortcut: hotkeyMap.sbSelectClear,
-      action: () => dispatch(redSearchSaveUi({ selectedIds: [] })),
+      callback: () => dispatch(redSearchSaveUi({ selectedIds: [] })),
     },
   ];
 }
@@ -209,11 +208,9 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
       bound(event);
       return true;
     }
-    const item = isSelecting
-      ? speedDial.items.find(({ keyShortcut, isAvailable }) => isPressed(keyShortcut) && isAvailable?.() !== false)
-      : undefined;
+    const item = isSelecting ? availableOf(speedDial.items).find(({ keyShortcut }) => isPressed(keyShortcut)) : undefined;
     const action = isSelecting || !isAnswered ? undefined : actionsFor(focused).find(({ keyShortcut }) => isPressed(keyShortcut));
-    item?.action(event);
+    item?.callback(event);
     action?.callback();
     return Boolean(item ?? action);
   };
