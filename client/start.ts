@@ -1,4 +1,3 @@
-import type { LoginAnswer } from 'shared/md';
 import toBoolean from 'shared/to-boolean';
 import { authConfig } from '#configs/authConfig';
 import { serverInfo } from '#configs/serverInfo';
@@ -16,16 +15,9 @@ export interface LastLogin {
   readonly serverOverride?: string;
 }
 
-/** What the host keeps for the page that it loads after a login. */
-interface HandedLogin {
-  readonly auth: LoginAnswer;
-  readonly lastLogin: LastLogin;
-  readonly remember?: boolean;
-}
-
 /** Takes the login over from the host. It gives it once: a reload goes on with what is stored. */
 function takeLogin(): void {
-  const login = globalThis.host?.sendSync<HandedLogin | false>('md-login-get');
+  const login = globalThis.host?.sendSync('md-login-get');
   if (!login) return;
   storeLogin(login.auth);
   localStorage.setItem(authConfig.lastLoginStorageKey, JSON.stringify(login.lastLogin));

@@ -79,7 +79,9 @@ test('a page that crashes comes back, still logged in', async () => {
 test('a UI page that can not be reached leaves the user with a page that says so', async () => {
   const user = await newUser();
   const { page, launch } = await user.start();
-  await page.evaluate(() => globalThis.host?.send('md-login-success', { uiUrl: 'http://127.0.0.1:9/ui/', auth: {}, lastLogin: {} }));
+  await page.evaluate(() =>
+    globalThis.host?.send('md-login-success', { uiUrl: 'http://127.0.0.1:9/ui/', auth: {} as never, lastLogin: {} }),
+  );
   await page.getByText('Vznikol problém pri zavádzaní aplikácie.').waitFor();
   launch.process.kill();
   await launch.exited;

@@ -1,17 +1,17 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import type { HandedLogin, HelloInfo } from 'shared/host';
 import { atPath, SECRET_SETTINGS, type Settings } from '#config';
 import { download, openFile, orTellUser } from '#download';
-import type { HelloInfo, Host } from '#host';
+import type { Host } from '#host';
 import { isRecord } from '#json-file';
 import { LEVELS, type Level, withoutQuery } from '#log';
 import type { MainWindow } from '#main-window';
 import { registerPageFiles } from '#page-files';
-import type { QuitAnswer } from '#quit';
-import type { FileFilter } from '#shell/types';
 
 const MAIN = ['main'];
+const isLevel = (level: string): level is Level => (LEVELS as readonly string[]).includes(level);
 
 /** The settings of this computer that pages may know, with those of the account over them. */
 export function localSettings(settings: Settings, { user }: HelloInfo, telephone = process.env.VESK_PBX_VIPTEL): Settings {
@@ -29,32 +29,12 @@ export function localSettings(settings: Settings, { user }: HelloInfo, telephone
 /** Where the user keeps documents: the folder has its name in the user's language. */
 const documentsFolder = () => ['Documents', 'Dokumenty'].map((name) => join(homedir(), name)).find(existsSync) ?? homedir();
 
-interface SaveRequest {
-  readonly fn?: string;
-  readonly fnUrl?: string;
-  readonly data?: string | Uint8Array;
-  readonly defaultPath?: string;
-  readonly filters?: readonly FileFilter[];
-  readonly title?: string;
-  readonly pathStoreId?: string;
-  readonly openFolder?: boolean;
-  readonly enforcePathSuffix?: readonly string[];
-}
-
 /** Puts the named folders in the place of those at the end of the path that stand for a time, such as a year and month. */
 export function withFolderSuffix(file: string, suffix: readonly string[]): string {
   const { dir, base } = parse(file);
   const folders = dir.split(sep);
   const kept = folders.findLastIndex((folder) => !/\d/.test(folder)) + 1;
   return [...folders.slice(0, kept), ...suffix, base].join(sep);
-}
-
-/** What the login pages hand over for the UI page, which has another origin and so no storage in common with them. */
-interface LoginRecord {
-  readonly uiUrl: string;
-  readonly auth: unknown;
-  readonly lastLogin: unknown;
-  readonly remember?: boolean;
 }
 
 /**
@@ -65,7 +45,7 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
   const { shell, desktop, config, log, pageLog, helloInfo, versionInfo } = host;
   const { dialogs } = desktop;
 
-  shell.handleSync<HelloInfo>(
+  shell.handleSync(
     'ui-user-info',
     (info) => {
       Object.assign(helloInfo, info);
@@ -84,16 +64,14 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
     window.send('ui-windows-list:re', { windows: shell.windows().map(({ name }) => name) }),
   );
 
-  shell.handle<{ fn?: string }>('ui-open-file', ({ fn }) => (fn ? openFile(host, fn) : undefined));
-  shell.handle<{ url: string }>('ui-open-external-url', ({ url }) =>
-    orTellUser(host, 'Adresu sa nepodarilo otvoriť', () => desktop.openExternal(url)),
-  );
+  shell.handle('ui-open-file', ({ fn }) => (fn ? openFile(host, fn) : undefined));
+  shell.handle('ui-open-external-url', ({ url }) => orTellUser(host, 'Adresu sa nepodarilo otvoriť', () => desktop.openExternal(url)));
 
-  shell.handle<{ title?: string; message?: string } | undefined>('ui-show-message', async (box) => {
+  shell.handle('ui-show-message', async (box) => {
     await dialogs.message({ title: box?.title ?? 'Informácia', text: box?.message ?? '', buttons: ['Ok'] });
   });
 
-  shell.handle<{ title?: string; file?: boolean; defaultPath?: string } | undefined>('ui-folder-select', async (asked, { window }) => {
+  shell.handle('ui-folder-select', async (asked, { window }) => {
     const chosen = await dialogs.open({
       title: asked?.title ?? 'Vyberte cieľový adresár',
       what: asked?.file ? 'file' : 'folder',
@@ -102,7 +80,7 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
     window.send('ui-folder-selected', chosen);
   });
 
-  shell.handle<SaveRequest>('ui-dialog-save-file', async ({ data, ...request }, { window }) => {
+  shell.handle('ui-dialog-save-file', async ({ data, ...request }, { window }) => {
     const folder = request.defaultPath ?? documentsFolder();
     const chosen = await dialogs.save({
       title: request.title ?? 'Vyberte cieľový adresár',
@@ -126,8 +104,8 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
   });
 
   /** The login that no UI page has taken yet. */
-  let pendingLogin: LoginRecord | false = false;
-  shell.handle<LoginRecord>(
+  let pendingLogin: HandedLogin | false = false;
+  shell.handle(
     'md-login-success',
     async (login) => {
       if (!/^https?:\/\//i.test(login.uiUrl)) throw new Error(`no address of a UI page: ${login.uiUrl}`);
@@ -148,15 +126,15 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
     MAIN,
   );
 
-  shell.handleSync<QuitAnswer | undefined>('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
+  shell.handleSync('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
   if (host.server) shell.handle('ui-backup-dlg', host.server.backup);
   registerPageFiles(host);
 
-  shell.handle<{ level: Level; text: string }>('page-log', ({ level, text }, { window }) => {
-    if (LEVELS.includes(level)) pageLog(level, '%s', `${window.name}: ${text}`);
+  shell.handle('page-log', ({ level, text }, { window }) => {
+    if (isLevel(level)) pageLog(level, '%s', `${window.name}: ${text}`);
   });
   let errorShown = false;
-  shell.handle<string>('page-error', async (text, { window }) => {
+  shell.handle('page-error', async (text, { window }) => {
     pageLog('error', '%s', `${window.name}: ${text}`);
     if (errorShown) return; // one box at a time, however many errors come
     errorShown = true;

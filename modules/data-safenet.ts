@@ -106,7 +106,7 @@ export async function initDataSafeNet({ shell, log }: Pick<Host, 'shell' | 'log'
     log('error', 'DataSafeNet not started', error);
     return;
   }
-  shell.handle<{ action: string; data: DataRecord; id?: unknown }>('data-safenet', async ({ action, data, id }) => {
+  shell.handle('data-safenet', async ({ action, data, id }) => {
     await journal.insert(action, data, id);
   });
 }

@@ -1,17 +1,10 @@
+import type { HelloInfo } from 'shared/host';
 import type { Certificates } from '#certificates';
 import type { Config } from '#config';
 import type { DataServer } from '#data-server';
 import type { Log } from '#log';
 import type { Options } from '#options';
 import type { Desktop, Shell } from '#shell/types';
-
-/** The data server's answer to hello, as far as the host reads it. */
-export interface HelloInfo {
-  user?: { readonly userName?: string; readonly customerInst?: string; readonly email?: string; readonly emailSupport?: string };
-  serverVersion?: string;
-  serverName?: string;
-  [member: string]: unknown;
-}
 
 /** What every module of the running program is started with. */
 export interface Host {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { HostCalls } from 'shared/host';
 import { readJsonFile, writeJsonFile } from '#json-file';
 import { protectionByKeyFile } from '#protection';
 import type { Caller, Shell } from '#shell/types';
@@ -21,7 +22,7 @@ export function registerLocalSettings(shell: Registry, folder: string, warn: (te
   const protection = protectionByKeyFile(join(folder, 'protection.key'));
 
   /** Without a value the answer is the stored one; null deletes it. */
-  shell.handleSync<{ key: string; value?: unknown }>('local-setting', ({ key, value }) => {
+  shell.handleSync('local-setting', ({ key, value }) => {
     const settings = readLocalSettings(folder, warn);
     if (value === undefined) return Object.hasOwn(settings, key) ? settings[key] : undefined;
     const { [key]: _old, ...others } = settings;
@@ -30,8 +31,8 @@ export function registerLocalSettings(shell: Registry, folder: string, warn: (te
   });
 
   const ownOrigin = new URL(shell.pageUrl('')).origin;
-  const forOwnPages = <T>(channel: string, answer: (text: string) => T) =>
-    shell.handleSync<string>(channel, (text, caller: Caller) => {
+  const forOwnPages = <K extends 'protect' | 'unprotect'>(channel: K, answer: (text: string) => ReturnType<HostCalls[K]>) =>
+    shell.handleSync(channel, (text, caller: Caller) => {
       if (caller.origin !== ownOrigin) throw new Error(`${channel} is not offered to ${caller.origin}`);
       return answer(text);
     });

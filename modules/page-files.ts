@@ -8,11 +8,6 @@ import type { Host } from '#host';
 
 const MAIN = ['main'];
 
-interface GivenFile {
-  readonly fn: string;
-  readonly content?: string | Uint8Array;
-}
-
 /** Where a file goes below the folder: subfolders are allowed, a way out of it isn't. */
 function placeIn(folder: string, name: string): string {
   const parts = name.split(/[\\/]/).filter((part) => part && part !== '.');
@@ -23,7 +18,7 @@ function placeIn(folder: string, name: string): string {
 /** Files that the page hands over: the user keeps them in a folder of his choice, or looks at them. */
 export function registerPageFiles({ shell, desktop, log, userData }: Pick<Host, 'shell' | 'desktop' | 'log' | 'userData'>): void {
   /** The answer names the chosen folder and the files that are not there. Without a folder it is null. */
-  shell.handle<{ files: readonly GivenFile[]; defaultPath?: string | null }>(
+  shell.handle(
     'ui-save-files',
     async ({ files, defaultPath }, { window }) => {
       const chosen = await desktop.dialogs.open({
@@ -59,7 +54,7 @@ export function registerPageFiles({ shell, desktop, log, userData }: Pick<Host, 
     folder = made;
     return made;
   };
-  shell.handle<{ pdf: string; options?: { base64?: boolean } }>(
+  shell.handle(
     'ui-view-pdf',
     async ({ pdf, options }) => {
       const file = join(ownFolder(), `${++shown}.pdf`);

@@ -1,12 +1,5 @@
+import type { QuitAnswer } from 'shared/host';
 import type { Log } from '#log';
-
-/** The page's answer to the question whether the program may end. */
-export interface QuitAnswer {
-  /** The page has no choice left: the program ends without a question. */
-  readonly dontConfirmQuit?: boolean;
-  /** False when work could not be saved and the user stays with it. */
-  readonly allGood?: boolean;
-}
 
 interface QuitSteps {
   /** Asks the page to save; answers false when the page shown has nothing that could. */

@@ -50,7 +50,7 @@ const searches = (tag: string) => () => {
 
 /** Only where the patients' documents are folders of this computer. */
 const hasDocuments = () => Boolean(globalThis.host?.sendSync('documents-is-active') && selCurrentPatient(globalState())?.code);
-const documentsOfPatient = () => ({ code: selCurrentPatient(globalState())?.code, patientId: selCurrentPatientId(globalState()) });
+const documentsOfPatient = () => ({ code: selCurrentPatient(globalState())?.code ?? '', patientId: selCurrentPatientId(globalState()) });
 
 async function openKeyHelp(): Promise<void> {
   const loaded = await loadPart(() => import('#resources/hotkeys/hotkey-help.tsx'));

@@ -1,3 +1,4 @@
+import type { HostAnswers, HostPayload } from 'shared/host';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
@@ -27,13 +28,13 @@ export const qvDesktopProcessBundle = (bundle: unknown): void =>
   globalThis.host?.send('ui-process-bundle', { defaultPath: localStorage.getItem(BATCH_FOLDER), ...(bundle as object | undefined) });
 
 /** Asks the host, which answers on the channel of the same name behind which ":re" stands. */
-export const askHost = <T>(channel: string, request?: unknown): Promise<T> =>
+export const askHost = <K extends keyof HostAnswers>(channel: K, ...request: HostPayload<K>): Promise<HostAnswers[K]> =>
   new Promise((resolve, reject) => {
     const { host } = globalThis;
     if (!host) return reject(new Error(`${channel} is answered inside the desktop program only`));
-    const stop = host.on(`${channel}:re`, (answer: T) => {
+    const stop = host.on(`${channel}:re`, (answer: HostAnswers[K]) => {
       stop();
       resolve(answer);
     });
-    host.send(channel, request);
+    host.send(channel, ...request);
   });

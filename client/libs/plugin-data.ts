@@ -51,6 +51,6 @@ export function qvEdpnRefresh(data?: unknown): void {
 /** Whether the patients' documents are to be had on this computer. */
 export function qvDesktopDocumentsIsActive(): void {
   if (!globalThis.host) return;
-  const enabled = !documentsAreLocal() || globalThis.host.sendSync<boolean>('documents-is-active');
+  const enabled = !documentsAreLocal() || globalThis.host.sendSync('documents-is-active');
   dispatch(redSetPluginOpts({ documents: { ...selPluginDocuments(globalState()), enabled } }));
 }

@@ -326,7 +326,7 @@ const LAST_FOLDER = 'saveFilesDefaultPath';
 function* workSaveFiles({ payload: { files, finalMessage } }: ReturnType<typeof sagaSaveFiles>): Generator<unknown, void> {
   if (!globalThis.host || files.length === 0) return;
   const request = { files, defaultPath: localStorage.getItem(LAST_FOLDER) };
-  const saved = yield* call(askHost<{ readonly folder: string; readonly failed: readonly string[] } | null>, 'ui-save-files', request);
+  const saved = yield* call(() => askHost('ui-save-files', request));
   if (!saved) return;
   localStorage.setItem(LAST_FOLDER, saved.folder);
   const message = saved.failed.length > 0 ? `Nepodarilo sa uložiť: ${saved.failed.join(', ')}` : finalMessage;

@@ -303,20 +303,13 @@ function* watchExpiry(): Generator<unknown, void> {
 
 // --- Log files ------------------------------------------------------------------------------------------------------
 
-interface LogTexts {
-  readonly ui?: string;
-  readonly renderer?: string;
-  readonly ezdravie?: string;
-  readonly ezdravieStats?: string;
-}
-
 const logFile = (text: string | undefined) => (text === undefined ? NO_FILE : new Blob([text]));
 
 /** Leaves the log files of this computer at the data server, where the support finds them. */
 function* workUploadLogs(): Generator<unknown, void> {
   if (!globalThis.host) return;
   try {
-    const { ui, renderer, ezdravie, ezdravieStats } = yield* call(askHost<LogTexts>, 'ui-read-logs');
+    const { ui, renderer, ezdravie, ezdravieStats } = yield* call(() => askHost('ui-read-logs'));
     const response = yield* call(mdUploadLogs, {
       ui: logFile(ui),
       renderer: logFile(renderer),

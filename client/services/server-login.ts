@@ -282,7 +282,7 @@ export class ServerLogin {
     try {
       const { host } = globalThis;
       if (!host || !environment.kbHost) throw new Error('an installation is reached from the desktop program only');
-      const time = host.sendSync<Uint8Array>('ui-encrypt-for', { message: String(Date.now()) });
+      const time = host.sendSync('ui-encrypt-for', { message: String(Date.now()) });
       const response = await fetch(`${withoutSlash(environment.kbHost)}/kb/exchange/rc`, {
         method: 'POST',
         headers: { 'content-type': 'application/json' },

@@ -52,7 +52,7 @@ export async function fetchUserData(identity = localStorage.getItem(identityKey(
   if (!hello.user) throw createError('Authorization Required', { statusCode: 401 });
   setIdentityHeader(hello.user.ci);
   initClassOptions(classOptions);
-  const local = globalThis.host?.sendSync<Readonly<Record<string, unknown>>>('ui-user-info', { ...hello, serverInfo });
+  const local = globalThis.host?.sendSync('ui-user-info', { ...hello, serverInfo });
   const user = { ...hello.user, serverName: hello.serverName, serverVersion: hello.serverVersion, ui: { version, hostname } };
   return { ...user, templateFilter: templateFilterOf(user), ...(local && { _local: local }) };
 }

@@ -343,8 +343,8 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
 
   const host: HostBridge = {
     windowName,
-    send: (channel, payload) => tell('send', codec.encode(payload, carrier), channel),
-    sendSync: <T>(channel: string, payload?: unknown) => ask('call', channel, payload) as T,
+    send: (channel, ...[payload]) => tell('send', codec.encode(payload, carrier), channel),
+    sendSync: (channel, ...[payload]) => ask('call', channel, payload) as never,
     on: channels.add,
     shared: {
       get: <T>(key: string) => shared()[key] as T | undefined,

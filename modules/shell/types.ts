@@ -1,5 +1,7 @@
 // What the desktop shell offers to the host's modules. Nothing outside modules/shell knows the browser's protocol.
 
+import type { HostCalls, HostChannels } from 'shared/host';
+
 export interface Bounds {
   readonly x: number;
   readonly y: number;
@@ -140,9 +142,17 @@ export interface Shell {
   /** Size of the usable area of the primary display. */
   workArea(): Promise<Bounds>;
   /** Takes the messages of a channel. `from` limits it to windows of these names. */
-  handle<P = unknown>(channel: string, handler: (payload: P, caller: Caller) => void | Promise<void>, from?: readonly string[]): () => void;
+  handle<K extends keyof HostChannels>(
+    channel: K,
+    handler: (payload: HostChannels[K], caller: Caller) => void | Promise<void>,
+    from?: readonly string[],
+  ): () => void;
   /** Answers synchronous calls; the page waits, the host goes on. */
-  handleSync<P = unknown>(channel: string, handler: (payload: P, caller: Caller) => unknown, from?: readonly string[]): () => void;
+  handleSync<K extends keyof HostCalls>(
+    channel: K,
+    handler: (payload: Parameters<HostCalls[K]>[0], caller: Caller) => ReturnType<HostCalls[K]> | Promise<ReturnType<HostCalls[K]>>,
+    from?: readonly string[],
+  ): () => void;
   /** Values that every own page can read and watch. */
   readonly shared: { get(key: string): unknown; set(key: string, value: unknown): void };
   /** Event bus between host and windows. */

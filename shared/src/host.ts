@@ -1,10 +1,142 @@
+import type { LoginAnswer } from './md.ts';
+
+/** What pages send to the host with `send`, by channel. */
+export interface HostChannels {
+  'page-log': { readonly level: string; readonly text: string };
+  'page-error': string;
+  'developer-tools': undefined;
+  'developer-reload': undefined;
+  'ui-version-info': undefined;
+  'ui-windows-list': undefined;
+  'ui-read-logs': undefined;
+  'ui-open-file': { readonly fn?: string };
+  'ui-open-external-url': { readonly url: string };
+  'ui-show-message': { readonly title?: string; readonly message?: string } | undefined;
+  'ui-folder-select': { readonly title?: string; readonly file?: boolean; readonly defaultPath?: string } | undefined;
+  'ui-dialog-save-file': SaveRequest;
+  'ui-save-files': { readonly files: readonly GivenFile[]; readonly defaultPath?: string | null };
+  'ui-view-pdf': { readonly pdf: string; readonly options?: { readonly base64?: boolean } };
+  'ui-backup-dlg': undefined;
+  'search-md': object;
+  'search-md-stop': object;
+  'md-login-success': HandedLogin;
+  'documents-refresh': { readonly code: string };
+  'documents-open-folder': DocumentsOwner;
+  'documents-upload': DocumentsUpload;
+  'data-safenet': { readonly action: string; readonly data: Readonly<Record<string, unknown>>; readonly id?: unknown };
+
+  // No module of the host takes these yet.
+  'devices-get-data': { readonly device: unknown; readonly data: unknown };
+  'devices-get-list': undefined;
+  'support-open-dlg': undefined;
+  'ui-process-bundle': { readonly defaultPath: string | null };
+  'ui-remote-support': object;
+  'ui-support-is-disabled': undefined;
+  'ui-vpn-start': { readonly tunnel: object };
+}
+
+export type HostPayload<K extends keyof HostChannels> = undefined extends HostChannels[K]
+  ? [payload?: HostChannels[K]]
+  : [payload: HostChannels[K]];
+
+/** What the host answers to some of them, on the channel of the same name behind which ":re" stands. */
+export interface HostAnswers {
+  /** The texts of the log files; one that isn't there is missing. */
+  'ui-read-logs': { readonly ui?: string; readonly renderer?: string; readonly ezdravie?: string; readonly ezdravieStats?: string };
+  /** The chosen folder, and the files that are not in it. Null when the user has chosen none. */
+  'ui-save-files': { readonly folder: string; readonly failed: readonly string[] } | null;
+}
+
+/** What pages ask the host with `sendSync`, and what it answers. */
+export interface HostCalls {
+  /** Tells the host who is logged in. Answers the settings of this computer that pages may know. */
+  'ui-user-info': (hello: HelloInfo) => Readonly<Record<string, unknown>>;
+  /** Gives each login once. */
+  'md-login-get': () => HandedLogin | false;
+  /** True when the program ends now. */
+  'ui-quit': (answer?: QuitAnswer) => true | null;
+  'documents-is-active': () => boolean;
+  'documents-get-info': (patient: { readonly code: string }) => FolderInfo | null;
+  /** With `unique` a date follows, for the name of a new file. */
+  'documents-copy-path': (patient: DocumentsOwner & { readonly unique?: boolean }) => string | null;
+  /** Without a value the answer is the stored one; null deletes it. */
+  'local-setting': (setting: { readonly key: string; readonly value?: unknown }) => unknown;
+  protect: (text: string) => string;
+  unprotect: (text: string) => string | undefined;
+
+  // No module of the host answers these yet.
+  'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;
+  'ui-update-ready': (upgrade: { readonly baseUrl: string }) => unknown;
+}
+
+/** The data server's answer to hello, as far as the host reads it. */
+export interface HelloInfo {
+  user?: { readonly userName?: string; readonly customerInst?: string; readonly email?: string; readonly emailSupport?: string };
+  serverVersion?: string;
+  serverName?: string;
+  [member: string]: unknown;
+}
+
+export interface GivenFile {
+  readonly fn: string;
+  readonly content?: string | Uint8Array;
+}
+
+export interface SaveRequest {
+  readonly fn?: string | undefined;
+  readonly fnUrl?: string | undefined;
+  readonly data?: string | Uint8Array | undefined;
+  readonly defaultPath?: string | undefined;
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[];
+  readonly title?: string;
+  readonly pathStoreId?: string;
+  readonly openFolder?: boolean;
+  readonly enforcePathSuffix?: readonly string[];
+}
+
+/** What the login pages hand over for the UI page, which has another origin and so no storage in common with them. */
+export interface HandedLogin {
+  readonly uiUrl: string;
+  readonly auth: LoginAnswer;
+  readonly lastLogin: object;
+  readonly remember?: boolean;
+}
+
+/** The page's answer to the question whether the program may end. */
+export interface QuitAnswer {
+  /** The page has no choice left: the program ends without a question. */
+  readonly dontConfirmQuit?: boolean;
+  /** False when work could not be saved and the user stays with it. */
+  readonly allGood?: boolean | undefined;
+}
+
+/** The patient whose documents are meant: their folder has the name of his code. */
+export interface DocumentsOwner {
+  readonly code: string;
+  readonly patientId?: string | null;
+}
+
+export interface DocumentsUpload extends DocumentsOwner {
+  /** 1: `data` are paths of this computer; 2: addresses to download from. */
+  readonly type: number;
+  readonly move?: boolean;
+  readonly data: readonly string[];
+}
+
+/** What the pages know of a patient's folder. */
+export interface FolderInfo {
+  readonly count: number;
+  /** When the newest file came; null without files, missing without a folder. */
+  readonly lastFile?: Date | null;
+}
+
 /** What the desktop host gives to its own pages as `window.host`. In a plain browser it is missing. */
 export interface HostBridge {
   /** The name of the window that shows this page. */
   readonly windowName: string;
-  send(channel: string, payload?: unknown): void;
+  send<K extends keyof HostChannels>(channel: K, ...payload: HostPayload<K>): void;
   /** Stops the page until the host has answered. Not usable while the page is being left. */
-  sendSync<T = unknown>(channel: string, payload?: unknown): T;
+  sendSync<K extends keyof HostCalls>(channel: K, ...payload: Parameters<HostCalls[K]>): ReturnType<HostCalls[K]>;
   /** Answers a function that ends the listening. */
   on(channel: string, listener: (payload: never) => void): () => void;
   /** Values that the host publishes for all its pages. */

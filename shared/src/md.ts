@@ -225,7 +225,7 @@ export interface MessageDownload {
   readonly content?: string;
   readonly fn?: string;
   readonly fnUrl?: string;
-  readonly data?: unknown;
+  readonly data?: string | Uint8Array;
   readonly defaultPath?: string;
   readonly url?: string;
 }

@@ -1,5 +1,6 @@
 import { Button, MantineProvider } from '@mantine/core';
 import { useEffect, useState } from 'react';
+import type { HostChannels, HostPayload } from 'shared/host';
 import logo from 'shared/logo.svg';
 import type { AppInfo } from './app-info.ts';
 import { Icon } from './icon.tsx';
@@ -17,8 +18,8 @@ export const Dashboard = ({ servers }: { servers: Servers }) => (
 );
 
 /** Tells the host something; in a plain browser there is nobody to tell. */
-function tellHost(channel: string, payload?: unknown): void {
-  if (globalThis.host) globalThis.host.send(channel, payload);
+function tellHost<K extends keyof HostChannels>(channel: K, ...payload: HostPayload<K>): void {
+  if (globalThis.host) globalThis.host.send(channel, ...payload);
   else console.warn(`${channel} works inside the desktop program only`);
 }
 

@@ -57,7 +57,7 @@ function checkUpgradeRequired(server: ServerEntry, { upgrade }: StartData): bool
 }
 
 /** Gives the login to the UI page of the server: through the host, or in a plain browser through the storage that both share. */
-function completeLogin(server: ServerEntry, auth: Record<string, unknown>, email: string, remember: boolean): void {
+function completeLogin(server: ServerEntry, auth: LoginAnswer, email: string, remember: boolean): void {
   const { host } = globalThis;
   const startPage = localStorage.getItem('startPage');
   const lastLogin: LastLogin = { email, server: server.id, ...(server.text && { text: server.text }) };

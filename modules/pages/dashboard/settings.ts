@@ -1,4 +1,5 @@
 import { qvLocalSetting } from 'shared/local-setting';
+import type { LoginAnswer } from 'shared/md';
 import { sameAddress } from './address.ts';
 import { createStore, type Store } from './store.ts';
 
@@ -15,13 +16,10 @@ export interface StoredServer {
 }
 
 /** The server's answer to a login, kept for the next one. */
-export interface RememberedLogin {
-  /** The token. */
-  readonly id: string;
+export interface RememberedLogin extends LoginAnswer {
   readonly email: string;
   /** Address of the server that gave the token: no other one gets to see it. */
   readonly issuedBy: string;
-  readonly [field: string]: unknown;
 }
 
 export interface LoginDashboardSettings {
@@ -49,10 +47,10 @@ function parseSettings(text: string): LoginDashboardSettings | undefined {
 }
 
 const protect = (login: RememberedLogin): string | RememberedLogin =>
-  globalThis.host ? globalThis.host.sendSync<string>('protect', JSON.stringify(login)) : login;
+  globalThis.host ? globalThis.host.sendSync('protect', JSON.stringify(login)) : login;
 
 function unprotect(stored: string): RememberedLogin | undefined {
-  const text = globalThis.host?.sendSync<string | undefined>('unprotect', stored);
+  const text = globalThis.host?.sendSync('unprotect', stored);
   return text ? JSON.parse(text) : undefined;
 }
 

@@ -3,11 +3,17 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, vi } from 'vitest';
 import { createShell } from '#shell/shell';
-import type { Shell, ShellOptions, ShellWindow } from '#shell/types';
+import type { Caller, Shell, ShellOptions, ShellWindow } from '#shell/types';
 import type { Display } from '../xvfb.ts';
 
+/** These pages and their host agree on channels of their own. */
+interface OpenShell extends Omit<Shell, 'handle' | 'handleSync'> {
+  handle<P = unknown>(channel: string, handler: (payload: P, caller: Caller) => void | Promise<void>, from?: readonly string[]): () => void;
+  handleSync<P = unknown>(channel: string, handler: (payload: P, caller: Caller) => unknown, from?: readonly string[]): () => void;
+}
+
 export interface TestShell {
-  readonly shell: Shell;
+  readonly shell: OpenShell;
   /** What the shell keeps its files in. */
   readonly folder: string;
   readonly log: readonly string[];
@@ -66,7 +72,7 @@ export async function startShell(
     ...options,
   });
   return {
-    shell,
+    shell: shell as unknown as OpenShell,
     folder,
     log,
     async stop() {
