@@ -3,8 +3,9 @@ import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import { type CurrentUser, serCuLogout, serQuit } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
+import { listedYears, yearOf } from '#reducers/patient/listed-entries';
 import { action, reducer, remote } from '#reducers/slice';
-import { aSpeedDial, type SpeedDial, type SpeedDialItem } from '#reducers/slice-reducers-helpers';
+import { aSpeedDial, emptyCollection, type SpeedDial, type SpeedDialItem } from '#reducers/slice-reducers-helpers';
 
 export interface Route {
   readonly title?: string;
@@ -285,7 +286,8 @@ export const app = reducer(initial, (on) => {
     maskPanel.mode = mode;
   });
   on(redSetPageHistoryShowYears, ({ pageHistory }, { set, inc = 1 }) => {
-    pageHistory.showYears = set ?? pageHistory.showYears + inc;
+    // 0 shows all: there are no more.
+    pageHistory.showYears = set ?? (pageHistory.showYears && pageHistory.showYears + inc);
   });
   on(redSetPageHistoryLegend, ({ pageHistory }, { total, shown, lastYear }) => {
     Object.assign(pageHistory, { total, shown, lastYear });
@@ -353,10 +355,12 @@ export const selPrinterProfilesCurrent = (state: StoreState) => state.app.active
 export const selSpeedDialTagFilter = (state: StoreState) => state.app.speedDial.tagFilter;
 export const selCsMeta = (state: StoreState, bundle: string) => state.app.csMeta[bundle];
 
-/** Whether the history is too short to show the entry, and how many years it needs to. */
-export function selTestFilterScopeByYears(state: StoreState, { time }: { readonly time: string }) {
-  const yearsAgo = new Date().getFullYear() - new Date(time).getFullYear();
-  return { outOfScope: state.app.pageHistory.showYears <= yearsAgo, setShowYears: yearsAgo + 1 };
+/** Whether the history of the open patient is too short to show the entry, and how many years it needs to. */
+export function selTestFilterScopeByYears({ app, patient }: StoreState, entry: { readonly time: string }) {
+  const { showYears } = app.pageHistory;
+  const entries = patient.sessions[patient.currentPatient ?? ''] ?? emptyCollection;
+  const setShowYears = listedYears(entries, patient.currentHistoryMode).filter((year) => year >= yearOf(entry)).length;
+  return { outOfScope: showYears > 0 && showYears < setShowYears, setShowYears };
 }
 
 export const selListOfZp = (state: StoreState) => state.data.zp;

@@ -2,6 +2,7 @@
 export * from '#reducers/patient/actions';
 export * from '#reducers/patient/fragments';
 export * from '#reducers/patient/holds';
+export * from '#reducers/patient/listed-entries';
 export * from '#reducers/patient/reducer';
 export * from '#reducers/patient/selectors';
 export * from '#reducers/patient/state';

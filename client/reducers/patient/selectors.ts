@@ -1,6 +1,6 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import { isHrTypeNormalAndNotDeleted, isTempPatientId } from 'shared/cleverData';
-import { cMy, historyModes, hrStates, hrSuffix, patientModes, testHrState } from 'shared/cs/entries';
+import { cMy, historyModes, hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { MdSagaState } from 'shared/md';
 import type { PatientInfo, PatientRecord } from 'shared/records';
@@ -10,6 +10,7 @@ import { selRouteName } from '#reducers/app';
 import { isKapitujuci, selResolveIdentityCodeToParent } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { isSessionActiveSomewhere } from '#reducers/patient/holds';
+import { sessionIsDeleted } from '#reducers/patient/listed-entries';
 import { findReportingKey, newestFirst } from '#reducers/patient/reducer';
 import type { HistoryMode, LogRecord, PatientBilance, ReportingRecord, SessionRecord } from '#reducers/patient/state';
 import { type Collection, emptyCollection } from '#reducers/slice-reducers-helpers';
@@ -55,8 +56,6 @@ export const selCurrentPatientSessionsCollection = (state: StoreState) => selPat
 export const selCurrentPatientReportingsCollection = (state: StoreState) => selPatientReportings(state, state.patient.currentPatient);
 export const selCurrentPatientLogsCollection = (state: StoreState) => selPatientLogs(state, state.patient.currentPatient);
 export const selCurrentPatientSessionsItems = (state: StoreState) => selCurrentPatientSessionsCollection(state).items;
-
-export const sessionIsDeleted = ({ type }: { readonly type?: string }): boolean => Boolean(type?.endsWith(hrSuffix.deleted));
 
 /** Entries by store key, in history order. */
 export type Hrs = ReadonlyMap<string, SessionRecord>;
