@@ -78,6 +78,19 @@ test('the history is read by the keyboard alone', async () => {
   expect(focused()).toBe('e0');
 });
 
+test('a header says whether the entry was sent; Alt with a double click opens nothing that is closed', async () => {
+  const closed = { ...day(0), state: 1 };
+  const { store } = await showHistory([closed, { ...day(1), state: 4 }]);
+  const images = [...document.querySelectorAll('.entry-header img')].map((image) => image.getAttribute('title'));
+  expect(images).toEqual(['odoslané eVyšetrenie', 'bez eVyšetrenia']);
+  const header = document.querySelector('.entry-header') as HTMLElement;
+  const expanded = () => store.getState().patient.sessions.a?.expandedItems;
+  header.dispatchEvent(new MouseEvent('dblclick', { bubbles: true, altKey: true }));
+  expect(expanded()).toEqual([]);
+  header.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+  expect(expanded()).toEqual(['e0']);
+});
+
 test('an entry has a menu: what may not be done with it is not in there', async () => {
   const { store, dispatched } = await showHistory([day(0), entry('lab', { type: 'lab-results', time: day(1).time }), day(2)]);
   store.dispatch(redSessionPartialUpdate({ patientId: 'a', sessionId: 'e2', data: { type: 'examination:del' } }));
@@ -115,7 +128,7 @@ test('what others wrote is shown as text, in tooltips too', async () => {
     await expect.element(page.getByRole('tooltip')).toBeVisible();
     expect(document.querySelector('.page-tooltip img')).toBeNull();
   }
-  expect(document.querySelector('.history img')).toBeNull();
+  expect(document.querySelector('.history img:not(.entry-header > img)')).toBeNull();
   expect('ran' in window).toBe(false);
 });
 
