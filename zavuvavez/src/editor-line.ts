@@ -78,7 +78,8 @@ export class EditorLineCtl extends EditableCtl {
   }
 
   /**
-   * Builds the line from its text. `spaced` keeps a marked word and what follows it apart by one blank. What is right already
+   * Builds the line from its text. `spaced` leaves one of the blanks behind a marked word; it adds none, for a word without one is
+   * still being written. What is right already
    * isn't drawn again: the browser would lose an accent that has been typed meanwhile and waits for its letter. Answers whether
    * anything was.
    */
@@ -92,7 +93,7 @@ export class EditorLineCtl extends EditableCtl {
     for (const { 0: all, 1: word = '', 2: blanks = '', index } of text.matchAll(MARKED)) {
       const mark = document.createElement('mark');
       mark.textContent = word;
-      content.push(text.slice(end, index), mark, spaced ? '\u00a0' : blanks);
+      content.push(text.slice(end, index), mark, spaced && blanks ? '\u00a0' : blanks);
       end = index + all.length;
     }
     const parts = [...content, text.slice(end)].filter((part) => part !== '');

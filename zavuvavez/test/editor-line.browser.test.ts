@@ -49,9 +49,9 @@ test('a word with "@" is completed from the list, and typing goes on behind it',
 
 test('only a word that begins with "@" is marked', async () => {
   await userEvent.keyboard('a@b @c');
-  expect(shown()).toBe('[@c] a@b @c|_');
+  expect(shown()).toBe('[@c] a@b @c|');
   await userEvent.keyboard('{ArrowLeft}{Backspace}');
-  expect(shown()).toBe(' a@b |c_');
+  expect(shown()).toBe(' a@b |c');
   await userEvent.keyboard('{Control>}a{/Control}{Backspace}');
   expect(line.elEdit.innerHTML).toBe('');
 });
@@ -61,7 +61,7 @@ test('a letter with an accent is composed within a marked word', async () => {
   const session = cdp();
   await session.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
   await session.send('Input.insertText', { text: 'é' });
-  expect(shown()).toBe('[@aé] @aé|_');
+  expect(shown()).toBe('[@aé] @aé|');
 });
 
 test('pasted text stays text on one line; of copied sections only what they say', async () => {

@@ -75,6 +75,19 @@ test('without the server the search says so, and typing on tries again', async (
   await expect.poll(search.opened).toEqual(['Novák']);
 });
 
+test('what was found stays while a tag is being typed, and is no answer to it', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov');
+  await expect.poll(options).toBe(2);
+  await userEvent.keyboard(' @lie');
+  await expect.poll(() => search.store.getState().search).toMatchObject({ query: 'nov @lie', status: 'processed' });
+  expect(options()).toBe(2);
+  expect(search.asked).not.toContainEqual(expect.stringContaining('@lie'));
+  await userEvent.keyboard('k');
+  await expect.poll(() => search.asked.at(-1)).toBe('@liek nov');
+});
+
 test('Enter with nothing to search for yet keeps no letter from the line', async () => {
   using search = await showSearch();
   await userEvent.click(field);

@@ -166,7 +166,13 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
     item._cssClass,
   ];
   const legend = (part: string) => formBuilder(item, `legend.${part}`) || undefined;
-  const fields = formBuilder(item, 'props');
+  const all = formBuilder(item, 'props');
+  // That it comes more than once says no more than a mark behind the name.
+  const marks = all.filter(({ field }) => field === 'duplicates');
+  const fields = all.filter((each) => !marks.includes(each));
+  const showField = (field: ShownField) => (
+    <Field key={field.field} {...field} onComment={(icon) => row.actions.current.onComment(index, icon)} />
+  );
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: keys act in the line
     <div
@@ -185,18 +191,13 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
         <span className="name" title={legend('dn')}>
           {name}
         </span>
+        {marks.map(showField)}
         {!isCompact && subtitle && (
           <span className={`soft ${textOf(item.subtitleCssClass)}`} title={legend('st')}>
             {subtitle}
           </span>
         )}
-        {fields.length > 0 && (
-          <div className="props">
-            {fields.map((field) => (
-              <Field key={field.field} {...field} onComment={(icon) => row.actions.current.onComment(index, icon)} />
-            ))}
-          </div>
-        )}
+        {fields.length > 0 && <div className="props">{fields.map(showField)}</div>}
       </div>
       {!isCompact && Boolean(descriptions.desc1 || descriptions.desc2) && (
         <div className="desc">
