@@ -21,6 +21,15 @@ export function detectSearchBarHint(query: string): Hint {
   return bySources[tags.sort().join() || 'pacient'] ?? NONE;
 }
 
+const TO_THE_ENTRY: Hint = [
+  'Pre prechod do sekcie vyšetrenia/dekurzu stlačte <kbd>Alt</kbd> + <kbd>K</kbd>,<kbd>Alt</kbd> + <kbd>V</kbd>',
+  null,
+];
+const IN_THE_ENTRY: Hint = [
+  'Na výber akcie v dekurze stlačte <kbd>Ctrl</kbd> + <kbd>medzera</kbd>. Pre všetky možnosti stlač <kbd>Alt</kbd> + <kbd>Shift</kbd> + <kbd>n</kbd>',
+  null,
+];
+
 /** The first that the focused element is, or lies in, tells the hint. */
 const places: readonly (readonly [selector: string, hint: Hint | ((element: Element) => Hint)])[] = [
   ['input#telephone', ['Telefonné číslo píšte v tvare +421905123123', null]],
@@ -29,6 +38,9 @@ const places: readonly (readonly [selector: string, hint: Hint | ((element: Elem
   ['.editor-single [contenteditable]', (line) => detectSearchBarHint(line.textContent ?? '')],
   ['.current-entry :is(.editor-multi, .editor-multi *)', ['', 'editor']],
   ['.history .entry-header', ['záznam histórie', 'history']],
+  // Whatever else is in the patient's card.
+  [':is(.history-mode, .demographics-mode) :is(div, input)', TO_THE_ENTRY],
+  ['.session-mode :is(div, input)', IN_THE_ENTRY],
   ['input', NONE],
   ['div', NONE],
 ];

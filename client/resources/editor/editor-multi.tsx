@@ -47,6 +47,9 @@ const LONGEST_WORK = 5000;
 /** The editors on the page, the one that had the focus last at the end: it answers what is meant for "the editor". */
 const attached: EditorMulti[] = [];
 
+/** What buttons do in the entry as its keys do. */
+export type EditorCommand = 'undo' | 'redo' | 'moveSectionUp' | 'moveSectionDown' | 'pasteNormal' | 'pastePlain';
+
 /**
  * The entry editor as a part of a page. It owns its element; the page only gives it a place. What is asked of it before it has
  * one is done then.
@@ -268,7 +271,7 @@ export class EditorMulti {
   }
 
   /** Presses the keys of a command in the entry, for its buttons. */
-  press(binding: 'undo' | 'redo' | 'moveSectionUp' | 'moveSectionDown'): void {
+  press(binding: EditorCommand): void {
     const keys = { ...keyEventOf(hotkeyMap[binding]), bubbles: true, cancelable: true };
     this.ctl?.elEdit.dispatchEvent(new KeyboardEvent('keydown', keys));
   }

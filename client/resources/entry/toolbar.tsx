@@ -11,14 +11,20 @@ import { type CurrentUserState, selCurrentUser, selUserPrefs } from '#reducers/c
 import type { StoreState } from '#reducers/index';
 import { type ActionDropdownOptions, actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { Icon } from '#resources/components/icon.tsx';
+import type { EditorCommand } from '#resources/editor/editor-multi.tsx';
 import type { Session } from '#resources/entry/session';
 
-const commands = [
+type Command = readonly [binding: EditorCommand, icon: string];
+const commands: readonly Command[] = [
   ['undo', 'undo'],
   ['redo', 'redo'],
   ['moveSectionUp', 'arrow_upward'],
   ['moveSectionDown', 'arrow_downward'],
-] as const;
+];
+const pastes: readonly Command[] = [
+  ['pasteNormal', 'content_paste'],
+  ['pastePlain', 'content_paste_go'],
+];
 
 /** The caret stays where it is. */
 const keepFocus = (event: MouseEvent) => event.preventDefault();
@@ -104,18 +110,21 @@ export function Toolbar({ session }: { readonly session: Session }) {
     return () => el.removeEventListener('keydown', press);
   }, [session, slots]);
 
+  const commandButtons = (list: readonly Command[]) =>
+    list.map(([binding, icon]) => (
+      <button key={binding} type="button" title={kbdFull[binding].t} onClick={() => session.editor.press(binding)}>
+        <Icon name={icon} />
+      </button>
+    ));
   return (
     <div className="toolbar" role="toolbar" aria-label="Funkcie editora" ref={bar} onMouseDown={keepFocus}>
-      {commands.map(([binding, icon]) => (
-        <button key={binding} type="button" title={kbdFull[binding].t} onClick={() => session.editor.press(binding)}>
-          <Icon name={icon} />
-        </button>
-      ))}
+      {commandButtons(commands)}
       {buttons.map((code) => (
         <button key={code} type="button" className="section" title={`Vložiť sekciu ${code}`} onClick={() => session.appendSection(code)}>
           {code}
         </button>
       ))}
+      {commandButtons(pastes)}
       {slots.map(([number, slot]) => (
         <button
           key={`slot-${number}`}
