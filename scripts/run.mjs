@@ -100,10 +100,18 @@ async function build(targets) {
   await buildOutdated(targets);
 }
 
-/** Runs the built program in the foreground; a signal to npm reaches it. */
+/** npm runs its commands through a shell, which keeps a signal to npm for itself: it ends, and this script gets another parent. */
+const npm = process.env.npm_lifecycle_event && process.platform !== 'win32' ? process.ppid : undefined;
+
+/** Runs the built program in the foreground; it ends with a signal to this script or to npm. */
 function run(script, args) {
   const child = spawn(process.execPath, ['--enable-source-maps', script, ...args], { stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  const watch = setInterval(() => {
+    if (!npm || process.ppid === npm) return;
+    clearInterval(watch);
+    child.kill();
+  }, 300);
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 
