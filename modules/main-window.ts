@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { QuitAnswer } from 'shared/host';
 import { orTellUser } from '#download';
+import { watchHangs } from '#hang-watch';
 import type { Host } from '#host';
 import { withoutQuery } from '#log';
 import { pageSetup, watchLoads } from '#page-setup';
@@ -107,6 +108,7 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
   );
   watchLoads(window, host);
   if (options['devtools.show']) await window.toggleDevTools();
+  if (!options['devtools.enable']) void watchHangs(window, host); // a debugger stops the page on purpose
 
   let loggedOut = false;
   /** A blank page in between makes the login page start anew. */
@@ -139,7 +141,9 @@ export async function openMainWindow(host: Host, end: () => void): Promise<MainW
     {
       // The page's answer comes as a message of its own, after it has saved.
       askPage: async () =>
-        !crashed && (await window.evaluate<boolean>('(() => { try { safeQuit(); return true; } catch { return false; } })()')),
+        !crashed &&
+        (await window.wake()) &&
+        (await window.evaluate<boolean>('(() => { try { safeQuit(); return true; } catch { return false; } })()')),
       needsQuestion: () => window.url !== 'about:blank' && !window.url.startsWith(shell.pageUrl(DASHBOARD)),
       askUser: async () =>
         (await desktop.dialogs.message({

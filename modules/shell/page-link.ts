@@ -54,6 +54,8 @@ export class PageLink {
   readonly #services: WindowServices;
   readonly #deeds: Deeds;
   #page: LivePage | undefined;
+  /** How many calls wait for their answers. */
+  #calls = 0;
   /** Calls that came before the messages that the page had sent first. */
   readonly #early = new Set<() => void>();
 
@@ -66,6 +68,11 @@ export class PageLink {
   /** The page shown now, if it can speak to the host. */
   get page(): Page | undefined {
     return this.#page;
+  }
+
+  /** Whether the page stands still until the host has answered it. */
+  get isWaiting(): boolean {
+    return this.#calls > 0;
   }
 
   async attach(target: Target): Promise<void> {
@@ -173,6 +180,11 @@ export class PageLink {
       return answer(200, { value: '[]' });
     }
     const inside = new Set([...(answering.getStore() ?? []), this.#window]);
-    answer(200, await answering.run(inside, () => this.#services.messages.answer(page, call)));
+    this.#calls++;
+    try {
+      answer(200, await answering.run(inside, () => this.#services.messages.answer(page, call)));
+    } finally {
+      this.#calls--;
+    }
   }
 }

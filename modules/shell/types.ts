@@ -77,6 +77,10 @@ export interface ShellWindow {
   readonly closed: boolean;
   /** Answers when the page is loaded; throws when it can't be. */
   load(url: string): Promise<void>;
+  /** Whether the page still reacts, within so many milliseconds. False only for one that is caught in its own script. */
+  responds(patience?: number): Promise<boolean>;
+  /** Ends the script that a page is caught in. False when it doesn't react even then. */
+  wake(): Promise<boolean>;
   reload(): Promise<void>;
   /**
    * Runs an expression in the page and answers its value as JSON has it; a promise is awaited, an error is thrown here.
@@ -207,6 +211,8 @@ export interface Dialogs {
     readonly buttons: readonly string[];
     readonly cancel?: number;
     readonly kind?: 'info' | 'question' | 'error';
+    /** The box goes away by itself, as if it had been closed, when there is nothing left to ask. */
+    readonly until?: Promise<unknown>;
   }): Promise<number>;
   open(options: {
     readonly title: string;

@@ -19,6 +19,7 @@ export function withMessageWindows(desktop: Desktop, shell: Shell): Desktop {
   let count = 0;
 
   const message: Dialogs['message'] = async (box) => {
+    const { until, ...shown } = box;
     const { buttons, cancel = buttons.length - 1 } = box;
     const below = (await shell.focusedWindow()) ?? shell.window('main');
     const place = below && (await below.bounds());
@@ -29,13 +30,13 @@ export function withMessageWindows(desktop: Desktop, shell: Shell): Desktop {
     );
     const closed = new Promise<number>((resolve) => window.on('closed', () => resolve(cancel)));
     const ask = async () => {
-      const height = await window.evaluate<number>(`show(${JSON.stringify({ ...box, cancel })})`);
+      const height = await window.evaluate<number>(`show(${JSON.stringify({ ...shown, cancel })})`);
       await window.setBounds(centred(over, height));
       await window.focus();
       return window.evaluate<number>('answer');
     };
     try {
-      return await Promise.race([closed, ask()]);
+      return await Promise.race([closed, ask(), ...(until ? [until.then(() => cancel)] : [])]);
     } catch (error) {
       if (window.closed) return cancel;
       throw error;

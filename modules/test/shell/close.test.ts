@@ -75,6 +75,21 @@ describe('the user closes the window', { timeout: 180_000 }, () => {
     await until(() => expect(window.closed).toBe(true));
   });
 
+  test('while the page is caught in its own script: once that is ended, the host is asked and the page saves', async () => {
+    await write('a word');
+    let saved = '';
+    window.on('close', async () => {
+      saved = await window.evaluate('text.value');
+      return true;
+    });
+    await window.evaluate('void setTimeout(() => { for (;;); })');
+    await closeBySystem();
+    expect(await window.responds(500)).toBe(false);
+    expect(await window.wake()).toBe(true);
+    await until(() => expect(window.closed).toBe(true));
+    expect(saved).toBe('a word');
+  });
+
   test('while the page waits for the host: the question comes afterwards', async () => {
     const asked = vi.fn(() => false);
     window.on('close', asked);
