@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import type { HandedLogin, HelloInfo } from 'shared/host';
 import { atPath, SECRET_SETTINGS, type Settings } from '#config';
+import { openBackup } from '#data-server';
 import { download, openFile, orTellUser } from '#download';
 import type { Host } from '#host';
 import { isRecord } from '#json-file';
@@ -127,7 +128,8 @@ export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): v
   );
 
   shell.handleSync('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
-  if (host.server) shell.handle('ui-backup-dlg', host.server.backup);
+  const { server } = host;
+  if (server) shell.handle('ui-backup-dlg', () => openBackup(host, server));
   registerPageFiles(host);
 
   shell.handle('page-log', ({ level, text }, { window }) => {

@@ -2,6 +2,7 @@ import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { escapeHtml } from 'shared/escape-html';
+import type { Host } from '#host';
 import type { Log } from '#log';
 
 /** What decides where the program of the data server is looked for. */
@@ -51,8 +52,8 @@ export interface DataServer {
   readonly startLog: readonly string[];
   /** Where the server keeps its log, once it has said so. */
   readonly logFile: string | undefined;
-  /** Lets the server program open its own backup interface. */
-  backup(): void;
+  /** Lets the server program open its own backup interface; answers what it says to the user, and fails with that too. */
+  backup(): Promise<string>;
   /** Answers when the server has ended, or after a few seconds. */
   stop(): Promise<void>;
 }
@@ -69,6 +70,21 @@ const emphasised = (html: string) => `<b class="red-text">${html}</b>`;
 function startLogLine(line: string): string {
   const text = escapeHtml(line.slice(0, -MARKER.length).trim());
   return text.endsWith('!') ? emphasised(text.slice(0, -1).trim()) : text;
+}
+
+/** Opens the server's backup interface, and shows what its command says: where no browser opens, that is the way there. */
+export async function openBackup({ desktop, log }: Pick<Host, 'desktop' | 'log'>, server: DataServer): Promise<void> {
+  // Some systems answer only when the browser is closed, which nobody waits for.
+  const LATE_MS = 30_000;
+  const asked = Date.now();
+  const show = (text: string, kind: 'info' | 'error') => {
+    log(kind, `backup: ${text.replace(/https?:\S+/g, '…')}`); // the address lets anybody in
+    if (text && Date.now() - asked < LATE_MS) return desktop.dialogs.message({ title: 'Zálohovanie servera', text, buttons: ['Ok'], kind });
+  };
+  await server.backup().then(
+    (text) => show(text, 'info'),
+    (error: Error) => show(`Zálohovanie sa nepodarilo otvoriť.\n${error.message}`, 'error'),
+  );
 }
 
 export function startDataServer(program: ServerProgram, log: Log, onChange: () => void): DataServer {
@@ -149,7 +165,22 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
     get logFile() {
       return logFile;
     },
-    backup: () => run([program.path, 'backup-ui'], { stdio: 'ignore' }).unref(),
+    backup: () =>
+      new Promise((resolve, reject) => {
+        const command = run([program.path, 'backup-ui'], { stdio: ['ignore', 'pipe', 'pipe'] });
+        const said = { stdout: '', stderr: '' };
+        for (const output of ['stdout', 'stderr'] as const)
+          command[output]?.setEncoding('utf8').on('data', (chunk: string) => {
+            said[output] += chunk;
+          });
+        command.on('error', reject);
+        command.on('close', (code) => {
+          const words = said.stdout.trim();
+          if (code === 0) resolve(words);
+          else reject(new Error(said.stderr.trim() || words || `Program servera skončil s kódom ${code}.`));
+        });
+        command.unref();
+      }),
     async stop() {
       log('info', 'MD bol spustený z UI');
       if (!running) return;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { DataServer } from '#data-server';
+import { type DataServer, openBackup } from '#data-server';
 import type { Host } from '#host';
 import { type MainWindow, resizeToConfig, type SavedWindow, savedWindow } from '#main-window';
 import { getIcon } from '#platforms';
@@ -32,7 +32,8 @@ function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boo
 }
 
 /** The two items of the data server that this program started. */
-function serverItems({ desktop }: Host, server: DataServer): MenuItem[] {
+function serverItems(host: Host, server: DataServer): MenuItem[] {
+  const { desktop } = host;
   const showFiles = async () => {
     if (server.logFile) return desktop.reveal(server.logFile);
     await desktop.dialogs.message({
@@ -42,7 +43,7 @@ function serverItems({ desktop }: Host, server: DataServer): MenuItem[] {
     });
   };
   return [
-    { label: 'Zálohovanie servera...', click: server.backup },
+    { label: 'Zálohovanie servera...', click: () => openBackup(host, server) },
     { label: 'Lokalita dátových súborov', click: showFiles },
   ];
 }

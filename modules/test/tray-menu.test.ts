@@ -100,7 +100,7 @@ test('items that need a large screen, a server of this program or an option come
 
   const full = await start({
     options: { 'autolaunch.menu': true },
-    server: { running: true, logFile: '/data/main.log', backup: () => {} },
+    server: { running: true, logFile: '/data/main.log', backup: async () => '' },
   });
   expect(full.labels()).toEqual([
     'Zapni pri štarte',
