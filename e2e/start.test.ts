@@ -196,6 +196,23 @@ test.each<[string, NodeJS.ProcessEnv, string[], RegExp]>([
   expect(launch.errors()).toMatch(sentence);
 });
 
+test('a shortcut with options of an installed program starts it; one that asks for ticket data ends with a code that says why not', async () => {
+  const user = await newUser();
+  expect(await user.launch('--prepareTicket', 'ticket.enc').exited).toBe(2);
+  const program = await user.start('--updater.enable=false');
+  expect(await user.launch('--prepareTicket=ticket.enc').exited).toBe(3);
+  await program.stop();
+});
+
+test('an option that nobody knows is told in a box where there is no terminal', async () => {
+  const user = await newUser();
+  const launch = user.launch('--md.stort');
+  const box = await user.dialog();
+  expect(box.text).toContain('--md.stort');
+  box.answer('Ok');
+  expect(await launch.exited).toBe(1);
+});
+
 test('damaged settings are told to the user and kept', async () => {
   const user = await newUser();
   user.writeSettings('config', '{"doc": ');

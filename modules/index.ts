@@ -37,6 +37,10 @@ const LOGIN_PAGE_FIRST_MS = 1_000;
 const LONGEST_SAVE_MS = 5_000;
 const LONGEST_END_MS = 10_000;
 
+/** How the program ends when it was asked for ticket data and there are none: nobody runs who could write them, or he doesn't. */
+const NOBODY_FOR_TICKET = 2;
+const NO_TICKET = 3;
+
 const desktop = createDesktop({ name: 'Vesk', command: [process.execPath, fileURLToPath(import.meta.url)] });
 
 /** Lets the host and every program that it starts find the helper programs that come with it. */
@@ -122,7 +126,14 @@ async function start({ logs, config, options, userData, program, launch }: Start
   const instance = options.force ? undefined : await takeInstance(userData, launch, onLaunch);
   if (instance === null) {
     log('info', 'application is already running');
-    process.exit(0);
+    if (options.prepareTicket === undefined) process.exit(0);
+    log('error', 'the running program writes no ticket data');
+    process.exit(NO_TICKET);
+  }
+  if (options.prepareTicket !== undefined) {
+    log('error', 'to process prepareTicket argument, another instance of UI has to be running');
+    await instance?.close();
+    process.exit(NOBODY_FOR_TICKET);
   }
   const versionInfo = `VeskUI ${about.version}`;
   log('info', 'start %s', versionInfo);
@@ -245,7 +256,9 @@ main().catch(async (error: unknown) => {
   console.error(sentence);
   if (error instanceof ShellError) console.error(error.message);
   // Without a terminal nobody would see it.
-  if (!(error instanceof UsageError) && !process.stderr.isTTY)
-    await desktop.dialogs.message({ title: 'Vesk', text: sentence, buttons: ['Ok'], kind: 'error' }).catch(() => {});
+  if (!process.stderr.isTTY) {
+    const text = error instanceof UsageError ? `Program sa nespustil, lebo odkaz naň obsahuje nesprávnu voľbu:\n${sentence}` : sentence;
+    await desktop.dialogs.message({ title: 'Vesk', text, buttons: ['Ok'], kind: 'error' }).catch(() => {});
+  }
   process.exit(1);
 });

@@ -30,6 +30,8 @@ interface RunMode {
 
 const withServer = { offered: (run: RunMode) => run.serverAvailable };
 const inDevelopment = { offered: (run: RunMode) => run.development };
+/** Shortcuts and scripts of installed programs carry it; this program has nothing yet that would follow it. */
+const onlyAccepted = { offered: () => false };
 
 /** Every option by its dotted name. Its environment variable is `environmentName` of it. */
 const OPTIONS = {
@@ -38,6 +40,7 @@ const OPTIONS = {
   insecure: { type: 'boolean', default: true },
   hostname: { type: 'text', default: hostname() },
   'ui.url': { type: 'text', help: 'URL to load UI from' },
+  'updater.enable': { type: 'boolean', default: true, help: 'enable/disable automatic application update', ...onlyAccepted },
   'autolaunch.menu': { type: 'boolean', default: false, help: 'show/hide auto launch item in tray menu' },
   'autolaunch.set': { type: 'boolean', help: 'enable/disable application launch on OS login from command line' },
   'clear.onstart': { type: 'boolean', default: false },
@@ -55,6 +58,7 @@ const OPTIONS = {
   'cfg.get': { type: 'text', help: 'print config value from local config' },
   'cfg.del': { type: 'list', help: 'delete one or more local config variables' },
   'cfg.list': { type: 'boolean', help: 'list local config variables' },
+  prepareTicket: { type: 'text', help: 'file name to store data about current system state (folder has to exists)', ...onlyAccepted },
   'devtools.enable': {
     type: 'boolean',
     default: true,
