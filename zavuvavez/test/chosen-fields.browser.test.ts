@@ -453,5 +453,8 @@ describe('a document number', () => {
     dynamic.dispatchEvent(new MouseEvent('dblclick', { shiftKey: true, bubbles: true }));
     await settle();
     expect([dynamic.textContent, postSequence.mock.calls[0], moved()]).toEqual(['FA8', ['"fa0"FA{N}', '2026-03-05'], ['FA9']]);
+    postSequence.mockResolvedValueOnce(['FA10']);
+    await press('{Shift>}{F2}{/Shift}');
+    await expect.poll(() => dynamic.textContent).toBe('FA10');
   });
 });

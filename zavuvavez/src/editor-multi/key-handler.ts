@@ -208,6 +208,7 @@ const toFirstField: Command = (editor) => {
 
 const textKeys: readonly (readonly [keys: string, command?: Command, name?: string])[] = [
   ['space'],
+  ['shift+F2'], // for fields to whose own editor Shift says more
   ['backspace', deleteSections],
   ['ctrl+backspace', deleteSections],
   ['del', deleteSections],

@@ -127,6 +127,11 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     return super.openEditor(element, open, options);
   }
 
+  override handleHotkey(combo: string, action?: unknown, event?: KeyboardEvent): boolean {
+    const takesNext = combo === 'shift+F2';
+    return super.handleHotkey((takesNext && this.editor?.getKbd().fieldEditor) || combo, action, event);
+  }
+
   /** With Shift the next number comes at once, without the dialog. */
   override _openCustomEditor(options?: OpenOptions): void | Promise<void> {
     if (!(options?.event as MouseEvent | undefined)?.shiftKey) return super._openCustomEditor();
