@@ -12,12 +12,18 @@ interface WithData {
   readonly data?: DekurzJSON;
 }
 
-/** The section without what its type doesn't let be copied. */
+/** The section without what its type doesn't let be copied, and with references of its own. */
 export function cleanupHistorySectionForInsert(record: DekurzSectionRecord): DekurzSectionRecord {
   const type = catalogueSections().find(({ code }) => code === record.props.type);
   const uncopied = (type?.fields ?? []).filter(({ name, _dontCopy }) => _dontCopy && Object.hasOwn(record.value, name));
   const emptied = Object.fromEntries(uncopied.map(({ name }) => [name, { value: '', props: {} }]));
-  return { ...record, value: { ...record.value, ...emptied } };
+  const props = Object.entries(record.props).filter(([name]) => !type?._dontCopyProps.includes(name));
+  const refs = Object.keys(type?._refs ?? {}).map((name) => [name, type?.generateRef(name)]);
+  return {
+    ...record,
+    props: { ...Object.fromEntries([...props, ...refs]), type: record.props.type },
+    value: { ...record.value, ...emptied },
+  };
 }
 
 /** Appends sections behind all others of the entry, in the given order. */

@@ -9,7 +9,7 @@ import { loggedIn, reduce } from './store.ts';
 
 const kept = [
   new Section('t', 'Text', '', [new Field('text').setDefault('nič')]),
-  new Section('xr', 'Storno', '', [new Field('barcode'), new Field('status').dontCopy()]),
+  new Section('xr', 'Storno', '', [new Field('barcode'), new Field('status').dontCopy()]).dontCopyProps(['sent']).addRef('objId'),
   new Section('obj', 'Objednanie', '', [
     new Field('type').setDefault((field) => String((field.getAppData('appointmentTypes')() as unknown[]).length)),
     new FieldN('duration'),
@@ -53,6 +53,12 @@ test('a cancellation carries the barcode, and nothing that must not be copied', 
   const status = { value: '1', props: { a: 1 } };
   const copied = aSession.appendSectionFromData(empty, section(0, 0, 'xr', { status, barcode: { value: '3', props: {} } }));
   expect(copied.data.xr?.[0]?.value).toEqual({ status: { value: '', props: {} }, barcode: { value: '3', props: {} } });
+  const sent = { ...section(0, 0, 'xr'), props: { type: 'xr', sent: true, objId: 'a', priority: 20 } };
+  expect(aSession.appendSectionFromData(empty, sent).data.xr?.[0]?.props).toEqual({
+    type: 'xr',
+    priority: 20,
+    objId: expect.not.stringMatching(/^a$/),
+  });
 });
 
 test('an appointment is recorded with its length; its section knows the types of the practice', () => {
