@@ -24,7 +24,7 @@ async function askReason(header: string): Promise<string | undefined> {
   const { wasCancelled } = await openPrompt({
     header,
     form: { view: SimpleTextForm, fields: { value } },
-    callbackOk: (_event, dialog) => void (value.value.trim() && dialog.ok()),
+    isComplete: () => value.value.trim() !== '',
   });
   return wasCancelled ? undefined : value.value;
 }

@@ -490,6 +490,6 @@ export function rowsOf(button: MessageButton | undefined): readonly unknown[] | 
 /** How the button looks at this moment. */
 export const lookOf = ({ icon = '', disabled = false }: MessageButton) => ({ icon: now(icon), disabled: now(disabled) });
 
-/** Whether there is anything to it: an action, or the state of something that concerns the patient. */
+/** Whether there is anything to it: an action, a message that has lit it, or the state of something that concerns the patient. */
 export const isUseful = (button: MessageButton): boolean =>
-  actionsOf(button).length > 0 || Boolean(button.context && definitionOf(button.id).drivenBy);
+  actionsOf(button).length > 0 || Boolean(button.severity) || Boolean(button.context && definitionOf(button.id).drivenBy);

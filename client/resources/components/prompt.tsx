@@ -37,6 +37,8 @@ export interface PromptModel {
   readonly openInNewWinText?: string;
   readonly cssClass?: string;
   readonly form?: { readonly view: PromptForm; readonly fields: PromptFields };
+  /** Whether what is filled in will do. Until then the dialog can't be confirmed. */
+  readonly isComplete?: () => boolean;
   /** Runs in place of closing. */
   readonly callbackOk?: (event: Event, dialog: PromptController) => void;
 }
@@ -46,8 +48,11 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
   const { header, body, hasOk = true, okText = 'Potvrdiť', hasCancel = true, cancelText = 'Zrušiť', form } = model;
   const { focusCancel, hasOpenInNewWin, openInNewWinText = 'Vlastné okno' } = model;
   const [fields] = useState(form?.fields ?? {});
+  const [, drawAgain] = useState<unknown>();
+  const isIncomplete = () => model.isComplete?.() === false;
 
   const onOk = (event: Event) => {
+    if (isIncomplete()) return;
     // What can't be read must not be taken for an empty field.
     const wrong = (event.target as Element | null)?.closest('.dialog')?.querySelector<HTMLElement>('[aria-invalid="true"]');
     if (wrong) return wrong.focus();
@@ -71,7 +76,12 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
     </Button>
   );
   const ok = hasOk && (
-    <Button key="ok" data-focus={(!form && !focusesCancel) || undefined} onClick={({ nativeEvent }) => onOk(nativeEvent)}>
+    <Button
+      key="ok"
+      disabled={isIncomplete()}
+      data-focus={(!form && !focusesCancel) || undefined}
+      onClick={({ nativeEvent }) => onOk(nativeEvent)}
+    >
       {okText}
     </Button>
   );
@@ -80,7 +90,7 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
     <Dialog dialog={dialog} header={header} className={model.cssClass} footer={buttons.length > 0 && buttons} onSubmit={form && onOk}>
       {typeof body === 'string' ? <Html text={body} /> : body}
       {form && (
-        <div className="form">
+        <div className="form" onInput={drawAgain}>
           <form.view fields={fields} />
         </div>
       )}

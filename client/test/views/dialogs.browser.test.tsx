@@ -38,6 +38,18 @@ test('a reason is typed and confirmed with Enter, and the caret is back where it
   expect(await left).toEqual({ wasCancelled: true });
 });
 
+test('a reason that is missing can not be confirmed', async () => {
+  await show(null);
+  const value = { label: 'Dôvod', value: '' };
+  const result = openPrompt({ form: { view: SimpleTextForm, fields: { value } }, isComplete: () => value.value.trim() !== '' });
+  await expect.element(page.getByLabelText('Dôvod')).toHaveFocus();
+  await userEvent.keyboard(' {Enter}');
+  await expect.element(button('Potvrdiť')).toBeDisabled();
+  await userEvent.keyboard('omyl');
+  await userEvent.click(button('Potvrdiť'));
+  expect(await result).toMatchObject({ wasCancelled: false });
+});
+
 test('the focus stays inside: Tab goes round, the arrows go from button to button', async () => {
   await show(<button type="button">za dialógom</button>);
   const answer = simpleConfirmDialog('Pokračovať a stratiť údaje ?');
