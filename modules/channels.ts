@@ -8,7 +8,6 @@ import { download, openFile, orTellUser } from '#download';
 import type { Host } from '#host';
 import { isRecord } from '#json-file';
 import { LEVELS, type Level, withoutQuery } from '#log';
-import type { MainWindow } from '#main-window';
 import { registerPageFiles } from '#page-files';
 
 const MAIN = ['main'];
@@ -42,8 +41,8 @@ export function withFolderSuffix(file: string, suffix: readonly string[]): strin
  * Registers the messages that pages send to the host itself. Other modules register their own.
  * The first messages may come while the main window is still opening.
  */
-export function registerChannels(host: Host, mainWindow: Promise<MainWindow>): void {
-  const { shell, desktop, config, log, pageLog, helloInfo, versionInfo } = host;
+export function registerChannels(host: Host): void {
+  const { shell, desktop, config, log, pageLog, helloInfo, versionInfo, mainWindow } = host;
   const { dialogs } = desktop;
 
   shell.handleSync(

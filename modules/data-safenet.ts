@@ -92,7 +92,6 @@ const FOLDER = process.platform === 'win32' ? 'c:\\veskSafeNet' : '/tmp/veskSafe
 
 /**
  * Starts the journal where its folder was made beforehand, and takes the records of the pages (`data-safenet`) from then on.
- * Call it once, after the main window is open.
  */
 export async function initDataSafeNet({ shell, log }: Pick<Host, 'shell' | 'log'>, folder = FOLDER): Promise<void> {
   if (!fs.existsSync(folder)) return;

@@ -128,7 +128,7 @@ function findRoot({ config, log }: Pick<Host, 'config' | 'log'>): string | undef
 
 /**
  * Starts the patients' documents folder: registers its messages (`documents-…`) and answers the way into it for other
- * windows, or nothing when no folder is set. Call it once, after the main window is open.
+ * windows, or nothing when no folder is set.
  */
 export function initDocuments({ shell, desktop, config, log }: Pick<Host, 'shell' | 'desktop' | 'config' | 'log'>): Handler | undefined {
   const root = findRoot({ config, log });

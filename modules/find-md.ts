@@ -74,7 +74,7 @@ function findServers(log: Log, report: (discovery: Discovery) => void): () => vo
 
 /**
  * Finds the practice's data servers for the login page. Takes `search-md` and `search-md-stop`, and tells the main
- * window's page of each server with `md-discovery`. Call it once, before the main window is opened.
+ * window's page of each server with `md-discovery`.
  */
 export function registerDiscovery({ shell, log }: Pick<Host, 'shell' | 'log'>): void {
   let stop: (() => void) | undefined;

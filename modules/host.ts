@@ -3,6 +3,7 @@ import type { Certificates } from '#certificates';
 import type { Config } from '#config';
 import type { DataServer } from '#data-server';
 import type { Log } from '#log';
+import type { MainWindow } from '#main-window';
 import type { Options } from '#options';
 import type { Desktop, Shell } from '#shell/types';
 
@@ -26,4 +27,10 @@ export interface Host {
   readonly certificates: Certificates;
   /** The data server that this program started. */
   readonly server: DataServer | undefined;
+  /** The program's one lasting window, once it is open. */
+  readonly mainWindow: Promise<MainWindow>;
+  /** Ends the program at once. */
+  end(): void;
+  /** Keeps what a module has to close before the program ends. */
+  atEnd(close: () => Promise<unknown>): void;
 }

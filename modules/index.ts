@@ -20,7 +20,7 @@ import { createDesktop } from '#shell/desktop/desktop';
 import { withMessageWindows } from '#shell/desktop/message-window';
 import { createShell } from '#shell/shell';
 import { ShellError } from '#shell/shell-error';
-import type { Shell, Tray } from '#shell/types';
+import type { Shell } from '#shell/types';
 import { type Launch, takeInstance } from '#single-instance';
 import { StartError } from '#start-error';
 import { openTray } from '#tray-menu';
@@ -31,7 +31,7 @@ const development = process.env.NODE_ENV === 'development';
 /** Holds `modules/`, `client/`, `server/` and `res/` beside each other. */
 const applicationFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** What nobody waits for leaves the computer to the login page first. */
+/** How long the login page has the computer for itself. */
 const LOGIN_PAGE_FIRST_MS = 1_000;
 /** How long a page may take to save when the system ends the program, and the ending itself. */
 const LONGEST_SAVE_MS = 5_000;
@@ -108,6 +108,38 @@ interface Start {
   readonly launch: Launch;
 }
 
+type Module = (host: Host) => unknown;
+
+/** Leaves the computer to the login page first. */
+const later =
+  (begin: Module): Module =>
+  async (host) => {
+    await host.mainWindow;
+    await pause(LOGIN_PAGE_FIRST_MS);
+    await begin(host);
+  };
+
+/** What the program can do beside its main window, by the name that the log has for it. */
+const MODULES: Readonly<Record<string, Module>> = {
+  'messages of the pages': registerChannels,
+  'local settings': registerLocalSettings,
+  'server discovery': async (host) => (await import('#find-md')).registerDiscovery(host),
+  "patients' documents": initDocuments,
+  journal: (host) => initDataSafeNet(host),
+  'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
+  links: later(({ desktop }) => desktop.registerScheme('vesk')),
+  'tray icon': later(openTray),
+};
+
+/** The work in the window goes on without a module that fails. */
+async function startModule(name: string, begin: Module, host: Host): Promise<void> {
+  try {
+    await begin(host);
+  } catch (error) {
+    host.log('error', `without ${name}:`, error);
+  }
+}
+
 /** Runs the program until its window is closed; a second launch only hands its links over to the first. */
 async function start({ logs, config, options, userData, program, launch }: Start): Promise<void> {
   const { log, pageLog, onError } = logs;
@@ -150,13 +182,13 @@ async function start({ logs, config, options, userData, program, launch }: Start
       : undefined;
 
   let shell: Shell | undefined;
-  let tray: Tray | undefined;
+  const closing: (() => Promise<unknown>)[] = [];
   const end = async (code = 0) => {
     if (ending) return;
     ending = true;
     log('info', 'UI koniec.');
     setTimeout(() => process.exit(code), LONGEST_END_MS);
-    await Promise.allSettled([shell?.stop(), server?.stop(), tray?.close()]);
+    await Promise.allSettled([shell?.stop(), server?.stop(), ...closing.map((close) => close())]);
     await instance?.close();
     if (startAgain) spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore' }).unref();
     process.exit(code);
@@ -187,17 +219,17 @@ async function start({ logs, config, options, userData, program, launch }: Start
     log,
     acceptCertificate: certificates.accept,
   });
-  const discovery = import('#find-md'); // its libraries are loaded while the browser starts
+  import('#find-md').catch(() => {}); // its libraries are loaded while the browser starts
   shell = await starting.catch(async (error) => {
     await server?.stop();
     throw error;
   });
-  const { registerDiscovery } = await discovery;
 
-  const host: Host = {
-    ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, server, certificates },
+  const surroundings = {
+    ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, server, certificates, end },
     desktop: withMessageWindows(desktop, shell),
     helloInfo: {},
+    atEnd: (close: () => Promise<unknown>) => void closing.push(close),
   };
   try {
     publishServer = () => {
@@ -210,11 +242,9 @@ async function start({ logs, config, options, userData, program, launch }: Start
     if (options['clear.onstart']) await shell.clearStorage();
 
     log('info', 'otváram okno aplikácie');
-    const opening = openMainWindow(host, end);
-    registerChannels(host, opening);
-    registerLocalSettings(shell, userData, warn);
-    registerDiscovery(host);
-    initDocuments(host);
+    const opening = openMainWindow(surroundings);
+    // The first messages may come while the window is still opening.
+    for (const [name, begin] of Object.entries(MODULES)) void startModule(name, begin, { ...surroundings, mainWindow: opening });
     mainWindow = await opening;
 
     const { window } = mainWindow;
@@ -225,20 +255,6 @@ async function start({ logs, config, options, userData, program, launch }: Start
     onError((record) => {
       setTimeout(() => window.closed || window.send('vesk-remote-log', { kind: 'eui', payload: record }), 2500);
     });
-
-    // The work in the window goes on without one of these that fails.
-    const begin = (name: string, started: Promise<void>) => started.catch((error: unknown) => log('error', `without ${name}:`, error));
-    void begin('journal', initDataSafeNet(host));
-    await pause(LOGIN_PAGE_FIRST_MS);
-    void begin('a look at where the window is', bringIntoSight(window, host));
-    void begin('links', desktop.registerScheme('vesk'));
-    if (!options['systray.disable'])
-      void begin(
-        'tray icon',
-        openTray(host, mainWindow, end).then((opened) => {
-          tray = opened;
-        }),
-      );
   } catch (error) {
     log('error', 'main window not started. forced to quit...', error);
     await end(1);

@@ -1,10 +1,9 @@
 import { join } from 'node:path';
 import type { HostCalls } from 'shared/host';
+import type { Host } from '#host';
 import { readJsonFile, writeJsonFile } from '#json-file';
 import { protectionByKeyFile } from '#protection';
-import type { Caller, Shell } from '#shell/types';
-
-type Registry = Pick<Shell, 'handleSync' | 'pageUrl'>;
+import type { Caller } from '#shell/types';
 
 const fileIn = (folder: string) => join(folder, 'print-config.json');
 
@@ -17,13 +16,14 @@ export const readLocalSettings = (folder: string, warn: (text: string) => void) 
  * remembers in it. Pages of a data server may keep settings, but only the host's own pages may read protected texts:
  * the remembered login of one server is nothing for another.
  */
-export function registerLocalSettings(shell: Registry, folder: string, warn: (text: string) => void = console.warn): void {
-  const file = fileIn(folder);
-  const protection = protectionByKeyFile(join(folder, 'protection.key'));
+export function registerLocalSettings({ shell, userData, log }: Pick<Host, 'shell' | 'userData' | 'log'>): void {
+  const warn = (text: string) => log('warn', text);
+  const file = fileIn(userData);
+  const protection = protectionByKeyFile(join(userData, 'protection.key'));
 
   /** Without a value the answer is the stored one; null deletes it. */
   shell.handleSync('local-setting', ({ key, value }) => {
-    const settings = readLocalSettings(folder, warn);
+    const settings = readLocalSettings(userData, warn);
     if (value === undefined) return Object.hasOwn(settings, key) ? settings[key] : undefined;
     const { [key]: _old, ...others } = settings;
     writeJsonFile(file, value === null ? others : { ...others, [key]: value });

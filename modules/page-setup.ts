@@ -7,7 +7,7 @@ import type { ShellWindow } from '#shell/types';
  * Runs first in every page that the host opens: leaves the workstation's name and the program's version in the page's
  * storage, reports errors that nothing caught and, in development, takes the developer's shortcuts.
  */
-export function pageSetup({ options, versionInfo }: Host): string {
+export function pageSetup({ options, versionInfo }: Pick<Host, 'options' | 'versionInfo'>): string {
   const values = { vesk_hostname: options.hostname, vesk_version_info: versionInfo };
   const page = (stored: Record<string, string>, developerKeys: boolean) => {
     try {
@@ -30,7 +30,7 @@ export function pageSetup({ options, versionInfo }: Host): string {
 }
 
 /** A page that can't be loaded is replaced by one that says so. */
-export function watchLoads(window: ShellWindow, { shell, config, log }: Host): void {
+export function watchLoads(window: ShellWindow, { shell, config, log }: Pick<Host, 'shell' | 'config' | 'log'>): void {
   const failurePage = shell.pageUrl('res/load-failure.html');
   const contact = config.get<string>('contactUrl');
   window.on('load-failed', ({ url, code, text }) => {

@@ -3,7 +3,7 @@ import { type DataServer, openBackup } from '#data-server';
 import type { Host } from '#host';
 import { type MainWindow, resizeToConfig, type SavedWindow, savedWindow } from '#main-window';
 import { getIcon } from '#platforms';
-import type { MenuItem, Tray } from '#shell/types';
+import type { MenuItem } from '#shell/types';
 
 /** The part of the tray icon's menu that sets the size of the main window. */
 function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boolean, onSaved: () => void): MenuItem[] {
@@ -48,9 +48,11 @@ function serverItems(host: Host, server: DataServer): MenuItem[] {
   ];
 }
 
-/** Shows the tray icon with its menu, where the desktop has a place for it. */
-export async function openTray(host: Host, mainWindow: MainWindow, end: () => void): Promise<Tray | undefined> {
-  const { shell, desktop, options, log, server, applicationFolder } = host;
+/** Shows the tray icon with its menu, where the desktop has a place for it and the user wants it. */
+export async function openTray(host: Host): Promise<void> {
+  const { shell, desktop, options, log, server, applicationFolder, end } = host;
+  if (options['systray.disable']) return;
+  const mainWindow = await host.mainWindow;
   const { window } = mainWindow;
   const screens = await shell.displays();
   const hasLargeScreen = screens.some(({ workArea: { width, height } }) => width > 1920 && height > 1026);
@@ -59,7 +61,8 @@ export async function openTray(host: Host, mainWindow: MainWindow, end: () => vo
     icon: join(applicationFolder, getIcon('vesk')),
     onActivate: () => window.focus(),
   });
-  if (!tray) return undefined;
+  if (!tray) return;
+  host.atEnd(tray.close);
 
   let atLogin =
     options['autolaunch.menu'] &&
@@ -91,5 +94,4 @@ export async function openTray(host: Host, mainWindow: MainWindow, end: () => vo
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
     ]);
   showMenu();
-  return tray;
 }

@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { localSettings, registerChannels, withFolderSuffix } from '../channels.ts';
 import { openConfig } from '../config.ts';
 import type { Host } from '../host.ts';
-import type { MainWindow } from '../main-window.ts';
 import type { Dialogs } from '../shell/types.ts';
 import { fakeShell } from './fake-shell.ts';
 
@@ -25,9 +24,9 @@ function start(dialogs: Partial<Dialogs> = {}) {
     ...{ shell, log, pageLog: log, config: openConfig(folder), helloInfo: {}, versionInfo: 'VeskUI 1.2.3', options: {} },
     certificates: { settle: () => {} },
     desktop: { dialogs },
+    mainWindow: Promise.resolve({ showUi: async (url: string) => loaded.push(url) }),
   } as unknown as Host;
-  const mainWindow = { showUi: async (url: string) => loaded.push(url) } as unknown as MainWindow;
-  registerChannels(host, Promise.resolve(mainWindow));
+  registerChannels(host);
   return { host, sent, call, logged, loaded };
 }
 

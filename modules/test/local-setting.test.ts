@@ -19,7 +19,7 @@ function start() {
       return () => handlers.delete(channel);
     },
   } as unknown as Shell;
-  registerLocalSettings(shell, folder, (text) => warnings.push(text));
+  registerLocalSettings({ shell, userData: folder, log: (_level, text) => warnings.push(text) });
   return (channel: string, payload: unknown, origin = OWN) => handlers.get(channel)?.(payload as never, { origin } as Caller);
 }
 

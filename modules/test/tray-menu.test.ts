@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openConfig } from '../config.ts';
 import type { Host } from '../host.ts';
-import type { MainWindow } from '../main-window.ts';
 import type { Bounds, MenuItem, WindowState } from '../shell/types.ts';
 import { openTray } from '../tray-menu.ts';
 
@@ -41,9 +40,11 @@ async function start({ options = {}, server, screen = LARGE }: { options?: objec
         },
       }),
     },
+    mainWindow: Promise.resolve({ window, quit: () => happened.push('quit') }),
+    end: () => happened.push('end'),
+    atEnd: () => {},
   } as unknown as Host;
-  const mainWindow = { window, quit: () => happened.push('quit') } as unknown as MainWindow;
-  await openTray(host, mainWindow, () => happened.push('end'));
+  await openTray(host);
 
   const labels = (items = menu) => items.map(({ label }) => label);
   const sizes = () => menu.find(({ label }) => label === 'Veľkosť okna')?.submenu ?? [];
