@@ -5,24 +5,13 @@ let user: TestUser;
 let program: Program | undefined;
 afterEach(() => user.leave(program));
 
-/** Another workstation of the doctor, which only speaks with the server. */
-async function otherWorkstation() {
-  const send = async (token: string, path: string, body?: object) => {
-    const headers = { authorization: token, ...(body && { 'content-type': 'application/json' }) };
-    const init = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers };
-    return (await fetch(`${user.serverUrl}api/${path}`, init)).json();
-  };
-  const { id: token } = await send('', 'accounts/login', { username: 'doktor', password: 'demo' });
-  return (path: string, body?: object) => send(token, path, body);
-}
-
 test('what the server tells reaches the doctor at his work, who writes on where he was', { timeout: 180_000 }, async () => {
   user = await TestUser.create();
   program = await user.start();
   const { page } = program;
   await program.logIn();
   await page.waitForFunction(() => 'safeQuit' in window);
-  const call = await otherWorkstation();
+  const call = await user.otherWorkstation();
   const { user: account } = await call('hello');
   const treated = await call('patients', { code: '1', lastName: 'Liečený' });
   await call('patients', { code: '2', lastName: 'Zdravý' });

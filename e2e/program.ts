@@ -157,23 +157,31 @@ export class TestUser {
     };
   }
 
+  /** Another workstation of the doctor, which only speaks with the server: it asks, and with a body it posts. */
+  async otherWorkstation() {
+    const send = async (token: string, path: string, body?: object) => {
+      const headers = { authorization: token, ...(body && { 'content-type': 'application/json' }) };
+      const init = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers };
+      return (await fetch(`${this.serverUrl}api/${path}`, init)).json();
+    };
+    const { id: token } = await send('', 'accounts/login', { username: 'doktor', password: 'demo' });
+    return (path: string, body?: object) => send(token, path, body);
+  }
+
   /** What the data server has of a patient: the telephone number, and each open entry as lines of section type and text. */
   async stored(name: string): Promise<{ readonly telephone: string; readonly entries: readonly (readonly string[])[] }> {
-    const call = async (path: string, init: RequestInit = {}) => (await fetch(`${this.serverUrl}api/${path}`, init)).json();
-    const body = JSON.stringify({ username: 'doktor', password: 'demo' });
-    const login = await call('accounts/login', { method: 'POST', body, headers: { 'content-type': 'application/json' } });
-    const doctor = { headers: { authorization: login.id } };
-    const { items } = await call(`search/multi?queries[]=${encodeURIComponent(`@pacient ${name}`)}`, doctor);
+    const call = await this.otherWorkstation();
+    const { items } = await call(`search/multi?queries[]=${encodeURIComponent(`@pacient ${name}`)}`);
     const patient = `patients/${items[0].itemId}`;
     type Section = { order: number; props: { type: string }; value: Record<string, { value: string }> };
     type Entry = { state: number; data: Record<string, Section[]> };
-    const entries: Entry[] = await call(`${patient}/hrs`, doctor);
+    const entries: Entry[] = await call(`${patient}/hrs`);
     const linesOf = ({ data }: Entry) =>
       Object.entries(data)
         .flatMap(([type, sections]) => (type === '_' ? [] : sections))
         .sort((one, other) => one.order - other.order)
         .map(({ props, value }) => [props.type, ...Object.values(value).map((field) => field.value.replace(/<br>$/, ''))].join(' ').trim());
-    const { telephone } = await call(patient, doctor);
+    const { telephone } = await call(patient);
     return { telephone, entries: entries.filter(({ state }) => !(state & 1)).map(linesOf) };
   }
 

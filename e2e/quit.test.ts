@@ -17,13 +17,7 @@ test('closing the window saves what is pending; while the server is away the use
   await program.logIn('Prihlásiť trvalo');
   await page.waitForFunction(() => 'safeQuit' in window);
 
-  const call = async (path: string, init: RequestInit = {}, token = '') => {
-    const headers = { 'content-type': 'application/json', ...(token && { authorization: token }) };
-    return (await fetch(`${user.serverUrl}api/${path}`, { ...init, headers })).json();
-  };
-  const logIn = async (): Promise<string> =>
-    (await call('accounts/login', { method: 'POST', body: JSON.stringify({ username: 'doktor', password: 'demo' }) })).id;
-  const data = await call('patients', { method: 'POST', body: JSON.stringify({ code: '1', lastName: 'Malá' }) }, await logIn());
+  const data = await (await user.otherWorkstation())('patients', { code: '1', lastName: 'Odchádzajúca' });
 
   /** The doctor changes a telephone number and closes the window at once. */
   const changeAndClose = (telephone: string) =>
@@ -52,7 +46,7 @@ test('closing the window saves what is pending; while the server is away the use
     await serverAt(user.serverUrl);
     await changeAndClose('+421905222222');
     expect(await program.launch.exited).toBe(0);
-    expect((await call(`patients/${data.id}`, {}, await logIn())).telephone).toBe('+421905222222');
+    expect((await user.stored('Odchádzajúca')).telephone).toBe('+421905222222');
   } finally {
     again.kill();
     await once(again, 'exit');
