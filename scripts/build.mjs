@@ -1,6 +1,6 @@
 // Builds the program into dist/, laid out as it is installed: modules/, server/, client/ and res/ beside each other.
 import { cpSync, existsSync, mkdirSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { build as esbuild } from 'esbuild';
 
 const OURS = /^(#|shared\/|zavuvavez\/)/;
@@ -21,7 +21,15 @@ const nodeProgram = (entry, outfile) =>
       {
         name: 'installed-packages',
         setup({ onResolve }) {
-          onResolve({ filter: /^[^./]/ }, ({ path }) => (OURS.test(path) ? undefined : { path, external: true }));
+          onResolve({ filter: /^[^./]/ }, ({ path, resolveDir }) => {
+            if (OURS.test(path)) return undefined;
+            // The built program stands apart from its sources and finds only what is installed at the root.
+            const [scope, name] = path.split('/');
+            const own = join(relative('.', resolveDir).split(sep)[0], 'node_modules', scope, scope.startsWith('@') ? name : '');
+            return existsSync(own)
+              ? { errors: [{ text: `declare this version of ${path} in the root's package.json, too` }] }
+              : { path, external: true };
+          });
         },
       },
     ],
