@@ -2,11 +2,11 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import type { HandedLogin, HelloInfo } from 'shared/host';
+import { isRecord } from 'shared/is-record';
 import { atPath, SECRET_SETTINGS, type Settings } from '#config';
 import { openBackup } from '#data-server';
 import { download, openFile, orTellUser } from '#download';
 import type { Host } from '#host';
-import { isRecord } from '#json-file';
 import { LEVELS, type Level, withoutQuery } from '#log';
 import { registerPageFiles } from '#page-files';
 

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isRecord, writeJsonFile } from '#json-file';
+import { isRecord } from 'shared/is-record';
+import { writeJsonFile } from '#json-file';
 import { StartError } from '#start-error';
 
 export type Settings = Readonly<Record<string, unknown>>;

@@ -1,7 +1,5 @@
 import { closeSync, fsyncSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+import { isRecord } from 'shared/is-record';
 
 /**
  * Reads a record kept as JSON; a missing file is an empty one. What can't be read as a record is moved aside, so that

@@ -1,9 +1,10 @@
 import type {} from 'shared/host';
+import { storageKeys } from 'shared/storage-keys';
 
 /** Where the login is kept in the page's storage, and where a logout leads. */
 export const authConfig = {
-  storageKey: 'vesk_auth',
-  lastLoginStorageKey: 'lastLogin',
+  storageKey: storageKeys.login,
+  lastLoginStorageKey: storageKeys.lastLogin,
   keepLoggedInStorageKey: 'keep_login',
   /** Marks the start that follows the login page: it goes ahead even if the login isn't kept. */
   afterLoginStorageKey: 'keep_login_tmp',

@@ -21,9 +21,7 @@ export interface PageEvents {
   /** The user wants to choose the identity under which he works. */
   readonly select_identity: undefined;
   readonly EVENT_MONTH_REFRESHED: undefined;
-  readonly EVENT_IDENTITY_CHANGED: undefined;
   /** The history draws all its entries again. */
-  readonly 'history-redraw': unknown;
   /** The history draws one entry again. */
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
   /** Developers see the data of the current entry beside it, or no longer. */
@@ -84,7 +82,6 @@ export const eventAggregator = {
 };
 
 export const qvPublishHistoryPing = (data?: unknown): void => eventAggregator.publish('EVENT_EDITOR_PING', data);
-export const qvPublishHistoryRedraw = (data?: unknown): void => eventAggregator.publish('history-redraw', data);
 export const focusDemogrAddress = (): void => eventAggregator.publish('focus-demographics-field', { field: 'address' });
 
 let writes = 0;

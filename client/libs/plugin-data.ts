@@ -19,7 +19,7 @@ const setDocuments = (documents: unknown) => void dispatch(redSetPluginData({ do
 
 let isListening = false;
 
-function askHost(code: string): void {
+function refreshFromHost(code: string): void {
   const { host } = globalThis;
   if (!host) return;
   if (!isListening) {
@@ -35,7 +35,7 @@ function askHost(code: string): void {
 /** Learns how many documents the open patient has. Without a patient there are none. */
 export async function qvDocumentsRefresh(code: string | false): Promise<void> {
   if (!code) setDocuments({});
-  else if (documentsAreLocal()) return askHost(code);
+  else if (documentsAreLocal()) return refreshFromHost(code);
   else {
     const found = await reported('filesInfo', () => apiS.find(path`attachments/info/${code}`));
     if (found && isOpen(code)) setDocuments(found);

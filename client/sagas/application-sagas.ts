@@ -1,4 +1,5 @@
 import { isTempSessionId } from 'shared/cleverData';
+import { storageKeys } from 'shared/storage-keys';
 import { call, delay, fork, put, race, select, spawn } from 'typed-redux-saga';
 import { ExpandHistory, type PickEntry, type PickHistories } from 'zavuvavez/expand-history';
 import config from '#configs/saga';
@@ -100,7 +101,7 @@ function* workUpdateExpandHistory(): Generator<unknown, void> {
   }
 }
 
-const START_PAGE = 'startPage';
+const { startPage: START_PAGE } = storageKeys;
 
 function* openStartPage(): Generator<unknown, void> {
   let route = localStorage.getItem(START_PAGE);

@@ -1,5 +1,6 @@
 import { buffers } from 'redux-saga';
 import type { DekurzJSON } from 'shared/entry-json';
+import { storageKeys } from 'shared/storage-keys';
 import toBoolean from 'shared/to-boolean';
 import { actionChannel, call, delay, fork, put, race, select, spawn, take } from 'typed-redux-saga';
 import { authConfig } from '#configs/authConfig';
@@ -9,7 +10,6 @@ import { updateHotkeys } from '#configs/hotkeyConfig';
 import { createError, normalizeError } from '#libs/errors';
 import { askHost } from '#libs/host-messages';
 import { setVeskHostname } from '#libs/hostname';
-import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
@@ -53,7 +53,7 @@ import { mdUploadLogs, NO_FILE } from '#sagas/apis/md-admin';
 import { askForLoss, hasUnsavedChanges, workSerForceCommitAll, workSerNavigateTo } from '#sagas/application-sagas';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { workDisconnectPrimus } from '#sagas/realtime-sagas';
-import { handleErrorFromSaga, type SerialMap, takeEach, type Worker } from '#sagas/saga-helpers';
+import { announce, handleErrorFromSaga, type SerialMap, takeEach, type Worker } from '#sagas/saga-helpers';
 import { endLogin, LONGEST_FAREWELL } from '#services/authentication';
 import { Busy } from '#services/Busy';
 import { apiS, hurryCalls, path, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
@@ -117,7 +117,7 @@ function keepLocalSettings({ a_prefs: sections }: DekurzJSON): void {
   const { logout_on_close: logoutOnClose, startPage, veskHostnameUser } = prefs.value;
   localStorage.setItem(authConfig.keepLoggedInStorageKey, String(!toBoolean(logoutOnClose?.props.propValue)));
   const page = startPage?.props.propValue;
-  if (page) localStorage.setItem('startPage', String(page));
+  if (page) localStorage.setItem(storageKeys.startPage, String(page));
   setVeskHostname(veskHostnameUser?.value ?? '');
 }
 
@@ -172,23 +172,13 @@ function* workImportPrintSettings({ payload: { file } }: ReturnType<typeof sagaI
 
 // --- The server learns of the page ----------------------------------------------------------------------------------
 
-/** Nobody waits for the answer. */
-function* announce(type: string): Generator<unknown, void> {
-  try {
-    yield* call(mdDispatch, { type }, uiStateToMd());
-  } catch (error) {
-    console.error(`${type} was not announced`, error);
-  }
-}
-
 function* workChangeIdentity({ payload: { identity, autoSwitch } }: ReturnType<typeof cuChangeIdentity>): Generator<unknown, void> {
   const from = (yield* select(selCurrentIdentityCode)) ?? '';
   yield* put(cuIdentityChanged({ identity }));
   setIdentityHeader(identity);
   rememberIdentity(identity);
   yield* put(sagaRealtimeMessageSend({ msg: 'UI_IDENTITY_CHANGE', data: identity }));
-  yield* spawn(announce, 'UI_RECONNECTED');
-  eventAggregator.publish('EVENT_IDENTITY_CHANGED', undefined);
+  yield* spawn(announce, { type: 'UI_RECONNECTED' });
   yield* put(sagaFetchMonths());
   if (autoSwitch) yield* put(serAutoSwitchHrs({ from, to: identity }));
 }
@@ -219,7 +209,7 @@ function* watchConnection(): Generator<unknown, never> {
         console.error('the user could not be read after the connection had come back', error);
       }
     }
-    yield* spawn(announce, 'UI_CONNECTED');
+    yield* spawn(announce, { type: 'UI_CONNECTED' });
   }
 }
 

@@ -9,7 +9,8 @@ import { noteAnswered } from '#libs/answered-actions';
 import { type Failure, type FailureDetails, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
-import { blurEditors, pushEditorsToModel } from '#libs/view-models';
+import { blurEditors, pushEditorsToModel, uiStateToMd } from '#libs/view-models';
+import { redSetMdSagaState } from '#reducers/app';
 import { serCuLogout } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaModelConflictDecision, serSwitchCurrentPatient } from '#reducers/patient';
@@ -17,6 +18,7 @@ import type { Action, ActionCreator } from '#reducers/slice';
 import { redStoreDismissChange } from '#reducers/store-changes';
 import { findLiveModel, freezeAllModels } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
+import { mdDispatch } from '#sagas/apis/api-helpers';
 
 /** A type, a creator, a list of them, a test of the action, or "*" for every action. */
 export type Pattern = ActionType | ((action: Action) => boolean) | readonly ActionType[];
@@ -303,3 +305,13 @@ export function* handleErrorFromSaga(key: string | undefined, failure?: unknown)
 
 /** The same for a record that could not be saved. */
 export const handlePostToMdErrorResponse = handleErrorFromSaga;
+
+/** Tells the server what this page works on, and learns what the others hold. Nobody's work waits for a server that is away. */
+export function* announce(action: Pick<Action, 'type'> & Partial<Action>): Generator<unknown, void> {
+  try {
+    const { mdSagaState } = yield* call(mdDispatch, action, uiStateToMd());
+    yield* put(redSetMdSagaState(mdSagaState));
+  } catch (error) {
+    console.error(`${action.type} was not announced`, error);
+  }
+}

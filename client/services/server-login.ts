@@ -1,4 +1,5 @@
 import type { HelloAnswer, LoginAnswer } from 'shared/md';
+import { storageKeys } from 'shared/storage-keys';
 import { authConfig } from '#configs/authConfig';
 import { environment } from '#configs/environment';
 import { serverInfo } from '#configs/serverInfo';
@@ -191,7 +192,7 @@ export class ServerLogin {
   /** Goes on to the application: inside the desktop program to the server's own page, else to this one. */
   #open(address: string, login: LoginAnswer, lastLogin: object): void {
     const { host } = globalThis;
-    const startPage = localStorage.getItem('startPage');
+    const startPage = localStorage.getItem(storageKeys.startPage);
     host?.send('search-md-stop', {});
     if (host && login.ui) {
       host.send('md-login-success', { uiUrl: `${address}/ui/${startPage ? `#/${startPage}` : ''}`, auth: login, lastLogin });

@@ -4,7 +4,6 @@ import { csJednotkaDavkovania } from 'zavuvavez/erecept-ciselniky';
 import { initClassOptions } from '../configs/class-options.ts';
 import { formBuilder } from '../resources/converters/form-builder.ts';
 import { formValFlat } from '../resources/converters/form-val-flat.ts';
-import { insuranceCompany } from '../resources/converters/insurance-company.ts';
 import { secClassToIcon } from '../resources/converters/sec-class-to-icon.ts';
 import { toFixed } from '../resources/converters/to-fixed.ts';
 import { truncate } from '../resources/converters/truncate.ts';
@@ -13,7 +12,6 @@ import { getDefaultOption, vazbaJednotkaDavkovania } from '../resources/converte
 test('texts and numbers', () => {
   expect([truncate('12345678901'), truncate('1234567890')]).toEqual(['1234567890…', '1234567890']);
   expect([toFixed(7, 1), toFixed('7.26', 1), toFixed(0, 1), toFixed('asi 7', 1)]).toEqual(['7.0', '7.3', 0, 'asi 7']);
-  expect([1, undefined, '2', '25'].map(insuranceCompany)).toEqual(['priamo', 'bez', 'bez', '25']);
 });
 
 test('dosing units of a form', () => {

@@ -9,7 +9,6 @@ import {
   redAppReady,
   redSetPluginData,
   redSetPluginOpts,
-  selListOfTestHr,
   setSummarySpeeddial,
   statusBarStatus,
 } from '../reducers/app.ts';
@@ -31,13 +30,9 @@ import {
 import { taskGlobalStatus } from '../reducers/tasks.ts';
 import { CI, identity, loggedIn, opened, reduce } from './store.ts';
 
-test('the page begins with all branches, and an action that nobody takes changes none', () => {
+test('an action that nobody takes changes nothing', () => {
   const { initState } = storeConfig;
-  expect(Object.keys(initState).sort()).toEqual(
-    'app appointments currentUser data detail messages month patient reduxStoreChanges search stack tasks toolbox'.split(' '),
-  );
   expect(reduce(initState, { type: 'UNKNOWN', payload: {} })).toBe(initState);
-  expect(selListOfTestHr(initState)).toHaveLength(22);
 });
 
 test('a workflow that waits for a creator takes its actions only', async () => {

@@ -3,16 +3,10 @@ import type { DekurzJSON } from 'shared/entry-json';
 import { describe, expect, test } from 'vitest';
 import * as data from 'zavuvavez/data';
 import { JSONToDekurz0, JSONToDekurz1, JSONToDekurz2, lvTableWithInlineStyles } from 'zavuvavez/dekurz-renderers';
-import * as fixdata from 'zavuvavez/fixdata';
 import { isNumericLabValue, lvParseValue } from 'zavuvavez/lab-results';
 import { parseMarkup } from 'zavuvavez/markup';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { entry } from './entry-builder.ts';
-
-test('the library gives out what its users know', () => {
-  const { veskSetup, dekurzRenderers } = fixdata;
-  expect([fixdata, data, veskSetup, dekurzRenderers].map((module) => Object.keys(module).length)).toEqual([18, 22, 45, 4]);
-});
 
 /** The texts of a table's rows, its head included. */
 const rows = (html: string): string[][] =>

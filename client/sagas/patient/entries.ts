@@ -24,8 +24,8 @@ import type { CallerRef } from '#sagas/application-sagas';
 import { workLeaveClosedEntry } from '#sagas/patient/closed-entry';
 import { deleteEntries, findStoreKey, leaveEntry } from '#sagas/patient/empty-entry';
 import { workPushModelsToMd, workPushModelsToStore, workRefreshHrFromMd, workSerHrAlterOnMd } from '#sagas/patient/push-models';
-import { announce, workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
-import { workPushEditorsToModel } from '#sagas/saga-helpers';
+import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
+import { announce, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { Busy } from '#services/Busy';
 
 /** Makes another entry of the open patient the current one. What can't be saved of the one before stays pending. */

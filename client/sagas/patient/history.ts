@@ -1,6 +1,5 @@
 import { patientModes } from 'shared/cs/entries';
 import { call, delay, put, select, spawn } from 'typed-redux-saga';
-import { qvPublishHistoryRedraw } from '#libs/page-events';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import {
   redSetPageHistoryFocusSessionId,
@@ -133,7 +132,6 @@ export function* workSerFilterSessions({ payload }: ReturnType<typeof serFilterS
   yield* put(redSetFilterSessions({ items: shown, filterItems: held, filterFlag: flag }));
   if (!redraw) return;
   yield* delay(0);
-  qvPublishHistoryRedraw();
   yield* put(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: 'workSerFilterSessions' }));
 }
 

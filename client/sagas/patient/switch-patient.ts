@@ -9,10 +9,9 @@ import config from '#configs/saga';
 import { createError, extendError } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
-import { blurEditors, getVmRef, pushEditorsToModel, uiStateToMd } from '#libs/view-models';
+import { blurEditors, getVmRef, pushEditorsToModel } from '#libs/view-models';
 import {
   redPageSessionSetAction,
-  redSetMdSagaState,
   redSetPageHistoryShowYears,
   sagaMetaAction,
   selRouteName,
@@ -65,27 +64,16 @@ import {
   sessionReportingDataModel,
   unfreezeAllModels,
 } from '#resources/models/live';
-import { mdDispatch } from '#sagas/apis/api-helpers';
 import { mdFetchPatient } from '#sagas/apis/md-patient';
 import { type CallerRef, workSagaSafeFlushEditorsToStore, workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
 import { workLeaveClosedEntry, workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
 import { entryInQuestion, findStoreKey, workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import { workApplyDefaultSessionFilter, workHistoryExpandSessions } from '#sagas/patient/history';
 import { workRefreshHrFromMd } from '#sagas/patient/push-models';
-import { handleErrorFromSaga } from '#sagas/saga-helpers';
+import { announce, handleErrorFromSaga } from '#sagas/saga-helpers';
 import { disposePatient, workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
 import { veskAcl } from '#services/ability';
 import { Busy } from '#services/Busy';
-
-/** Tells the server what this page works on, and learns what the others hold. Nobody's work waits for a server that is away. */
-export function* announce(action: Pick<Action, 'type'> & Partial<Action>): Generator<unknown, void> {
-  try {
-    const { mdSagaState } = yield* call(mdDispatch, action, uiStateToMd());
-    yield* put(redSetMdSagaState(mdSagaState));
-  } catch (error) {
-    console.error(`${action.type} was not announced`, error);
-  }
-}
 
 /** The id by which others know the entry; nobody knows a new one. */
 function serverIdOf(state: StoreState, sessionId: string | null): string | null {

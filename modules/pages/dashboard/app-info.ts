@@ -1,3 +1,5 @@
+import { storageKeys } from 'shared/storage-keys';
+
 /** What the page knows before it shows anything. */
 export interface AppInfo {
   /** The program's name and version as the host gives them; empty in a plain browser. Servers are told it as `uiVer`. */
@@ -13,10 +15,8 @@ export interface LastLogin {
   readonly text?: string;
 }
 
-const LAST_LOGIN = 'lastLogin';
-
 function readLastLogin(): LastLogin | undefined {
-  const text = localStorage.getItem(LAST_LOGIN);
+  const text = localStorage.getItem(storageKeys.lastLogin);
   return text === null ? undefined : (JSON.parse(text) ?? undefined);
 }
 
@@ -24,7 +24,7 @@ function readLastLogin(): LastLogin | undefined {
 export function takeLastLogin(): LastLogin | undefined {
   try {
     const login = readLastLogin();
-    localStorage.removeItem(LAST_LOGIN);
+    localStorage.removeItem(storageKeys.lastLogin);
     return login;
   } catch {
     console.warn('could not parse lastLogin info');

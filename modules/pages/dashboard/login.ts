@@ -1,4 +1,5 @@
 import type { HelloAnswer, LoginAnswer, ServerError } from 'shared/md';
+import { storageKeys } from 'shared/storage-keys';
 import { withTrailingSlash, withVersionParam } from './address.ts';
 import type { LastLogin } from './app-info.ts';
 import type { ServerEntry, Servers } from './servers.ts';
@@ -59,15 +60,15 @@ function checkUpgradeRequired(server: ServerEntry, { upgrade }: StartData): bool
 /** Gives the login to the UI page of the server: through the host, or in a plain browser through the storage that both share. */
 function completeLogin(server: ServerEntry, auth: LoginAnswer, email: string, remember: boolean): void {
   const { host } = globalThis;
-  const startPage = localStorage.getItem('startPage');
+  const startPage = localStorage.getItem(storageKeys.startPage);
   const lastLogin: LastLogin = { email, server: server.id, ...(server.text && { text: server.text }) };
   if (host) {
     const uiUrl = withVersionParam(`${withTrailingSlash(server.id)}ui/${startPage ? `#/${startPage}` : ''}`);
     host.send('md-login-success', { uiUrl, auth, lastLogin, ...(remember && { remember }) });
     return;
   }
-  localStorage.setItem('vesk_auth', JSON.stringify(auth));
-  localStorage.setItem('lastLogin', JSON.stringify(lastLogin));
+  localStorage.setItem(storageKeys.login, JSON.stringify(auth));
+  localStorage.setItem(storageKeys.lastLogin, JSON.stringify(lastLogin));
   location.assign(withVersionParam(startPage ? `/#/${startPage}` : '/'));
 }
 

@@ -1,3 +1,4 @@
+import { isRecord } from 'shared/is-record';
 import { qvLocalSetting } from 'shared/local-setting';
 import type { LoginAnswer } from 'shared/md';
 import { sameAddress } from './address.ts';
@@ -33,8 +34,6 @@ export interface LoginDashboardSettings {
 }
 
 const KEY = 'login-dashboard';
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function parseSettings(text: string): LoginDashboardSettings | undefined {
   try {
