@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { type ComponentType, type MouseEvent, type ReactNode, useState } from 'react';
+import { type ComponentType, type MouseEvent, type ReactNode, useReducer, useState } from 'react';
 import { openContentInNewWin } from '#libs/open-url';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
@@ -48,7 +48,7 @@ export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>
   const { header, body, hasOk = true, okText = 'Potvrdiť', hasCancel = true, cancelText = 'Zrušiť', form } = model;
   const { focusCancel, hasOpenInNewWin, openInNewWinText = 'Vlastné okno' } = model;
   const [fields] = useState(form?.fields ?? {});
-  const [, drawAgain] = useState<unknown>();
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   const isIncomplete = () => model.isComplete?.() === false;
 
   const onOk = (event: Event) => {

@@ -41,7 +41,8 @@ test('a reason is typed and confirmed with Enter, and the caret is back where it
 test('a reason that is missing can not be confirmed', async () => {
   await show(null);
   const value = { label: 'Dôvod', value: '' };
-  const result = openPrompt({ form: { view: SimpleTextForm, fields: { value } }, isComplete: () => value.value.trim() !== '' });
+  const form = { view: SimpleTextForm, fields: { value } };
+  const result = openPrompt({ header: 'Stornovať', form, isComplete: () => value.value.trim() !== '' });
   await expect.element(page.getByLabelText('Dôvod')).toHaveFocus();
   await userEvent.keyboard(' {Enter}');
   await expect.element(button('Potvrdiť')).toBeDisabled();
