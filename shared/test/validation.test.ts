@@ -1,0 +1,193 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { HrHelper } from 'shared/hr-helper';
+import type { Finding, ValidationContext } from 'shared/hrval/validator';
+import type { HrDocument } from 'shared/records';
+import * as summaryUtils from 'shared/summary-utils';
+import { allValidations, getValidationPlan } from 'shared/validation-plan';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const NOW = '2026-03-18T10:00:00.000Z'; // a Wednesday, 11:00 in Slovakia
+beforeEach(() => void vi.setSystemTime(NOW));
+
+/** A field: its text, and behind "|" its props: "Akútna infekcia|id=J06.9". */
+const fieldOf = (text: string) => {
+  const [value = '', props = ''] = text.split('|');
+  const pairs = props.split(';').filter(Boolean);
+  return { value, props: Object.fromEntries(pairs.map((pair) => pair.split('=') as [string, string])) };
+};
+type Written = readonly [code: string, fields?: Readonly<Record<string, string>>];
+
+function entryOf(sections: readonly Written[], members: Partial<HrDocument> = {}): HrDocument {
+  const data: DekurzJSON = {};
+  for (const [order, [code, fields = {}]] of sections.entries()) {
+    const value = Object.fromEntries(Object.entries(fields).map(([name, text]) => [name, fieldOf(text)]));
+    data[code] = [...(data[code] ?? []), { id: order + 1, order, props: { type: code }, value }];
+  }
+  const owner = { ownerId: 'A12345020@P1', code: '7551014444', billTo: '25', patientId: 'p', u: 'doktor' };
+  return { id: 'e', state: 0, time: NOW, type: 'examination', summary: '', ...owner, ...members, data };
+}
+
+interface Around {
+  readonly others?: readonly HrDocument[];
+  readonly identity?: object;
+  readonly config?: object;
+  readonly summary?: object;
+  readonly opts?: object;
+  readonly patient?: object;
+  readonly info?: Readonly<Record<string, unknown>>;
+}
+
+async function findings(name: string, entry: HrDocument, { others = [], identity, config, summary, opts, patient, info }: Around = {}) {
+  const entries = [entry, ...others];
+  const { pzs, ...doctor } = { code: 'A12345020', specialization: '020', name: 'x', pzs: {}, ...identity };
+  const ctx = {
+    ...summaryUtils,
+    selCurrentUserIdentity: () => ({ roles: [], info: { ...doctor, pzs, config: config ?? {} } }),
+    selCurrentPatientSessionsItems: () => Object.fromEntries(entries.map((each) => [each.id, each])),
+    selCurrentPatientSummary: () => summary,
+  } as unknown as ValidationContext;
+  const check = allValidations[name] ?? getValidationPlan('020', 'examination').find(({ f }) => f.id === name)?.f;
+  const found = check?.({ billTo: '25', code: '7551014444', ...patient }, entry, new HrHelper(entry), info, entries, opts ?? {}, ctx);
+  return found?.then(
+    () => [],
+    ({ data }: { data: Finding[] }) => data.map(({ message }) => message),
+  );
+}
+
+const VV = (code: string, more: Readonly<Record<string, string>> = {}): Written => ['vv', { id: `výkon|id=${code}`, count: '1', ...more }];
+const VD = (code = 'J06.9'): Written => ['vd', { id: `dg|id=${code}` }];
+
+test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
+  ['validateBillTo', entryOf([], { billTo: '24' }), {}, ['rozdielna ZP na pacientovi (25) a dekurze (24)']],
+  ['validateHrTime', entryOf([], { time: '2026-03-18T09:01:00.000Z' }), {}, []],
+  ['validateHrTime', entryOf([], { time: '2026-03-18T08:59:00.000Z' }), {}, [/\(18\.3\.2026 9:59\) je starší/]],
+  ['validateVdEmpty', entryOf([]), {}, ['chýba diagnóza']],
+  ['validateRc', entryOf([], { code: '7551320000' }), {}, [/platné rodné číslo/]],
+  ['validateRc', entryOf([]), {}, []],
+
+  // Why the patient came.
+  ['validateVysetrenieMissingOD', entryOf([]), {}, []],
+  ['validateVysetrenieMissingOD', entryOf([], { ownerId: 'A12345001@P1' }), {}, ['chýba sekcia OD (Dôvod vyšetrenia)']],
+  [
+    'validateVysetrenieMissingOD',
+    entryOf([['od', { reason: 'x|propValue=O', datum: 'x|propValue=2026-03-19T11:00:00.000Z' }]]),
+    {},
+    [/novší ako dátum dekurzu/, /lekár zaradený do PZS/],
+  ],
+  ['validateVysetrenieMissingOD_K', entryOf([['od', { reason: 'x|propValue=K' }], VV('62')]), {}, [/"62" pri type vyšetrenia/]],
+
+  // Recommendations of specialists.
+  ...(
+    [
+      ['2025-04-18T10:00:00.000Z', []],
+      ['2025-02-18T10:00:00.000Z', [/starší ako 12 mesiacov/]],
+      ['', [/^predpis 123 má preskripčné obmedzenia/]],
+    ] as [string, RegExp[]][]
+  ).map(([date, expected]): [string, HrDocument, Around, RegExp[]] => [
+    'validateReceptRecommendation',
+    entryOf(
+      ['r', 'r'].map((code) => [
+        code,
+        { id: 'liek|id=123;propPo_0=KAR', recommendedBy: 'MUDr. X', recommendedDate: `x|propValue=${date}` },
+      ]),
+    ),
+    {},
+    expected,
+  ]),
+
+  // Procedures.
+  ['validateVvEmpty', entryOf([]), {}, ['chýba vykázaný výkon']],
+  ['validateVvEmpty', entryOf([VV('62', { count: '0' })]), {}, [/^VV 62: nesprávny počet/, 'chýba vykázaný výkon']],
+  ['validateVvEmpty', entryOf([VV('62', { count: '6' })]), {}, ['VV 62 = 6: podozrivý počet výkonov']],
+  [
+    'validateVvAllowed',
+    entryOf([VV('62'), VV('160')]),
+    { config: { vvCheck: { 25: { 62: true, 160: { count: 1, period: '1r' } } } } },
+    ['Neschválené výkony: 160'],
+  ],
+  ['validateVvSoc', entryOf([VV('71.DPN', { id: 'x|id=71.DPN;propType=soc' })]), {}, [/^chýbajú dodatočné sekcie/]],
+  ['validateVvSoc', entryOf([['pn', { id: 'A1' }], VV('71.DPN', { id: 'x|id=71.DPN;propType=soc' })]), {}, []],
+  ['validateVv250d', entryOf([VD(), VV('250d')]), {}, [/odporúčajúceho lekára/]],
+  ['validateVv250d', entryOf([VD(), VV('250d'), ['z-lab', { recommendedBy: 'MUDr.|id=A1' }]]), {}, []],
+  ['validatePL', entryOf([['pl', { id: 'liek|id=00502' }], VV('62')]), {}, [/musí predchádzať/]],
+  [
+    'validatePL',
+    entryOf([VV('62'), ['pl', { id: 'liek|id=00502' }]]),
+    { opts: getValidationPlan('001', 'check').find(({ f }) => f.id === 'validatePL')?.opts ?? {} },
+    ['nepovolená kombinácia podaného lieku a výkonu'],
+  ],
+  ['validateHScore', entryOf([VV('H0006'), VV('160'), ['h-score', { risk: '5' }]]), {}, []],
+  ['validateHScore', entryOf([VV('H0006'), ['h-score', { risk: '5' }]]), {}, [/<strong>160<\/strong>, <strong>H0003<\/strong>/]],
+  ['validateHScore', entryOf([['h-score', { risk: '5' }]]), {}, [/^Pridajte výkon/]],
+
+  // Of the emergency service, in Slovak time.
+  ['validateLSPPVykon', entryOf([], { time: '2026-03-18T17:59:00.000Z' }), {}, []],
+  ['validateLSPPVykon', entryOf([], { time: '2026-03-18T18:00:00.000Z' }), {}, ['LSPP: chýbajúci výkon, kód 6']],
+  ['validateLSPPVykon', entryOf([], { time: '2026-03-22T09:00:00.000Z' }), {}, ['LSPP: chýbajúci výkon, kód 5']],
+
+  // Procedures of the same day in other entries.
+  ['validateVvCompatibility', entryOf([VV('65')]), {}, ['Výkon 65 sa môže vykázať iba spolu s výkomom ako 61, 62, 63.']],
+  ['validateVvCompatibility', entryOf([VV('65')]), { others: [entryOf([VV('62')], { id: 'f' })] }, []],
+  ['validateVvCompatibility', entryOf([VV('1')]), { others: [entryOf([VV('62')], { id: 'f' })] }, [/^Výkony "1", "1b", "70" sa nemajú/]],
+  [
+    'validateVvOnePerDay',
+    entryOf([VD(), VV('62')]),
+    { others: [entryOf([VD(), VV('62')], { id: 'f' })] },
+    [/^Detekovali sme, že výkon "62"/],
+  ],
+  ['validateVvOnePerDay', entryOf([VD(), VV('62')]), { others: [entryOf([VD(), VV('62')], { id: 'f', ownerId: 'A2@P1' })] }, []],
+  [
+    'validateVvOnePerDay',
+    entryOf([VD(), VV('62')]),
+    { others: [entryOf([VD(), VV('62')], { id: 'f', time: '2026-03-17T10:00:00Z' })] },
+    [],
+  ],
+  [
+    'validateExclusiveOc',
+    entryOf([['oc', { id: 'chrípka|id=chr' }]]),
+    { summary: { facts: { 'oc-CHR': [{ dHr: NOW }, { dHr: '2026-03-01T10:00:00Z', data: { d: NOW } }] } } },
+    [/typ očkovania chr už bol dnes zadaný/],
+  ],
+  [
+    'validateVvGynCrazy',
+    entryOf([VD('Z32.1'), VV('103')], { ownerId: 'A12345009@P1' }),
+    {
+      identity: { code: 'A12345009' },
+      summary: {
+        td: [{ id: 'Z321', poznamky: [{ d: '2026-01-10' }] }],
+        facts: { vdVvBlocks: ['103', '108'].map((vvKod) => ({ d: '2026-03-18', ownerId: 'A12345009@P1', vdKod: 'Z321', vvKod })) },
+      },
+    },
+    [/^Prvá poradňa/],
+  ],
+  [
+    'validateVysetrenieXTdDisperzacia',
+    entryOf([['xtd', { id: 'x|id=I10' }]]),
+    { info: { tdLog: [{ s: 'td', section: { id: 'I10', dispenzarizacia: 1 }, dHr: '2025-01-01T10:00:00Z' }] } },
+    [/dôvod vyradenia/],
+  ],
+])('%s finds %#', async (name, entry, around, expected) => {
+  const found = await findings(name, entry, around);
+  expect(found).toEqual(expected.map((each) => (typeof each === 'string' ? each : expect.stringMatching(each))));
+});
+
+test('a check that fails itself finds nothing', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  expect(await findings('validateExclusiveOc', entryOf([['oc', {}]]), { summary: { facts: { 'oc-': 5 } } })).toEqual([]);
+  expect(console.error).toHaveBeenCalled();
+});
+
+test.each([
+  ['020', 'check', 27, ['validateVvCompatibility', 'validateVvOnePerDay', 'validateExclusiveOc', 'validateRc'], 'validateVv250d'],
+  ['048', 'examination', 24, [], 'validateLink'],
+  ['001', 'examination', 25, [], 'validateLink'],
+  ['009', 'examination', 27, [], 'validateVvGynCrazy'],
+  ['004', 'examination', 25, [], 'validateLink'],
+  ['045', 'examination', 24, [], 'validateLink'],
+  [undefined, 'reporting', 24, [], 'validateLink'],
+  ['020', 'lab-results', 0, [], undefined],
+])('the plan of %s for %s has %i checks', (specialization, type, count, first, last) => {
+  const ids = getValidationPlan(specialization, type).map(({ f }) => f.id);
+  expect([ids.length, ids.slice(0, first.length), ids.at(-1)]).toEqual([count, first, last]);
+  expect(new Set(ids).size).toBe(count);
+});
