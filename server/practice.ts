@@ -1,6 +1,7 @@
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
 import type { Attachments } from '#attachments';
+import type { OutsideWork } from '#closing';
 import type { CodeLists } from '#code-lists';
 import type { Database } from '#database';
 import type { Log } from '#log';
@@ -33,5 +34,6 @@ export interface Practice {
   readonly counters: Counters;
   readonly push: Push;
   readonly outbox: Outbox;
+  readonly outsideWork: OutsideWork;
   readonly log: Log;
 }

@@ -25,6 +25,7 @@ import { terminologyRoutes } from '#api/terminology';
 import { Appointments } from '#appointments';
 import { ATTACHMENTS, Attachments } from '#attachments';
 import { openBackups } from '#backup';
+import { outsideWork } from '#closing';
 import { CodeLists } from '#code-lists';
 import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
@@ -51,11 +52,15 @@ import { seedDesigns } from '#replication/designs';
 import { serveReplication } from '#replication/routes';
 import { openReplicationStore } from '#replication/store';
 import { indexPatients } from '#search';
+import { settled } from '#settings';
 import { serveUi } from '#ui';
 import about from './package.json' with { type: 'json' };
 
 /** A problem that the user can mend, told in one sentence. */
 class StartError extends Error {}
+
+/** The setting that tells practices with made-up patients from real ones. */
+const MADE_UP = 'madeUp';
 
 /** Asks the desktop program to start the server again. */
 const RESTART = 321;
@@ -110,6 +115,7 @@ async function run(options: Options): Promise<void> {
     db.transaction(() => {
       addAccounts(accounts);
       if (options.empty) return;
+      settled(db, MADE_UP, () => 'yes');
       planHistories(db, addPatients(records));
       addCodeLists(codeLists);
     });
@@ -140,6 +146,7 @@ async function run(options: Options): Promise<void> {
     counters: new Counters(store.open(WAITING_ROOM)),
     push,
     outbox,
+    outsideWork: outsideWork(options.data, settled(db, MADE_UP, () => 'no') === 'yes'),
     reminders,
     replicas: store,
     log,

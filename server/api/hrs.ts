@@ -1,7 +1,9 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { isForeignHr } from 'shared/cleverData';
 import { hrStates, hrTypes } from 'shared/cs/entries';
 import type { HrDocument } from 'shared/records';
 import { type Alteration, alter, announceAltered } from '#alterations';
+import { copyOf, finishClosing } from '#closing';
 import { notFound, told } from '#errors';
 import { isTrue, recordOf, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
@@ -14,7 +16,7 @@ const stateOf = (entry: Stored | undefined) => Number(entry?.state) || 0;
 
 /** Entries of the health record. */
 export function hrRoutes(api: FastifyInstance, practice: Practice): void {
-  const { accounts, db, push, records } = practice;
+  const { accounts, db, log, push, records } = practice;
 
   const check =
     ({ grantSave, onlyRunPlugins }: Incoming): Check =>
@@ -30,19 +32,21 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
 
   /**
    * Closing and cancelling end with a message to all pages: the one that asked waits for it, others that have the entry open
-   * leave it.
+   * leave it. What was closed elsewhere and is only kept here ends nothing.
    */
-  function announceEnd(incoming: Incoming, before: Stored | undefined, entry: Stored, spark: string | undefined): void {
-    const asked = Number(incoming.state) || 0;
-    const type = asked & CANCELED ? 'SAGA_SESSION_CANCELED' : 'SAGA_SESSION_CLOSED';
-    const ends = asked & CANCELED ? stateOf(before) !== stateOf(entry) : asked & CLOSED && !(stateOf(before) & CLOSED);
-    if (!ends) return;
-    const payload = {
-      dataForAfterSave: { session: entry as Stored & HrDocument },
-      wasSilent: Boolean(incoming.silent),
-      emitterSparkId: spark,
-    };
-    setImmediate(() => push.send(type, payload)); // the answer to the save comes first
+  function announceEnd(asked: Incoming, before: Stored | undefined, entry: Stored, spark: string | undefined): void {
+    const state = Number(asked.state) || 0;
+    if (isForeignHr(String(entry.type))) return;
+    if (state & CANCELED) {
+      if (stateOf(before) === stateOf(entry)) return;
+      const session = entry as Stored & HrDocument;
+      // The answer to the save comes first.
+      setImmediate(() => push.send('SAGA_SESSION_CANCELED', { dataForAfterSave: { session }, emitterSparkId: spark }));
+    } else if (state & CLOSED && !(stateOf(before) & CLOSED)) {
+      setImmediate(() => {
+        finishClosing(practice, entry.id, { before, asked, spark }).catch((error: unknown) => log.error('a closing has no end', error));
+      });
+    }
   }
 
   function create(request: FastifyRequest, incoming: Incoming): Stored {
@@ -120,7 +124,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
   /** The same entry again on other days. */
   api.post('/hrs/multiply', async (request) => {
     const { dates, hrTemplate } = recordOf(request.body);
-    const { id: _id, mt: _mt, ...template } = recordOf(hrTemplate);
+    const template = copyOf(recordOf(hrTemplate));
     if (!Array.isArray(dates) || dates.some((date) => Number.isNaN(Date.parse(String(date))))) throw told(400, 'Chýbajú dátumy.');
     const made = db.transaction(() => dates.map((date) => create(request, { ...template, time: new Date(String(date)).toISOString() })));
     announceAltered(practice, made);
