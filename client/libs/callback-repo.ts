@@ -1,8 +1,9 @@
 import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
-import { hrAlterOperations, patientModes } from 'shared/cs/entries';
+import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
+import { simpleConfirmDialog } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
-import { serNavigateTo, serSafeFlushModels } from '#reducers/app';
+import { sagaRealtimeMessageSend, serNavigateTo, serSafeFlushModels } from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
 import {
   type HrAlteration,
@@ -15,11 +16,15 @@ import {
   selSeesReportingEditor,
   selSeesSessionEditor,
   serHrAlterOnMd,
+  serSessionClose,
+  serSessionCloseAlreadyClosed,
   serSwitchCurrentPatient,
   serSwitchCurrentSession,
 } from '#reducers/patient';
 import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { serDisposePatientNow } from '#reducers/store-changes';
+import { sessionDataModel } from '#resources/models/live';
+import { currentDataForPrint } from '#resources/models/print-data';
 
 // What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
 // when it is called, not when it is made.
@@ -137,6 +142,24 @@ export const createCbDispatchSearch =
   (query: string, options?: Parameters<typeof sagaSearchEmit>[0]): Callback =>
   () =>
     dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, ...options }));
+
+// --- Closing the current entry --------------------------------------------------------------------------------------
+
+const FORCED = 'Chcete skutočne uzatvoriť dekurz aj keď externé systémy hlásia chyby?';
+
+/** Closes the current entry; one that was closed already and opened again is only left. */
+export async function cbCloseDekurz(force = false, notEVysetrenie = false, onlyRunPlugins = false): Promise<void> {
+  flushEditors();
+  if (!testHrState(sessionDataModel.values.state, hrStates.open)) dispatch(serSessionCloseAlreadyClosed(true));
+  else if (!force || notEVysetrenie || (await simpleConfirmDialog(FORCED)))
+    dispatch(serSessionClose({ notEVysetrenie, onlyRunPlugins, force }));
+}
+
+/** Hands the entry as it is to the national examination records, to be gone on with there. */
+export async function cbDekurzDraft(): Promise<void> {
+  const { p: patient, s: session } = await currentDataForPrint(true);
+  dispatch(sagaRealtimeMessageSend({ msg: 'UI_SESSION_DRAFT', data: { patient, session } }));
+}
 
 // --- Sections of stored entries, changed on the server --------------------------------------------------------------
 

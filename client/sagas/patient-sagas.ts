@@ -1,8 +1,11 @@
+import { escapeHtml } from 'shared/escape-html';
 import { all, call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
+import { openPrompt } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { addCompletion } from '#libs/page-store';
 import { buildRefKey } from '#libs/ref-helpers';
+import { blurActiveElement } from '#libs/view-models';
 import { cuIdentityChanged, selCurrentUser } from '#reducers/current-user';
 import {
   redChangeCurrentPatientMode,
@@ -11,6 +14,9 @@ import {
   redSetPatientInfo,
   remotePatientHrAltered,
   remotePatientInfoChanged,
+  remoteSagaSessionCanceled,
+  remoteSagaSessionClosed,
+  remoteSagaSessionRWarning,
   sagaCalculatePatientBilance,
   sagaCalculatePatientSummary,
   sagaCreatePatientDone,
@@ -35,6 +41,10 @@ import {
   serPatientDataChanged,
   serPrepareNewHr,
   serReloadPatientIfExists,
+  serSessionCancel,
+  serSessionClose,
+  serSessionCloseAlreadyClosed,
+  serSessionTest,
   serStoreHrToMd,
   serSwitchCurrentPatient,
   serSwitchCurrentPatientDone,
@@ -69,6 +79,13 @@ import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExis
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
 import { workSerDisposePatientNow, workSerSwitchCurrentPatient, workSerSwitchCurrentPatientDone } from '#sagas/patient/switch-patient';
+import {
+  workRemoteSagaSessionEnded,
+  workSerSessionCancel,
+  workSerSessionClose,
+  workSerSessionCloseAlreadyClosed,
+  workSerSessionTest,
+} from '#sagas/patient-sagas-close';
 import { debounceWorkerLeading, handleErrorFromSaga, runSafely, type SerialMap, takeEach, takeLeading } from '#sagas/saga-helpers';
 
 // What these workflows put is completed from the live models.
@@ -99,6 +116,12 @@ export const serialMap: SerialMap = {
   [serAutoSwitchHrs.type]: workSagaHrAutoSwitch,
   [serStoreHrToMd.type]: workSerStoreHrToMd,
   [serFilterSessions.type]: workSerFilterSessions,
+  [serSessionTest.type]: workSerSessionTest,
+  [serSessionClose.type]: workSerSessionClose,
+  [serSessionCloseAlreadyClosed.type]: workSerSessionCloseAlreadyClosed,
+  [serSessionCancel.type]: workSerSessionCancel,
+  [remoteSagaSessionClosed.type]: workRemoteSagaSessionEnded,
+  [remoteSagaSessionCanceled.type]: workRemoteSagaSessionEnded,
 };
 
 /** The user works under another of his identities. */
@@ -114,6 +137,13 @@ function* workPatientInfoChanged({ payload }: ReturnType<typeof remotePatientInf
   if (!ci || identity !== ci) return;
   yield* put(redSetPatientInfo({ patientCode, data: data as Parameters<typeof redSetPatientInfo>[0]['data'] }));
   yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true, dbgRef: 'remotePatientInfoChanged' }));
+}
+
+/** What the services outside have not taken is printed for the patient. */
+function* workRemoteSagaSessionRWarning({ payload }: ReturnType<typeof remoteSagaSessionRWarning>): Generator<unknown, void> {
+  const { msg = 'Je nutné vytlačiť recept!' } = payload ?? {};
+  yield* call(blurActiveElement);
+  yield* call(openPrompt, { header: 'Pozor', body: escapeHtml(msg), hasCancel: false });
 }
 
 /** Copies an entry to other days. */
@@ -142,6 +172,7 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(cuIdentityChanged, workIdentityChanged);
   yield* takeEach(remotePatientInfoChanged, workPatientInfoChanged);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
+  yield* takeEach(remoteSagaSessionRWarning, workRemoteSagaSessionRWarning);
   yield* takeEach(serSwitchCurrentPatient, closeEntryForm);
   yield* takeEach(serSwitchCurrentSession, closeEntryForm);
   yield* takeLeading(sagaModelConflictDecision, (action) => runSafely(action.type, () => workSagaModelConflictDecision(action)));

@@ -83,7 +83,8 @@ export const serSessionClose = action<
   | {
       readonly force?: boolean;
       readonly notEVysetrenie?: boolean;
-      readonly onlyRunPlugins?: readonly string[] | false;
+      /** Prescriptions and messages are sent, the entry stays open. */
+      readonly onlyRunPlugins?: boolean;
       readonly silent?: boolean;
     }
   | undefined

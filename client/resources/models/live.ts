@@ -529,8 +529,11 @@ export class StoreModel {
 
 /** The same for a record that the store doesn't have: it holds a copy, and the store learns nothing of its save. */
 export class JsonModel extends StoreModel {
-  constructor(record: StoredDocument) {
+  readonly marks: SaveMarks;
+
+  constructor(record: StoredDocument, marks: SaveMarks = {}) {
     super(JSON.parse(JSON.stringify(record)));
+    this.marks = marks;
   }
 }
 

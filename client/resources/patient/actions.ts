@@ -2,13 +2,16 @@ import { isForeignHr } from 'shared/cleverData';
 import { historyModes, hrStates, hrTypes, patientModes, testHrState } from 'shared/cs/entries';
 import hotkeyMap from '#configs/hotkeyMap';
 import {
+  cbCloseDekurz,
+  cbDekurzDraft,
   createCbGotoPatient,
   createCbHrDelete,
   createCbNavigateToEditClosedDekurz,
   createCbNavigateToEditDekurz,
 } from '#libs/callback-repo';
+import { simpleConfirmDialog } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
-import { canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
+import { canCancelClosedSession, canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredSessionMode } from '#reducers/current-user';
 import {
@@ -22,6 +25,8 @@ import {
   selCurrentPatientSession,
   serDeleteHrs,
   serPrepareNewHr,
+  serSessionCancel,
+  serSessionTest,
 } from '#reducers/patient';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
 import type { ContextMenuItem } from '#resources/components/context-menu';
@@ -65,6 +70,18 @@ function remove(entry: Entry): void {
   if (entry?.id) dispatch(serDeleteHrs({ hrIds: [entry.id], redirectToHistory: true }));
 }
 
+const canCancel = (entry: Entry): boolean =>
+  entry !== undefined &&
+  testHrState(entry.state, hrStates.closed) &&
+  !testHrState(entry.state, hrStates.canceled) &&
+  !isForeignHr(entry.type) &&
+  canCancelClosedSession(entry);
+
+async function cancel(entry: Entry): Promise<void> {
+  if (!entry?.id || !(await simpleConfirmDialog('Chcete skutočne stornovať uzavretý dekurz?'))) return;
+  dispatch(serSessionCancel({ patientId: entry.patientId, sessionId: entry.id }));
+}
+
 /** What can be done with an entry of the history, for its menu. */
 export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
   if (!listsEntries()) {
@@ -91,7 +108,41 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
     const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
     dispatch(serPrepareNewHr({ switch: true, targetMode }));
   };
+  const isWriting = () => listsEntries() && isIn(MODE_SPLIT, MODE_SESSION) && Boolean(selCurrentPatientSession(globalState()));
+  const closing = { icon: 'done', isAvailable: isWriting };
   return [
+    {
+      ...closing,
+      label: 'Uzavrieť dekurz',
+      keyShortcut: hotkeyMap.pagePacientCloseDekurz,
+      callback: () => void cbCloseDekurz(),
+    },
+    {
+      ...closing,
+      label: 'Uzavrieť dekurz (vynútene)',
+      keyShortcut: hotkeyMap.pagePacientCloseDekurzForce,
+      callback: () => void cbCloseDekurz(true),
+    },
+    {
+      ...closing,
+      label: 'Uzavrieť dekurz (bez eVysetrenie)',
+      keyShortcut: hotkeyMap.pagePacientCloseDekurzNotEVysetrenie,
+      callback: () => void cbCloseDekurz(true, true),
+    },
+    { ...closing, label: 'Uložiť koncept eVyšetrenie', callback: () => void cbDekurzDraft() },
+    {
+      ...closing,
+      label: 'Odošli predpisy/komunikáciu',
+      keyShortcut: hotkeyMap.pagePacientRunPlugins,
+      callback: () => void cbCloseDekurz(false, true, true),
+    },
+    {
+      label: 'Stornovať dekurz',
+      icon: 'cancel',
+      tags: 'special',
+      isAvailable: () => isIn(MODE_HISTORY) && listsEntries() && canCancel(focusedEntry()),
+      callback: () => void cancel(focusedEntry()),
+    },
     {
       label: 'Edituj dekurz',
       icon: 'mode_edit',
@@ -112,6 +163,13 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
       isAvailable: () => listsEntries() && isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
       callback: prepareNew,
+    },
+    {
+      label: 'Skontrolovať dekurz',
+      icon: 'spellcheck',
+      keyShortcut: hotkeyMap.pagePacientCheckHr,
+      isAvailable: isWriting,
+      callback: () => void dispatch(serSessionTest()),
     },
     {
       label: 'Zobraz vymazané dekurzy',

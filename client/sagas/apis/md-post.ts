@@ -207,7 +207,7 @@ function* save(ref: Ref, model: SavedModel | undefined, allowsEmpty: boolean): G
 
   const before = model instanceof JsonModel ? undefined : findRecord(ref)?.record;
   const held = instance?.refKey;
-  const marks = instance?.takeMarks() ?? {};
+  const marks = instance?.takeMarks() ?? (model instanceof JsonModel ? model.marks : {});
   const body: Body = {
     ...Object.fromEntries(Object.entries(data).filter(isForServer)),
     ...marksFor(ref.type, data, marks, Boolean(instance)),

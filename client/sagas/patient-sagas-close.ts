@@ -1,0 +1,398 @@
+import { hrStates, patientModes, receptStatuses, testHrState } from 'shared/cs/entries';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
+import type { SessionEnd } from 'shared/md';
+import { call, delay, fork, join, put, race, select, spawn, take } from 'typed-redux-saga';
+import { prefDefaults } from '#configs/defaults';
+import { simpleConfirmDialog } from '#libs/dialogs';
+import { buildRef, buildRefKey } from '#libs/ref-helpers';
+import { focusEditorIfPossible, getVmPushable } from '#libs/view-models';
+import { primusOpen, serNavigateTo } from '#reducers/app';
+import { selCurrentUser, selCurrentUserName, selUserPrefs, serQuit } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import {
+  type PatientMode,
+  redChangeCurrentPatientMode,
+  redPatientOrganize,
+  redSessionPartialUpdate,
+  remoteSagaSessionCanceled,
+  remoteSagaSessionClosed,
+  type SessionRecord,
+  selAllHrs,
+  selCurrentPatientId,
+  selCurrentPatientInfo,
+  selCurrentPatientMode,
+  selCurrentPatientSessionId,
+  selPatient,
+  selSession,
+  type serSessionCancel,
+  type serSessionClose,
+  serSwitchCurrentPatient,
+} from '#reducers/patient';
+import { JsonModel, type SaveMarks, StoreModel, sessionDataModel } from '#resources/models/live';
+import { findRecord, firstIdOf } from '#resources/models/records';
+import { apiToValues } from '#sagas/apis/api-helpers';
+import { fetchHr } from '#sagas/apis/md-patient';
+import { forgetUnanswered, isDecided, postToMd } from '#sagas/apis/md-post';
+import { stackRepo } from '#sagas/apis/stack';
+import { workSerNavigateTo } from '#sagas/application-sagas';
+import { type Checked, checkHrDialog } from '#sagas/patient/check-entry';
+import { workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
+import { leaveEntry } from '#sagas/patient/empty-entry';
+import { workHistoryExpandSessions } from '#sagas/patient/history';
+import { workPushModelsToStore, workPushSessionModelToMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
+import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
+import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
+import { saveRecord, workCleanPatientStore, workStoreDropChanges } from '#sagas/store-changes-saga';
+import { Busy } from '#services/Busy';
+import { hasRoute } from '#services/router';
+
+// An entry is checked, sent to the server as closed, and what the services outside have made of it comes back with a message.
+// Until then the store keeps it as it was: a save that fails leaves nothing to be put right.
+
+type Saga<T = void> = Generator<unknown, T>;
+
+/** The key under which the user reads why an entry could not be closed. */
+const errorKey = (id: string) => `sessionCloseError|${id}`;
+
+interface Place {
+  readonly patientId: string;
+  /** Store key of the entry. */
+  readonly sessionId: string;
+}
+
+function* currentPlace(): Saga<Place | undefined> {
+  const patientId = yield* select(selCurrentPatientId);
+  const sessionId = yield* select(selCurrentPatientSessionId);
+  return patientId && sessionId ? { patientId, sessionId } : undefined;
+}
+
+/** Saves what is being written and brings it to the store. Answers the entry, unless that failed. */
+function* flushEntry(ref: string): Saga<(Place & { readonly entry: SessionRecord }) | undefined> {
+  if ((yield* workPushEditorsToModel({ ref })) !== true) return undefined;
+  const isSaved = yield* workPushSessionModelToMd(false);
+  yield* workPushModelsToStore({}, { ref });
+  const place = yield* currentPlace();
+  const entry = place && (yield* select(selSession, place.patientId, place.sessionId));
+  return isSaved && place && entry ? { ...place, entry } : undefined;
+}
+
+// --- Checking -------------------------------------------------------------------------------------------------------
+
+function* check(
+  { patientId, entry }: Place & { readonly entry: SessionRecord },
+  purpose: { readonly test?: boolean; readonly onlyRunPlugins?: boolean },
+): Saga<Checked> {
+  const toCheck = {
+    patient: (yield* select(selPatient, patientId)) ?? {},
+    entry,
+    patientInfo: yield* select(selCurrentPatientInfo),
+    entries: [...(yield* select(selAllHrs, patientId)).values()],
+  };
+  const send = !testHrState(entry.state, hrStates.NOTeVysetrenie);
+  return yield* call(checkHrDialog, toCheck, { ...purpose, send }, getVmPushable('session'));
+}
+
+/** Tells the doctor what an insurer or the national service would object to. */
+export function* workSerSessionTest(): Saga {
+  const open = yield* flushEntry('workSerSessionTest');
+  if (open) yield* check(open, { test: true });
+}
+
+interface Way {
+  readonly force: boolean;
+  readonly silent: boolean;
+  readonly onlyRunPlugins: boolean;
+}
+
+/** Answers whether the entry goes to the national examination records; nothing when the doctor goes back to it. */
+function* askBeforeClosing(
+  open: Place & { readonly entry: SessionRecord },
+  isWanted: boolean,
+  { onlyRunPlugins }: Way,
+): Saga<boolean | undefined> {
+  const { confirmed, errors, isRelevant } = yield* check(open, { onlyRunPlugins });
+  if (!confirmed) return undefined;
+  const isSent = isWanted && !isRelevant;
+  const { hr_close_confirm: asks = prefDefaults.hr_close_confirm } = (yield* select(selCurrentUser)).prefs ?? {};
+  if (onlyRunPlugins || errors.length > 0 || !asks) return isSent;
+  const how = isSent ? '…s eVyšetrením' : '…bez eVyšetrenia';
+  const question = `Ste si istý, že chcete uzavrieť vyšetrenie [<span class="">${how}</span>]?`;
+  return (yield* call(simpleConfirmDialog, question, 'Uzavrieť vyšetrenie')) ? isSent : undefined;
+}
+
+// --- Prescriptions --------------------------------------------------------------------------------------------------
+
+const PRESCRIBED = ['r', 'r-ml', 'pp'];
+const { sending, sentSuccess, unknown } = receptStatuses;
+
+const UNCLEAR =
+  'Predpis bol už odoslaný do ZP, ale nedostali sme jasnú odpoveď či predpis prešiel. Prosím vyžiadajte si znova liekovu kartu a skontrolujte či ZP neeviduje daný predpis. Ak chcete liek znova odoslať, kliknite na ikonku stavu odosielania (oranžový otáznik vľavo). Následne môžete odoslanie zopakovať.';
+
+const statusOf = ({ value }: DekurzSectionRecord) => Number.parseInt(value.status?.value ?? '', 10);
+const hasBarcode = ({ value }: DekurzSectionRecord) => Boolean(value.barcode?.value);
+
+/** The entry with other fields in those prescriptions and aids for which `change` has any. */
+function withPrescriptions(
+  data: DekurzJSON,
+  change: (section: DekurzSectionRecord) => DekurzSectionRecord['value'] | undefined,
+): { readonly data: DekurzJSON; readonly isChanged: boolean } {
+  let isChanged = false;
+  const changeOne = (section: DekurzSectionRecord) => {
+    const fields = change(section);
+    if (!fields) return section;
+    isChanged = true;
+    return { ...section, value: { ...section.value, ...fields } };
+  };
+  const lists = PRESCRIBED.flatMap((code) => (data[code] ? [[code, data[code].map(changeOne)] as const] : []));
+  return { data: { ...data, ...Object.fromEntries(lists) }, isChanged };
+}
+
+const field = (value: string | number, props = {}) => ({ value: String(value), props });
+
+/** What was neither sent nor left in doubt is on its way from now on. */
+const asSending = (section: DekurzSectionRecord) =>
+  hasBarcode(section) || [sentSuccess.val, unknown.val].some((status) => status === statusOf(section))
+    ? undefined
+    : { status: field(sending.val), error: field('') };
+
+/** What still has no barcode may be with the insurer, or not. */
+const asUnclear = (section: DekurzSectionRecord) =>
+  !hasBarcode(section) && [sending.val, unknown.val].some((status) => status === statusOf(section))
+    ? { status: field(unknown.val), error_zp: field(UNCLEAR, { error: 'pozrite si chybu nižšie' }) }
+    : undefined;
+
+// --- The server's part ----------------------------------------------------------------------------------------------
+
+/** The page takes no key until the server has answered; nobody waits longer than this. */
+const LONGEST_WAIT = 30_000;
+
+type End = typeof remoteSagaSessionClosed | typeof remoteSagaSessionCanceled;
+type EndAction = ReturnType<End>;
+/** Messages that the worker that waited for them has taken: the queue brings them once more. */
+const taken = new WeakSet<object>();
+
+interface Ended {
+  readonly session: SessionRecord;
+  readonly error?: unknown;
+}
+
+const idOf = ({ payload }: EndAction) => payload.dataForAfterSave.session?.id;
+
+/** Reads how the server has the entry now. */
+function* readState(id: string): Saga<Ended | undefined> {
+  const fetched = yield* call(fetchHr, id);
+  return fetched && { session: fetched.hr as SessionRecord };
+}
+
+/** Waits for the message about the entry. When none comes, or was missed while the connection was away, the server is asked. */
+function* awaitEnd(id: string, message: ReturnType<typeof listenFor> extends Saga<infer T> ? T : never): Saga<Ended | undefined> {
+  const { ended } = yield* race({ ended: join(message), late: delay(LONGEST_WAIT), back: take(primusOpen), leaving: take(serQuit) });
+  const { session, error } = (ended as SessionEnd | undefined)?.dataForAfterSave ?? {};
+  if (session) return { session: apiToValues(session) as SessionRecord, error };
+  const state = yield* readState(id);
+  return state && { ...state, error };
+}
+
+/** Listens before anything is sent: the message may be faster than the answer to the save. */
+function* listenFor(end: End, id: string) {
+  return yield* fork(function* listening(): Saga<SessionEnd> {
+    while (true) {
+      const action = (yield* take(end)) as EndAction;
+      const isOwn = idOf(action) === id || (!idOf(action) && action.payload.emitterSparkId === globalThis.qvSparkId);
+      if (!isOwn) continue;
+      taken.add(action.payload);
+      return action.payload;
+    }
+  });
+}
+
+/**
+ * Sends an entry in its last state, and waits for what comes of it. Answers nothing when it isn't over: the user has read why. What
+ * got no answer is looked up: it may have been carried out, and must not be sent again later, behind the doctor's back.
+ */
+function* send(end: End, { patientId, sessionId }: Place, entry: SessionRecord, marks: SaveMarks): Saga<Ended | undefined> {
+  const id = entry.id ?? '';
+  const refKey = buildRefKey('session', patientId, sessionId);
+  const message = yield* listenFor(end, id);
+  try {
+    const outcome = yield* postToMd(refKey, new JsonModel(entry, marks));
+    if (outcome === true) return yield* awaitEnd(id, message);
+    const state = isDecided(outcome.err) ? undefined : yield* readState(id);
+    forgetUnanswered(refKey);
+    if (state && testHrState(state.session.state, hrStates.closed)) return yield* awaitEnd(id, message);
+    yield* handleErrorFromSaga(refKey, outcome.err);
+    return undefined;
+  } finally {
+    message.cancel();
+  }
+}
+
+/** The store has the entry as the server does; nothing of it waits to be saved. */
+function* takeOver({ patientId, sessionId }: Place, session: SessionRecord): Saga {
+  yield* workStoreDropChanges({ secId: sessionId });
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, data: session, refreshCurrent: true }));
+  yield* put(redPatientOrganize({ patientId }));
+}
+
+// --- Closing --------------------------------------------------------------------------------------------------------
+
+const EMPTY =
+  'Pokúšate sa uzavrieť prázdny dekurz. Prázdny dekurz nie je možné uzavrieť. Ak chcete odísť z pacienta, použite F7 pre čakáreň.';
+
+function* showHistory(): Saga {
+  yield* leaveEntry();
+  yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params: { mode: patientModes.MODE_HISTORY } }));
+}
+
+/** The entry as it is sent: closed, by who closes it, its prescriptions on their way. */
+function closedEntry(entry: SessionRecord, userName: string, isSent: boolean, force: boolean): SessionRecord {
+  const isOthers = entry.u !== userName;
+  return {
+    ...entry,
+    ...(isOthers && { createdBy: entry.createdBy || entry.u, u: userName }),
+    ...(force && { force }),
+    state: isSent ? hrStates.closed : hrStates.closed | hrStates.NOTeVysetrenie,
+    data: withPrescriptions(entry.data ?? {}, asSending).data,
+  };
+}
+
+export function* workSerSessionClose({ payload = {} }: ReturnType<typeof serSessionClose>): Saga {
+  const force = payload.force === true;
+  const way: Way = { force, silent: force || payload.silent === true, onlyRunPlugins: payload.onlyRunPlugins === true };
+  if (!(yield* currentPlace())) return;
+  Busy.on();
+  try {
+    if ((yield* workPushEditorsToModel({ ref: 'workSerSessionClose' })) !== true) return;
+    if (sessionDataModel.isEmpty()) {
+      yield* put(redAddUiMessage({ id: 'emptyHr', text: EMPTY, severity: 5, modal: true, autoremove: 1000 }));
+      return;
+    }
+    const open = yield* flushEntry('workSerSessionClose');
+    if (!open) return;
+    const { entry } = open;
+    if (testHrState(entry.state, hrStates.closed) || testHrState(entry.state, hrStates.canceled)) {
+      yield* showHistory();
+      return;
+    }
+    let isSent: boolean | undefined = payload.notEVysetrenie !== true && !testHrState(entry.state, hrStates.NOTeVysetrenie);
+    if (!way.silent) {
+      Busy.off();
+      try {
+        isSent = yield* askBeforeClosing(open, isSent, way);
+      } finally {
+        Busy.on(false);
+      }
+    }
+    if (isSent === undefined) return;
+    const userName = yield* select(selCurrentUserName);
+    const marks = { _isSilent: way.silent, _onlyRunPlugins: way.onlyRunPlugins, _grantSave: false };
+    const ended = yield* send(remoteSagaSessionClosed, open, closedEntry(entry, userName, isSent, force), marks);
+    if (ended) yield* finishClosing(open, ended, way);
+  } finally {
+    Busy.off();
+  }
+}
+
+/** The next step of the doctor: what he has chosen for this moment, or back to the entry when something is wrong with it. */
+function* finishClosing({ patientId, sessionId }: Place, { session, error }: Ended, { silent }: Way): Saga {
+  const place = { patientId, sessionId: findRecord(buildRef('session', patientId, sessionId))?.ref.secId ?? sessionId };
+  const id = errorKey(session.id ?? '');
+  const { data, isChanged: isUnclear } = withPrescriptions(session.data ?? {}, asUnclear);
+  yield* takeOver(place, isUnclear ? { ...session, data } : session);
+  const isClosed = testHrState(session.state, hrStates.closed);
+  if (isUnclear) yield* saveRecord(buildRefKey('session', patientId, place.sessionId), new StoreModel({ ...session, data }));
+
+  const text = (error as { readonly message?: string } | undefined)?.message ?? error;
+  yield* put(redAddUiMessage({ id, text: typeof text === 'string' ? escapeHtml(text) : true, severity: 10, patient: patientId }));
+  if (error || isUnclear || !isClosed) {
+    // Whoever corrects a closed entry and closes it again sends it again.
+    const stored = yield* select(selSession, patientId, place.sessionId);
+    if (isClosed && stored) yield* workOpenClosedEntryForEdit(stored, patientId, place.sessionId);
+    yield* call(focusEditorIfPossible);
+    return;
+  }
+  yield* leaveEntry();
+  yield* spawn(tellWaitingRoom, patientId, session.summary);
+  yield* goOn(place, silent);
+}
+
+/** The patient is done; the waiting room learns what for he came. Nobody waits for it. */
+function* tellWaitingRoom(patientId: string, reason: string): Saga {
+  const { auto_add_patient_after_close: isMoved = true } = yield* select(selUserPrefs, 'stack_prefs');
+  try {
+    yield* call(stackRepo.updateByPatientId, { patientId }, { ...(isMoved ? { past: true } : {}), ...(reason && { reason }) });
+  } catch (error) {
+    console.error('the waiting room was not told of the closed entry', error);
+  }
+}
+
+function* goOn({ patientId, sessionId }: Place, silent: boolean): Saga {
+  const { hr_close_after: chosen = prefDefaults.hr_close_after } = (yield* select(selCurrentUser)).prefs ?? {};
+  const destination = silent ? 'history' : chosen;
+  if (destination === 'stack' && hasRoute('stack')) {
+    yield* workSerNavigateTo(serNavigateTo({ route: 'stack', params: { focusReasonOn: patientId } }));
+    yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId: null, _from: 'workSerSessionClose' }));
+    yield* put(redChangeCurrentPatientMode(patientModes.MODE_DEMOGRAPHICS));
+    yield* workCleanPatientStore();
+    return;
+  }
+  let changeMode: PatientMode | null = patientModes.MODE_HISTORY;
+  if (destination === 'currentPage') changeMode = yield* select(selCurrentPatientMode);
+  else if (destination === 'session') changeMode = patientModes.MODE_SESSION;
+  else yield* workHistoryExpandSessions({ sessionId });
+  yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, changeMode: changeMode ?? patientModes.MODE_HISTORY }));
+}
+
+/** A closed entry that was opened again needs no closing: it is left. */
+export function* workSerSessionCloseAlreadyClosed(): Saga {
+  if (yield* flushEntry('workSerSessionCloseAlreadyClosed')) yield* showHistory();
+}
+
+// --- Cancelling -----------------------------------------------------------------------------------------------------
+
+export function* workSerSessionCancel({ payload: { patientId, sessionId } }: ReturnType<typeof serSessionCancel>): Saga {
+  if (!patientId || !sessionId) return;
+  Busy.on();
+  try {
+    yield* workPushEditorsToModel({ ref: 'workSerSessionCancel' });
+    if (!(yield* workPushSessionModelToMd(false))) return;
+    yield* workPushModelsToStore({}, { ref: 'workSerSessionCancel' });
+    const found = findRecord(buildRef('session', patientId, sessionId));
+    const entry = found?.record as SessionRecord | undefined;
+    if (!entry || !testHrState(entry.state, hrStates.closed)) return;
+    const place = { patientId, sessionId: found?.ref.secId ?? sessionId };
+    const ended = yield* send(remoteSagaSessionCanceled, place, { ...entry, force: true, state: hrStates.canceled }, { _grantSave: true });
+    if (!ended) return;
+    yield* takeOver(place, ended.session);
+    const text = (ended.error as { readonly message?: string } | undefined)?.message ?? ended.error;
+    yield* put(
+      redAddUiMessage({
+        id: errorKey(entry.id ?? ''),
+        text: typeof text === 'string' ? escapeHtml(text) : true,
+        severity: 10,
+        patient: patientId,
+      }),
+    );
+    if (!ended.error) yield* showHistory();
+  } finally {
+    Busy.off();
+  }
+}
+
+// --- What others have closed ----------------------------------------------------------------------------------------
+
+/** An entry was closed or cancelled on another computer, or here after nobody waited for it any more. */
+export function* workRemoteSagaSessionEnded({ payload }: EndAction): Saga {
+  const { session } = payload.dataForAfterSave;
+  if (taken.has(payload) || !session?.id) return;
+  const place = yield* currentPlace();
+  // What is being written stays, and its next save asks what is to become of it.
+  yield* workRemotePatientHrAltered({ payload: [{ patientId: session.patientId, hr: session }] });
+  const isOpen = place && firstIdOf(place.sessionId) === firstIdOf(session.id);
+  const entry = isOpen ? yield* select(selSession, place.patientId, place.sessionId) : undefined;
+  if (!isOpen || !entry || !testHrState(entry.state, hrStates.closed)) return;
+  const text = 'Váš aktuálny dekurz bol práve uzavretý.';
+  yield* put(redAddUiMessage({ id: errorKey(session.id), text, severity: 10, patient: place.patientId, autoremove: 2000 }));
+  yield* showHistory();
+}

@@ -1,0 +1,116 @@
+import { HrHelper } from 'shared/hr-helper';
+import type { Finding, HrValidator, ValidationContext } from 'shared/hrval/validator';
+import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
+import * as summaryUtils from 'shared/summary-utils';
+import type { PlanEntry } from 'shared/validation-plan';
+import { openPrompt, type PromptResult } from '#libs/dialogs';
+import { dispatch, globalState } from '#libs/store';
+import type { ViewModel } from '#libs/view-models';
+import { selCurrentIdentityValidators, selCurrentUser, selCurrentUserIdentity, selListLekari } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import { selCurrentPatientSessionsItemsNotDeleted, selCurrentPatientSummary } from '#reducers/patient';
+
+/** What a check found, as HTML. */
+export interface HrValidationMessage {
+  readonly text: string;
+  /** With it the entry can't go to the national examination records. */
+  readonly eVysetrenieRelevant?: boolean | undefined;
+}
+
+type Chosen = Readonly<Record<string, { readonly enabled?: boolean } | undefined>>;
+
+/** The checks that the identity has chosen for entries of this type, else those of its specialisation. */
+async function chooseChecks(type: string): Promise<readonly PlanEntry[]> {
+  const { allValidations, getValidationPlan } = await import('shared/validation-plan'); // only for who closes entries
+  const state = globalState();
+  const chosen = selCurrentIdentityValidators(state, type) as Chosen | null;
+  if (!chosen)
+    return getValidationPlan(selCurrentUserIdentity(state)?.info.specialization, type).filter(({ enabled }) => enabled !== false);
+  const known = (name: string): HrValidator | undefined => (Object.hasOwn(allValidations, name) ? allValidations[name] : undefined);
+  return Object.entries(chosen).flatMap(([name, settings]) => {
+    const check = settings?.enabled === false ? undefined : known(name);
+    return check ? [{ f: check }] : [];
+  });
+}
+
+/** The state as it is now, whatever happens while the checks are at work. */
+function contextOf(state = globalState()): ValidationContext {
+  return {
+    ...summaryUtils,
+    selCurrentUser: () => selCurrentUser(state),
+    selListLekari: () => selListLekari(state),
+    selCurrentUserIdentity: () => selCurrentUserIdentity(state),
+    selCurrentPatientSessionsItems: () => Object.fromEntries(selCurrentPatientSessionsItemsNotDeleted(state)),
+    selCurrentPatientSummary: () => selCurrentPatientSummary(state) as ReturnType<ValidationContext['selCurrentPatientSummary']>,
+  };
+}
+
+function messagesOf(failure: unknown): HrValidationMessage[] {
+  const { data } = failure as { readonly data?: readonly Finding[] };
+  const findings = Array.isArray(data) ? data : [failure as Finding];
+  return findings.map(({ message, eVysetrenieRelevant }) => ({ text: message, ...(eVysetrenieRelevant && { eVysetrenieRelevant }) }));
+}
+
+/** What is to be checked: an entry with what is known of its patient. */
+export interface ToCheck {
+  readonly patient: PatientRecord;
+  readonly entry: HrDocument;
+  readonly patientInfo: PatientInfo | undefined;
+  /** All entries of the patient, the checked one among them. */
+  readonly entries: readonly HrDocument[];
+}
+
+export async function checkHr({ patient, entry, patientInfo, entries }: ToCheck): Promise<HrValidationMessage[]> {
+  const context = contextOf();
+  const checks = await chooseChecks(entry.type);
+  const helper = new HrHelper(entry);
+  const outcomes = await Promise.allSettled(
+    checks.map(({ f, opts = {} }) => f(patient, entry, helper, patientInfo, entries, opts, context)),
+  );
+  return outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? messagesOf(outcome.reason) : []));
+}
+
+interface Purpose {
+  /** The entry is to be sent to the national examination records. */
+  readonly send: boolean;
+  /** The doctor only looks. */
+  readonly test?: boolean;
+  /** Only prescriptions and messages are to be sent. */
+  readonly onlyRunPlugins?: boolean;
+}
+
+function confirmText({ send, test, onlyRunPlugins }: Purpose, isRelevant: boolean): { readonly okText: string; readonly look?: string } {
+  if (test) return { okText: 'Ok' };
+  if (onlyRunPlugins) return { okText: 'Odošli predpisy/komunikáciu' };
+  if (send && !isRelevant) return { okText: 'Uzavri a odošli do NCZI', look: 'success' };
+  return { okText: 'Uzavri bez odoslania do NCZI', look: 'warning' };
+}
+
+export interface Checked {
+  readonly confirmed: boolean;
+  readonly errors: readonly HrValidationMessage[];
+  /** Something found keeps the entry from the national examination records. */
+  readonly isRelevant: boolean;
+}
+
+const ALL_WELL = { id: 'check-hr', text: 'Záznam o vyšetrení je valídny.', severity: 1, autoremove: 4000 };
+
+/** Shows what the checks found, and lets the doctor close the entry all the same. */
+export async function checkHrDialog(toCheck: ToCheck, purpose: Purpose, editor: ViewModel | null): Promise<Checked> {
+  const errors = await checkHr(toCheck);
+  if (errors.length === 0) {
+    dispatch(redAddUiMessage(ALL_WELL));
+    return { confirmed: true, errors, isRelevant: false };
+  }
+  const isRelevant = errors.some(({ eVysetrenieRelevant }) => eVysetrenieRelevant);
+  const { okText, look } = confirmText(purpose, isRelevant);
+  const { wasCancelled }: PromptResult = await openPrompt({
+    header: 'Kontrola dekurzu',
+    body: errors.map(({ text }) => `<div class="message severity-10">${text}</div>`).join(''),
+    okText,
+    hasCancel: !purpose.test,
+    cssClass: ['check-hr-dialog', look].filter(Boolean).join(' '),
+  });
+  editor?.focusEditor?.();
+  return { confirmed: !wasCancelled, errors, isRelevant };
+}
