@@ -126,6 +126,17 @@ export function registerChannels(host: Host): void {
     MAIN,
   );
 
+  // A data server's own page has no say in which certificate stands for it.
+  const loginPages = new URL(shell.pageUrl('')).origin;
+  shell.handleSync('certificate-refused', (url, { origin }) => (origin === loginPages ? host.certificates.refused(url) : undefined), MAIN);
+  shell.handleSync(
+    'certificate-replace',
+    ({ url, fingerprint }, { origin }) => {
+      if (origin === loginPages) host.certificates.replace(url, fingerprint);
+    },
+    MAIN,
+  );
+
   shell.handleSync('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
   const { server } = host;
   if (server) shell.handle('ui-backup-dlg', () => openBackup(host, server));

@@ -29,8 +29,8 @@ export async function watchCertificates(
   onRefused?: (url: string, error: string) => void,
 ): Promise<void> {
   session.on('Security.certificateError', async ({ eventId, errorType, requestURL }) => {
-    const fingerprint = await fingerprintOf(new URL(requestURL)).catch(() => undefined);
-    const accepted = fingerprint !== undefined && acceptCertificate(requestURL, fingerprint);
+    const decided = fingerprintOf(new URL(requestURL)).then((fingerprint) => acceptCertificate(requestURL, fingerprint));
+    const accepted = await decided.catch(() => false);
     log(accepted ? 'debug' : 'warn', `certificate ${accepted ? 'accepted' : 'refused'} (${errorType}): ${new URL(requestURL).origin}`);
     if (!accepted) onRefused?.(requestURL, errorType);
     session.send('Security.handleCertificateError', { eventId, action: accepted ? 'continue' : 'cancel' }).catch(() => {});

@@ -6,7 +6,7 @@ import { localSettings, registerChannels, withFolderSuffix } from '../channels.t
 import { openConfig } from '../config.ts';
 import type { Host } from '../host.ts';
 import type { Dialogs } from '../shell/types.ts';
-import { fakeShell } from './fake-shell.ts';
+import { fakeShell, OWN_PAGES } from './fake-shell.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -19,15 +19,17 @@ function start(dialogs: Partial<Dialogs> = {}) {
   const { shell, sent, call } = fakeShell();
   const logged: string[] = [];
   const loaded: string[] = [];
+  const replaced: string[] = [];
+  const refused = { fingerprint: 'AB', since: 1 };
   const log = (level: string, text: string, ...details: unknown[]) => logged.push(`${level}: ${text} ${JSON.stringify(details)}`);
   const host = {
     ...{ shell, log, pageLog: log, config: openConfig(folder), helloInfo: {}, versionInfo: 'VeskUI 1.2.3', options: {} },
-    certificates: { settle: () => {} },
+    certificates: { settle: () => {}, refused: () => refused, replace: (url: string) => replaced.push(url) },
     desktop: { dialogs },
     mainWindow: Promise.resolve({ showUi: async (url: string) => loaded.push(url) }),
   } as unknown as Host;
   registerChannels(host);
-  return { host, sent, call, logged, loaded };
+  return { host, sent, call, logged, loaded, replaced };
 }
 
 test('pages get the settings of this computer and account, and no secret', () => {
@@ -56,6 +58,17 @@ test('the login is handed to the first UI page that asks', async () => {
   expect(await call('md-login-get')).toBe(false);
   await expect(call('md-login-success', { ...login, uiUrl: 'file:///etc/passwd' })).rejects.toThrow(/no address/);
   expect(await call('md-login-get')).toBe(false);
+});
+
+test('only the login page takes a new certificate of a server, never a page that comes from one', async () => {
+  const { call, replaced } = start();
+  const url = 'https://md:3000/';
+  expect(await call('certificate-refused', url)).toBeUndefined();
+  await call('certificate-replace', { url, fingerprint: 'AB' });
+  expect(replaced).toEqual([]);
+  expect(await call('certificate-refused', url, OWN_PAGES)).toMatchObject({ fingerprint: 'AB' });
+  await call('certificate-replace', { url, fingerprint: 'AB' }, OWN_PAGES);
+  expect(replaced).toEqual([url]);
 });
 
 test.each([

@@ -5,6 +5,8 @@ export interface Sent {
   readonly payload: unknown;
 }
 
+export const OWN_PAGES = 'http://vesk.localhost';
+
 /** The channels that a module registers, with one main window whose page calls them and keeps what it is sent. */
 export function fakeShell() {
   const handlers = new Map<string, (payload: never, caller: Caller) => unknown>();
@@ -19,11 +21,11 @@ export function fakeShell() {
     send: (channel: string, payload: unknown) => sent.push({ channel, payload }),
   } as unknown as ShellWindow;
   return {
-    shell: { handle, handleSync: handle, window: () => window } as unknown as Shell,
+    shell: { handle, handleSync: handle, window: () => window, pageUrl: (path: string) => `${OWN_PAGES}/${path}` } as unknown as Shell,
     window,
     sent,
     registered: (channel: string) => handlers.has(channel),
-    call: async (channel: string, payload: unknown = undefined) =>
-      handlers.get(channel)?.(payload as never, { window, origin: 'http://127.0.0.1' } as Caller),
+    call: async (channel: string, payload: unknown = undefined, origin = 'http://127.0.0.1') =>
+      handlers.get(channel)?.(payload as never, { window, origin } as Caller),
   };
 }

@@ -1,4 +1,4 @@
-import type { LoginAnswer } from './md.ts';
+import type { KeptLogin } from './md.ts';
 
 /** What pages send to the host with `send`, by channel. */
 export interface HostChannels {
@@ -61,12 +61,23 @@ export interface HostCalls {
   'documents-copy-path': (patient: DocumentsOwner & { readonly unique?: boolean }) => string | null;
   /** Without a value the answer is the stored one; null deletes it. */
   'local-setting': (setting: { readonly key: string; readonly value?: unknown }) => unknown;
+  /** The certificate of a server that the host refuses, because it isn't the one accepted before. */
+  'certificate-refused': (url: string) => NewCertificate | undefined;
+  /** The user takes it from now on. Both are for the login page only. */
+  'certificate-replace': (taken: { readonly url: string; readonly fingerprint: string }) => void;
   protect: (text: string) => string;
   unprotect: (text: string) => string | undefined;
 
   // No module of the host answers these yet.
   'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;
   'ui-update-ready': (upgrade: { readonly baseUrl: string }) => unknown;
+}
+
+export interface NewCertificate {
+  /** SHA-256, as administrators compare it. */
+  readonly fingerprint: string;
+  /** When the server showed it first. */
+  readonly since: number;
 }
 
 /** The data server's answer to hello, as far as the host reads it. */
@@ -97,7 +108,7 @@ export interface SaveRequest {
 /** What the login pages hand over for the UI page, which has another origin and so no storage in common with them. */
 export interface HandedLogin {
   readonly uiUrl: string;
-  readonly auth: LoginAnswer;
+  readonly auth: KeptLogin;
   readonly lastLogin: object;
   readonly remember?: boolean;
 }

@@ -15,6 +15,11 @@ export interface LoginAnswer {
   readonly replicationToken: string;
 }
 
+/** A login as clients keep it: with the second at which its token ends. */
+export interface KeptLogin extends LoginAnswer {
+  readonly expires?: number;
+}
+
 /** A number series of a provider. */
 export interface NumberSeries {
   readonly label: string;
@@ -129,6 +134,8 @@ export interface HelloAnswer {
   readonly classOptions: Readonly<Record<string, ClassOptions>>;
   /** Only in the answer to a valid token. */
   readonly user?: HelloUser;
+  /** The token lasts so many seconds from now on. Servers that don't prolong it say nothing. */
+  readonly ttl?: number;
 }
 
 /** Body of every refused request: `{ error: ServerError }`. */

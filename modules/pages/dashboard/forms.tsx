@@ -1,7 +1,7 @@
 import { Button, TextInput } from '@mantine/core';
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
 import { readAddress } from './address.ts';
-import { submitLogin } from './login.ts';
+import { submitLogin, takeCertificate } from './login.ts';
 import type { ServerEntry, Servers } from './servers.ts';
 import type { StoredServer } from './settings.ts';
 
@@ -57,6 +57,32 @@ export function ServerForm({ servers, server }: { servers: Servers; server: Part
           Zrušiť
         </Button>
         <Button type="submit">Potvrdiť</Button>
+      </div>
+    </Form>
+  );
+}
+
+const day = new Intl.DateTimeFormat('sk', { dateStyle: 'long', timeStyle: 'short' });
+
+/** Asks in the tile of a server whether its new certificate is the practice's own. Enter alone never agrees. */
+export function CertificateForm({ servers, server }: { servers: Servers; server: ServerEntry }) {
+  const { fingerprint, since } = server.certificate ?? { fingerprint: '', since: 0 };
+  const cancel = () => servers.closeLoginForm();
+  return (
+    <Form className="certificate-form" onSubmit={cancel} onCancel={cancel}>
+      <p>
+        Server <b>{server.id}</b> sa od {day.format(since)} preukazuje iným certifikátom než doteraz, preto sa program k nemu nepripojil.
+      </p>
+      <p>
+        Ak ste certifikát obnovili alebo server vymenili, nový certifikát prijmite. Ak o tom neviete, najprv sa opýtajte správcu servera:
+        môže sa zaň vydávať iný počítač.
+      </p>
+      <p className="soft">Odtlačok nového certifikátu (SHA-256): {fingerprint}</p>
+      <div className="buttons">
+        <Button type="submit" variant="default" autoFocus>
+          Zrušiť
+        </Button>
+        <Button onClick={() => takeCertificate(servers, server)}>Áno, prijať nový certifikát</Button>
       </div>
     </Form>
   );

@@ -1,9 +1,9 @@
-import type { HelloAnswer, LoginAnswer, ServerError } from 'shared/md';
+import type { HelloAnswer, KeptLogin, LoginAnswer, ServerError } from 'shared/md';
 import { storageKeys } from 'shared/storage-keys';
 import { withTrailingSlash, withVersionParam } from './address.ts';
 import type { LastLogin } from './app-info.ts';
-import type { ServerEntry, Servers } from './servers.ts';
-import { forgetLogin, getRememberedLogin, rememberLogin } from './settings.ts';
+import { refusedCertificate, type ServerEntry, type Servers } from './servers.ts';
+import { forgetLogin, getRememberedLogin, type RememberedLogin, rememberLogin } from './settings.ts';
 
 const UNREACHABLE = 'Server je nedostupný, prosím počkajte kým sa server naštartuje a skúste znova.';
 
@@ -27,9 +27,34 @@ type Refusal = Partial<ServerError> & { readonly status?: number };
 
 const isUnauthorized = (refusal: Refusal | undefined) => (refusal?.status ?? refusal?.statusCode) === 401;
 
+const now = () => Math.round(Date.now() / 1000);
+
+/** A login that ends within the working day would end in the middle of a sentence. */
+function endsToday({ expires, ttl }: RememberedLogin): boolean {
+  const WORKING_DAY = 12 * 60 * 60;
+  return expires !== undefined && expires - now() < Math.min(WORKING_DAY, ttl / 2);
+}
+
+/** A server that shows a new certificate isn't reached before the user has taken it. */
+function askAboutCertificate(servers: Servers, server: ServerEntry): boolean {
+  const certificate = refusedCertificate(server.id);
+  if (certificate) servers.update({ message: undefined, loginForm: { ...server, certificate } });
+  return certificate !== undefined;
+}
+
+/** The user takes the certificate that he was asked about, and goes on to the login. */
+export function takeCertificate(servers: Servers, server: ServerEntry): void {
+  const { certificate, ...entry } = server;
+  if (certificate) globalThis.host?.sendSync('certificate-replace', { url: entry.id, fingerprint: certificate.fingerprint });
+  servers.closeLoginForm();
+  servers.pollServerStatus();
+  void selectServer(servers, entry);
+}
+
 interface StartData {
   /** Present when the token is valid. */
   readonly user?: unknown;
+  readonly ttl?: number;
   readonly upgrade?: Partial<HelloAnswer['upgrade']> | undefined;
   readonly error?: Refusal;
 }
@@ -72,10 +97,14 @@ function completeLogin(server: ServerEntry, auth: LoginAnswer, email: string, re
   location.assign(withVersionParam(startPage ? `/#/${startPage}` : '/'));
 }
 
-/** Logs in to a server with the login remembered for it, else opens the login form. */
-export async function selectServer(servers: Servers, server: ServerEntry): Promise<void> {
+/**
+ * Logs in to a server with the login remembered for it, else opens the login form. A server that isn't ready yet is tried
+ * once more when it is.
+ */
+export async function selectServer(servers: Servers, server: ServerEntry, isLastTry = false): Promise<void> {
   if (servers.page.value.loginForm?._id === server._id) return;
   const signal = servers.startAttempt();
+  if (askAboutCertificate(servers, server)) return;
   const remembered = getRememberedLogin(servers.settings.value, server);
   if (remembered) {
     servers.update({ message: { text: 'Prihlásenie...', style: 'warning' } });
@@ -83,18 +112,23 @@ export async function selectServer(servers: Servers, server: ServerEntry): Promi
     try {
       hello = await requestHello(servers, server, signal, remembered.id);
     } catch {
-      if (!signal.aborted) servers.showDashboardMessage(UNREACHABLE);
+      if (signal.aborted || askAboutCertificate(servers, server)) return;
+      servers.showDashboardMessage(UNREACHABLE);
+      if (!isLastTry) servers.onceReady(server, signal, (ready) => void selectServer(servers, ready, true));
       return;
     }
     if (signal.aborted) return;
     const upgrade = checkUpgradeRequired(server, hello);
-    if (!upgrade && hello.user) {
-      const { email, issuedBy: _issuedBy, ...auth } = remembered;
+    const login = hello.ttl ? { ...remembered, expires: now() + hello.ttl } : remembered;
+    if (!upgrade && hello.user && !endsToday(login)) {
+      if (login !== remembered) rememberLogin(servers.settings, server, login);
+      const { email, issuedBy: _issuedBy, ...auth } = login;
       return completeLogin(server, auth, email, false);
     }
     forgetLogin(servers.settings, server);
     if (upgrade) return showUpgradeNotice(servers);
-    servers.showDashboardMessage('Zapamätané prihlásenie nie je platné, zadajte prihlasovacie údaje');
+    const reason = hello.user ? 'Platnosť trvalého prihlásenia sa končí' : 'Zapamätané prihlásenie nie je platné';
+    servers.showDashboardMessage(`${reason}, zadajte prihlasovacie údaje`);
   }
   servers.update({ loginForm: server });
 }
@@ -133,16 +167,17 @@ export async function submitLogin(servers: Servers, login: { email: string; pass
     const hello = await requestHello(servers, server, signal);
     if (checkUpgradeRequired(server, hello)) return showUpgradeNotice(servers);
   } catch {
-    if (!signal.aborted) servers.showDashboardMessage(UNREACHABLE);
+    if (!signal.aborted && !askAboutCertificate(servers, server)) servers.showDashboardMessage(UNREACHABLE);
     return;
   }
   if (!email) return servers.showDashboardMessage('Zadajte server a email existujúceho užívateľa.');
   if (!password) return servers.showDashboardMessage('Zadajte heslo užívateľa.');
 
   console.info('user login attempt', email);
-  let auth: LoginAnswer;
+  let auth: KeptLogin;
   try {
-    auth = await requestLogin(server, { username: email, password, uiVer: servers.appInfo.version }, signal);
+    const answer = await requestLogin(server, { username: email, password, uiVer: servers.appInfo.version }, signal);
+    auth = { ...answer, expires: now() + answer.ttl };
   } catch (error) {
     if (signal.aborted) return;
     const unauthorized = error instanceof LoginRefused && error.unauthorized;

@@ -1,7 +1,7 @@
 import { Button } from '@mantine/core';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { sameAddress } from './address.ts';
-import { LoginForm, ServerForm } from './forms.tsx';
+import { CertificateForm, LoginForm, ServerForm } from './forms.tsx';
 import { Icon } from './icon.tsx';
 import { type LocalServer, type LocalServerState, watchLocalServer } from './local-server.ts';
 import { selectServer } from './login.ts';
@@ -21,12 +21,16 @@ export function ServerList({ servers }: { servers: Servers }) {
 
   // Whoever works without a mouse always stands somewhere: after a form closes, on the server it was for.
   const lastServer = useRef<number>(undefined);
+  const whileEmpty = useRef<HTMLElement>(undefined);
   useEffect(() => {
     const current = serverForm?._id ?? loginForm?._id;
     if (current) lastServer.current = current;
-    if (document.activeElement !== document.body) return;
-    const button = (place: string) => list.current?.querySelector<HTMLElement>(`${place} button`);
-    (button(`[data-id="${lastServer.current}"]`) ?? button('.tile') ?? button('.actions'))?.focus();
+    const { activeElement } = document;
+    if (activeElement !== document.body && activeElement !== whileEmpty.current) return;
+    const button = (place: string) => list.current?.querySelector<HTMLElement>(`${place} button`) ?? undefined;
+    const tile = button(`[data-id="${lastServer.current}"]`) ?? button('.tile');
+    whileEmpty.current = tile ? undefined : button('.actions'); // only until the first server is found
+    (tile ?? whileEmpty.current)?.focus();
   });
 
   const content = () => {
@@ -82,20 +86,29 @@ const MessageArea = ({ message }: { message: Message | undefined }) => (
   </p>
 );
 
+function stateOf({ online, certificate }: ServerEntry): string {
+  if (online) return 'Server je pripravený - kliknite sem pre prihlásenie.';
+  if (certificate) return 'Server sa preukazuje iným certifikátom než doteraz - kliknite sem pre podrobnosti.';
+  return 'Server je momentálne nedostupný - počkajte kým sa server naštartuje, alebo použite iný server, prípadne skontrolujte pripojenie k internetu.';
+}
+
 interface TileProps {
   readonly servers: Servers;
   readonly entry: ServerEntry;
   readonly loginForm: ServerEntry | undefined;
 }
 
-/** The whole tile selects its server: every click in it ends in the one handler, also that of the button for the keyboard. */
+/**
+ * The whole tile selects its server: every click in it ends in the one handler, also that of the button for the keyboard.
+ * While it shows a form, clicks are the form's: one that closes it must not open it again.
+ */
 function Tile({ servers, entry, loginForm }: TileProps) {
   const { defaultServer } = useStore(servers.settings);
   const { uiUrl } = servers.appInfo;
   const select = () => void selectServer(servers, entry);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the button inside takes the keys
-    <li className={`tile ${entry.online ? 'ready' : 'unavailable'}`} data-id={entry._id} onClick={select}>
+    <li className={`tile ${entry.online ? 'ready' : 'unavailable'}`} data-id={entry._id} onClick={loginForm ? undefined : select}>
       <div className="title">
         <h2 title={entry.id}>{serverDisplayName(entry)}</h2>
         {!loginForm && (
@@ -104,15 +117,11 @@ function Tile({ servers, entry, loginForm }: TileProps) {
           </Button>
         )}
       </div>
-      {loginForm ? (
-        <LoginForm servers={servers} server={loginForm} />
-      ) : (
+      {loginForm?.certificate && <CertificateForm servers={servers} server={loginForm} />}
+      {loginForm && !loginForm.certificate && <LoginForm servers={servers} server={loginForm} />}
+      {!loginForm && (
         <>
-          <p>
-            {entry.online
-              ? 'Server je pripravený - kliknite sem pre prihlásenie.'
-              : 'Server je momentálne nedostupný - počkajte kým sa server naštartuje, alebo použite iný server, prípadne skontrolujte pripojenie k internetu.'}
-          </p>
+          <p>{stateOf(entry)}</p>
           {uiUrl && sameAddress(uiUrl, entry.id) && (
             <p>
               <b>Posl. pripojenie:</b> {uiUrl}

@@ -1,3 +1,4 @@
+import type { NewCertificate } from 'shared/host';
 import { sameAddress, withTrailingSlash } from './address.ts';
 import type { AppInfo } from './app-info.ts';
 import { forgetLogin, type LoginDashboardSettings, openDashboardSettings, type StoredServer } from './settings.ts';
@@ -8,6 +9,8 @@ export interface ServerEntry extends StoredServer {
   readonly online: boolean;
   /** "v" and the number, as the server told it. */
   readonly version?: string;
+  /** Why it can't be reached: it shows another certificate than the one that was accepted. */
+  readonly certificate?: NewCertificate | undefined;
 }
 
 export interface Message {
@@ -34,6 +37,8 @@ const STATUS_INTERVAL = 30_000;
 const STATUS_LIMIT = 2_000;
 /** Time that a server gets to be found before it is asked. */
 const FIRST_STATUS = 2_000;
+/** After the local server has told something of its start. */
+const SOON = 300;
 
 const toStored = ({ _id, id, text, username, label }: StoredServer): StoredServer => ({
   _id,
@@ -42,6 +47,9 @@ const toStored = ({ _id, id, text, username, label }: StoredServer): StoredServe
   ...(username && { username }),
   ...(label && { label }),
 });
+
+export const refusedCertificate = (address: string): NewCertificate | undefined =>
+  /^https:/i.test(address) ? globalThis.host?.sendSync('certificate-refused', address) : undefined;
 
 /** The version of a server that is ready, else undefined. */
 async function requestStatus(address: string, signal: AbortSignal): Promise<string | undefined> {
@@ -98,6 +106,18 @@ export class Servers {
     this.#attempt = new AbortController();
     this.update({ loginForm, message: undefined });
     return this.#attempt.signal;
+  }
+
+  /** Goes on as soon as the next word about the server says that it is ready, unless the user turns to something else before. */
+  onceReady({ _id }: ServerEntry, attempt: AbortSignal, goOn: (server: ServerEntry) => void): void {
+    const find = ({ servers }: PageState) => servers.find((entry) => entry._id === _id);
+    const before = find(this.page.value);
+    const end = this.page.subscribe((page) => {
+      const entry = find(page);
+      if (!attempt.aborted && (entry === before || !entry?.online)) return;
+      end();
+      if (!attempt.aborted && entry) goOn(entry);
+    });
   }
 
   closeLoginForm(): void {
@@ -190,11 +210,14 @@ export class Servers {
 
   /** Looks for servers and follows the listed ones, until the page ends. */
   follow(): () => void {
-    const end = globalThis.host?.on('md-discovery', (notice: Discovery) => this.#discovered(notice));
+    const { host } = globalThis;
+    const end = host?.on('md-discovery', (notice: Discovery) => this.#discovered(notice));
+    const endLog = host?.shared.watch('md-log-change', () => this.pollServerStatusIn(SOON));
     this.discoverServers();
     this.pollServerStatusIn(FIRST_STATUS);
     return () => {
       end?.();
+      endLog?.();
       clearTimeout(this.#nextPass);
       this.#pass.abort();
     };
@@ -220,7 +243,7 @@ export class Servers {
       requestStatus(id, signal).then((version) => {
         // A newer pass has asked again, or the entry leads elsewhere by now.
         if (signal.aborted) return;
-        const result = version === undefined ? { online: false } : { online: true, version };
+        const result = version === undefined ? { online: false, certificate: refusedCertificate(id) } : { online: true, version };
         const { servers } = this.page.value;
         if (!servers.some((entry) => entry._id === _id && entry.id === id)) return;
         this.update({

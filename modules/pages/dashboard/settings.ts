@@ -1,6 +1,6 @@
 import { isRecord } from 'shared/is-record';
 import { qvLocalSetting } from 'shared/local-setting';
-import type { LoginAnswer } from 'shared/md';
+import type { KeptLogin } from 'shared/md';
 import { sameAddress } from './address.ts';
 import { createStore, type Store } from './store.ts';
 
@@ -17,7 +17,7 @@ export interface StoredServer {
 }
 
 /** The server's answer to a login, kept for the next one. */
-export interface RememberedLogin extends LoginAnswer {
+export interface RememberedLogin extends KeptLogin {
   readonly email: string;
   /** Address of the server that gave the token: no other one gets to see it. */
   readonly issuedBy: string;

@@ -25,6 +25,16 @@ test('a server found on the network is listed at once, kept after its first stat
   expect(page.getByRole('listitem').elements()).toHaveLength(1);
 });
 
+test('the first server that is found gets the focus, so that Enter logs in', async () => {
+  await open();
+  await expect.element(page.getByRole('button', { name: 'Prehľadať sieť' })).toHaveFocus();
+  found('http://10.0.0.5:3000');
+  await expect.element(page.getByRole('button', { name: 'Prihlásiť' })).toHaveFocus();
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  found('http://10.0.0.6:3000', 'vesk-md@b');
+  await expect.element(page.getByRole('button', { name: 'Pridať server' })).toHaveFocus();
+});
+
 test('an announcement never leads from an encrypted address to an open one', async () => {
   host.kept = { servers: [{ _id: 1, id: 'https://10.0.0.5:3000/', text: 'vesk-md@recepcia' }] };
   await open();

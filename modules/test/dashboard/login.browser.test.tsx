@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { helloRequests, host, json, open, servers } from './surroundings.ts';
+import { helloRequests, host, json, open, servers, untilAsked } from './surroundings.ts';
 
 const HOME = 'http://10.0.0.5:3000';
 const OTHER = 'http://10.0.0.6:3000';
@@ -34,7 +34,7 @@ test('the keyboard alone logs in: a wrong password is told, the right one is han
   await handedOver();
   expect(host.lastSent('md-login-success')).toEqual({
     uiUrl: expect.stringMatching(/^http:\/\/10\.0\.0\.5:3000\/ui\/\?v=\d+#\/stack$/),
-    auth: token,
+    auth: { ...token, expires: expect.any(Number) },
     lastLogin: { email: 'doktor', server: HOME, text: 'vesk-md@recepcia' },
   });
   expect(helloRequests.map((request) => request.token)).toEqual([null, null, null]);
@@ -58,7 +58,7 @@ test('a permanent login opens the program from the next start on, and is kept pr
   await handedOver();
   expect(host.lastSent('md-login-success')).toEqual({
     uiUrl: expect.any(String),
-    auth: token,
+    auth: { ...token, expires: expect.any(Number) },
     lastLogin: { email: 'doktor', server: HOME },
   });
 });
@@ -171,4 +171,88 @@ test('another user name for a server forgets its login, another label keeps it',
   expect(host.kept.tokens).toHaveProperty('1');
   await edit('Meno užívateľa', 'sestra');
   expect(host.kept.tokens).toEqual({});
+});
+
+test('a lasting login ends on the morning of its last day, unless the server prolongs it', async () => {
+  const DAY = 24 * 60 * 60;
+  const now = Math.round(Date.now() / 1000);
+  const lasting = (expires: number) => ({ tokens: { 1: { ...token, email: 'doktor', ttl: 14 * DAY, expires } } });
+  servers[HOME] = {};
+  await openWithServer(lasting(now + 2 * DAY));
+  await userEvent.keyboard('{Enter}');
+  await handedOver();
+  expect(host.lastSent('md-login-success')).toMatchObject({ auth: { expires: now + 2 * DAY } });
+
+  host.sent.length = 0;
+  await openWithServer(lasting(now + DAY / 3));
+  await userEvent.keyboard('{Enter}');
+  await status().toHaveTextContent('Platnosť trvalého prihlásenia sa končí, zadajte prihlasovacie údaje');
+  await expect.element(page.getByPlaceholder('Heslo')).toHaveFocus();
+  expect(host.kept.tokens).toEqual({});
+  expect(host.lastSent('md-login-success')).toBeUndefined();
+
+  servers[HOME] = { hello: () => json({ ttl: 14 * DAY, user: {} }) };
+  await openWithServer(lasting(now + DAY / 3));
+  await userEvent.keyboard('{Enter}');
+  await handedOver();
+  const { auth } = host.lastSent('md-login-success') as { auth: { expires: number } };
+  expect(auth.expires).toBeGreaterThanOrEqual(now + 14 * DAY);
+});
+
+test('a default server that starts more slowly than the page is logged in to when it is ready', async () => {
+  host.kept = { servers: [{ _id: 1, id: HOME, text: 'x' }], ...remembered, defaultServer: 1 };
+  await open();
+  await status().toHaveTextContent('Server je nedostupný');
+  servers[HOME] = {};
+  host.change('md-log-change', 1);
+  await vi.advanceTimersByTimeAsync(300);
+  await handedOver();
+});
+
+test('it is not, when the user has turned to another server meanwhile', async () => {
+  servers[OTHER] = {};
+  host.kept = {
+    servers: [
+      { _id: 1, id: HOME, text: 'x' },
+      { _id: 2, id: OTHER, text: 'druhý' },
+    ],
+    ...remembered,
+    defaultServer: 1,
+  };
+  await open();
+  await status().toHaveTextContent('Server je nedostupný');
+  await page.getByRole('heading', { name: 'druhý' }).click();
+  await expect.element(page.getByPlaceholder('Užívateľ')).toHaveFocus();
+  servers[HOME] = {};
+  await vi.advanceTimersByTimeAsync(2000);
+  await expect.element(page.getByText('Server je pripravený')).toBeVisible();
+  expect(host.lastSent('md-login-success')).toBeUndefined();
+});
+
+test('a renewed certificate is taken only after a yes to it; then the login goes on', async () => {
+  const SAFE = 'https://10.0.0.5:3000';
+  const certificate = { fingerprint: 'AB:CD', since: Date.now() };
+  host.refused = { [SAFE]: certificate };
+  await openWithServer({ servers: [{ _id: 1, id: SAFE, username: 'doktor' }] });
+  await untilAsked();
+  await expect.element(page.getByText('Server sa preukazuje iným certifikátom než doteraz')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('AB:CD')).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('AB:CD')).not.toBeInTheDocument();
+  expect(host.lastSent('certificate-replace')).toBeUndefined();
+
+  await userEvent.keyboard('{Enter}');
+  host.refused = {};
+  servers[SAFE] = {};
+  await page.getByRole('button', { name: 'Áno, prijať nový certifikát' }).click();
+  expect(host.lastSent('certificate-replace')).toEqual({ url: SAFE, fingerprint: 'AB:CD' });
+  await expect.element(page.getByPlaceholder('Heslo')).toHaveFocus();
+});
+
+test('a form that is left by mouse stays closed', async () => {
+  await openWithServer();
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('button', { name: 'Zrušiť' }).click();
+  await expect.element(page.getByPlaceholder('Heslo')).not.toBeInTheDocument();
 });
