@@ -5,6 +5,7 @@ import { versionText } from '#libs/version';
 import { Html } from '#resources/components/html.tsx';
 import { Icon } from '#resources/components/icon.tsx';
 import { SearchSelectField } from '#resources/pickers/search-select-field.tsx';
+import { gotoServerList } from '#services/authentication';
 import { type NewsItem, ServerLogin } from '#services/server-login';
 
 /** The application is made for this family of browsers. */
@@ -62,9 +63,18 @@ export function Login() {
         <ServerField login={login} />
         <ServerLog />
         <div className="buttons">
-          {globalThis.host && (
-            <Button variant="default" onClick={() => window.close()}>
-              Ukončiť
+          {globalThis.host ? (
+            <>
+              <Button variant="default" onClick={() => window.close()}>
+                Ukončiť
+              </Button>
+              <Button variant="default" onClick={gotoServerList}>
+                Zoznam serverov
+              </Button>
+            </>
+          ) : (
+            <Button variant="default" component="a" href="data/readme.html" target="_blank">
+              O Vesk
             </Button>
           )}
           <Button type="submit" disabled={progress}>

@@ -1,3 +1,4 @@
+import { qvLocalSetting } from 'shared/local-setting';
 import { authConfig } from '#configs/authConfig';
 import { auth, path } from '#services/endpoints';
 import { forgetLogin } from '#services/stored-login';
@@ -19,4 +20,16 @@ export async function endLogin(): Promise<void> {
 export async function logout(): Promise<void> {
   await endLogin();
   location.assign(authConfig.logoutRedirect);
+}
+
+/** Leads back to the desktop program's list of servers, which this once doesn't log in to the default one. */
+export function gotoServerList(): void {
+  const KEY = 'login-dashboard';
+  try {
+    const settings = JSON.parse(String(qvLocalSetting(KEY) ?? '{}'));
+    qvLocalSetting(KEY, JSON.stringify({ ...settings, ignoreDefaultServer: true }));
+  } catch (error) {
+    console.error('login dashboard settings error', error); // the list itself knows how to save what can't be read
+  }
+  location.assign('/--vesk-dashboard');
 }

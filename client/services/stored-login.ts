@@ -1,10 +1,9 @@
-import type { LoginAnswer } from 'shared/md';
+import type { KeptLogin } from 'shared/md';
 import { authConfig } from '#configs/authConfig';
 
 const now = () => Math.round(Date.now() / 1000);
 
-/** The server's answer to the login, with the second at which its token ends. */
-type StoredLogin = Pick<LoginAnswer, 'id' | 'replicationToken'> & { readonly expires?: number };
+type StoredLogin = Pick<KeptLogin, 'id' | 'replicationToken' | 'expires'>;
 
 function parse(text: string | null): StoredLogin | undefined {
   try {
@@ -19,15 +18,24 @@ function parse(text: string | null): StoredLogin | undefined {
  * the name of who works there.
  */
 let own: StoredLogin | undefined;
-globalThis.addEventListener?.('storage', ({ key, oldValue }) => {
-  if (key === authConfig.storageKey) own ??= parse(oldValue);
+globalThis.addEventListener?.('storage', ({ key, oldValue, newValue }) => {
+  if (key === authConfig.storageKey && parse(oldValue)?.id !== parse(newValue)?.id) own ??= parse(oldValue);
 });
 
 const read = (): StoredLogin | undefined => own ?? parse(localStorage.getItem(authConfig.storageKey));
 
-export function storeLogin(login: LoginAnswer): void {
+export function storeLogin(login: KeptLogin): void {
   own = undefined;
-  localStorage.setItem(authConfig.storageKey, JSON.stringify({ ...login, expires: now() + login.ttl }));
+  localStorage.setItem(authConfig.storageKey, JSON.stringify({ expires: now() + login.ttl, ...login }));
+}
+
+/** The server lets the login last so many seconds from now on. */
+export function prolongLogin(seconds: number): void {
+  const login = read();
+  if (!login) return;
+  const prolonged = { ...login, expires: now() + seconds };
+  if (own) own = prolonged;
+  else localStorage.setItem(authConfig.storageKey, JSON.stringify(prolonged));
 }
 
 export function forgetLogin(): void {

@@ -5,6 +5,7 @@ import { createError } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
 import type { CurrentUser, TemplateFilter } from '#reducers/current-user';
 import { apiS, path, setIdentityHeader } from '#services/endpoints';
+import { prolongLogin } from '#services/stored-login';
 
 const identityKey = (): string => `lastIdentity_${serverInfo.username}_${serverInfo.endpointUrl}`;
 
@@ -47,9 +48,11 @@ export async function fetchUserData(identity = localStorage.getItem(identityKey(
     upgrade: _upgrade,
     classOptions,
     news: _news,
+    ttl,
     ...hello
   } = await apiS.find<HelloAnswer & { updates?: unknown }>(path`hello`, query);
   if (!hello.user) throw createError('Authorization Required', { statusCode: 401 });
+  if (ttl) prolongLogin(ttl);
   setIdentityHeader(hello.user.ci);
   initClassOptions(classOptions);
   const local = globalThis.host?.sendSync('ui-user-info', { ...hello, serverInfo });

@@ -57,6 +57,17 @@ test('the login that the host kept opens the application, and a reload too', asy
   expect(await start()).toMatchObject({ root: 'app' });
 });
 
+test('a login ends when the server says so; each start prolongs it where the server does', async () => {
+  const left = () => JSON.parse(localStorage.getItem('vesk_auth') ?? '').expires - Math.round(Date.now() / 1000);
+  inHost({ uiUrl: '', auth: { ...login, expires: Math.round(Date.now() / 1000) + 50 }, lastLogin });
+  expect(await start()).toMatchObject({ root: 'app' });
+  expect(left()).toBeLessThanOrEqual(50);
+  answer = () => Response.json({ ...hello, ttl: 1000 });
+  expect(await start()).toMatchObject({ root: 'app' });
+  expect(left()).toBeGreaterThan(900);
+  expect(sent.at(-1)?.[1]).not.toHaveProperty('ttl');
+});
+
 test('a login without "remember" leaves the earlier choice as it was', async () => {
   store({ keep_login: 'true' });
   inHost({ uiUrl: '', auth: login, lastLogin });
