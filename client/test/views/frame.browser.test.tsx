@@ -167,6 +167,21 @@ test('the speed dial: keys bring the rarer actions into the open menu, a click r
   expect(rows()).toEqual([]);
 });
 
+test('in the open speed dial a key runs its own action alone, not the highlighted one', async () => {
+  const { store } = await start();
+  const run = vi.fn();
+  const item = (label: string, keyShortcut: string) => ({ label, keyShortcut, callback: () => run(label) });
+  store.dispatch(redSetSpeedDialItems({ items: [item('Tlač', 'alt+t'), item('Edituj', 'alt+enter'), item('Staršie', 'alt+PgDown')] }));
+  await expect.element(button('Rýchle voľby')).toBeVisible();
+  for (const key of ['Enter', 'PageDown']) {
+    await press('{Alt>}{Shift>}a{/Shift}{/Alt}');
+    await until(() => expect(rows()).toHaveLength(3));
+    await press(`{Alt>}{${key}}{/Alt}`);
+    expect(rows()).toEqual([]);
+  }
+  expect(run.mock.calls).toEqual([['Edituj'], ['Staršie']]);
+});
+
 test('a pointer that only passes the speed dial leaves the keys to the writer', async () => {
   const { store, put } = await start();
   const run = vi.fn();
