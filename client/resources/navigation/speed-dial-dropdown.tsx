@@ -29,8 +29,9 @@ class SpeedDial {
 
   constructor(storeKey: SpeedDialKey) {
     this.storeKey = storeKey;
-    // The rows show keys that work without the menu.
-    this.menu.dropdown.keyHandler = (event) => this.#onKey(event);
+    const { dropdown } = this.menu;
+    const { keyHandler } = dropdown;
+    dropdown.keyHandler = (event, list) => this.#onKey(event) || keyHandler?.(event, list);
   }
 
   /** What can be done now, with a way to the rest when there is more. */

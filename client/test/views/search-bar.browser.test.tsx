@@ -8,6 +8,7 @@ import { hasTypedAhead } from '../../libs/type-ahead.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import { SearchBar } from '../../resources/navigation/components/search-bar.tsx';
+import { uiToggleSpeeddial } from '../../resources/navigation/speed-dial-dropdown.tsx';
 import searchSagas from '../../sagas/search-sagas.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { show } from './page.tsx';
@@ -372,4 +373,19 @@ test('selected patients are merged into the one that is chosen for it; Enter ope
   const merged = () => search.dispatched('SER_MERGE_PATIENT');
   await expect.poll(merged).toEqual([{ targetId: 'Nováková', sourceIds: ['Noga', 'Novák'] }]);
   expect(search.opened()).toEqual([null]);
+});
+
+test('the open speed dial of selected results answers to the keys that it shows', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('no');
+  await expect.poll(options).toBe(3);
+  await userEvent.keyboard('{Alt>}p{/Alt}');
+  const selected = () => search.store.getState().search.selectedIds;
+  expect(selected()).toEqual(['Noga']);
+  uiToggleSpeeddial('search', true);
+  await expect.element(page.getByText('zrušiť výber')).toBeVisible();
+  await userEvent.keyboard('{Alt>}{Shift>}p{/Shift}{/Alt}');
+  await expect.poll(selected).toEqual([]);
+  await expect.element(page.getByText('zrušiť výber')).not.toBeInTheDocument();
 });
