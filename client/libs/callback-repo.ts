@@ -1,6 +1,5 @@
 import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
-import { simpleConfirmDialog } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
 import { sagaRealtimeMessageSend, serNavigateTo, serSafeFlushModels } from '#reducers/app';
@@ -16,6 +15,7 @@ import {
   selSeesReportingEditor,
   selSeesSessionEditor,
   serHrAlterOnMd,
+  serHrAppendXr,
   serSessionClose,
   serSessionCloseAlreadyClosed,
   serSwitchCurrentPatient,
@@ -23,8 +23,6 @@ import {
 } from '#reducers/patient';
 import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { serDisposePatientNow } from '#reducers/store-changes';
-import { sessionDataModel } from '#resources/models/live';
-import { currentDataForPrint } from '#resources/models/print-data';
 
 // What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
 // when it is called, not when it is made.
@@ -150,6 +148,8 @@ const FORCED = 'Chcete skutočne uzatvoriť dekurz aj keď externé systémy hl�
 /** Closes the current entry; one that was closed already and opened again is only left. */
 export async function cbCloseDekurz(force = false, notEVysetrenie = false, onlyRunPlugins = false): Promise<void> {
   flushEditors();
+  const { sessionDataModel } = await import('#resources/models/live'); // the start page does without them
+  const { simpleConfirmDialog } = await import('#libs/dialogs');
   if (!testHrState(sessionDataModel.values.state, hrStates.open)) dispatch(serSessionCloseAlreadyClosed(true));
   else if (!force || notEVysetrenie || (await simpleConfirmDialog(FORCED)))
     dispatch(serSessionClose({ notEVysetrenie, onlyRunPlugins, force }));
@@ -157,6 +157,7 @@ export async function cbCloseDekurz(force = false, notEVysetrenie = false, onlyR
 
 /** Hands the entry as it is to the national examination records, to be gone on with there. */
 export async function cbDekurzDraft(): Promise<void> {
+  const { currentDataForPrint } = await import('#resources/models/print-data');
   const { p: patient, s: session } = await currentDataForPrint(true);
   dispatch(sagaRealtimeMessageSend({ msg: 'UI_SESSION_DRAFT', data: { patient, session } }));
 }
@@ -193,6 +194,12 @@ export const createCbAlterSectionPriorityBulk = (
     patientId,
     onAllHrs,
   });
+
+/** Cancels prescriptions that were sent: what says so stands in today's entry. */
+export const createCbInsertXR =
+  (barcodes: unknown): Callback =>
+  () =>
+    dispatch(serHrAppendXr({ barcodes: barcodes as Parameters<typeof serHrAppendXr>[0]['barcodes'] }));
 
 /** Marks an entry as deleted. One that only this page has is none of the server's. */
 export const createCbHrDelete = (payload: unknown, hrId: string, sectionId?: SectionId): Callback =>

@@ -76,12 +76,7 @@ export const aSession = {
       ids.flatMap((id) => newSection('xpn', { id })),
     ),
 
-  /** For each sick leave the certificate of its duration, and the procedure to bill for it. */
-  appendPreukazTrvaniaPn: <E extends WithData>(entry: E, ids: readonly string[], vykon: FieldInput): E =>
-    appendSections(
-      entry,
-      ids.flatMap((id) => [...newSection('t-preukaz-trvania-dpn', { id }), ...newSection('vv', { id: vykon, count: 1 })]),
-    ),
+  appendText: <E extends WithData>(entry: E, text: string): E => appendSections(entry, newSection('t', { t: text })),
 
   appendObj<E extends WithData>(entry: E, appointment: Appointment & { readonly start: Date; readonly end: Date }, state: StoreState): E {
     const { type, cal, start, end, description, display, style } = appointment;

@@ -150,9 +150,12 @@ function withPrescriptions(
 
 const field = (value: string | number, props = {}) => ({ value: String(value), props });
 
+/** Whether something is prescribed: a section that was only begun is nothing to be sent. */
+const isFilled = ({ value }: DekurzSectionRecord) => Boolean(value.id?.value || value.title?.value);
+
 /** What was neither sent nor left in doubt is on its way from now on. */
 const asSending = (section: DekurzSectionRecord) =>
-  hasBarcode(section) || [sentSuccess.val, unknown.val].some((status) => status === statusOf(section))
+  !isFilled(section) || hasBarcode(section) || [sentSuccess.val, unknown.val].some((status) => status === statusOf(section))
     ? undefined
     : { status: field(sending.val), error: field('') };
 
@@ -342,6 +345,18 @@ function* goOn({ patientId, sessionId }: Place, silent: boolean): Saga {
   else if (destination === 'session') changeMode = patientModes.MODE_SESSION;
   else yield* workHistoryExpandSessions({ sessionId });
   yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, changeMode: changeMode ?? patientModes.MODE_HISTORY }));
+}
+
+/** Closes an entry that nobody writes in, without a word. */
+export function* workCloseStoredEntry(place: Place, entry: SessionRecord): Saga {
+  Busy.on();
+  try {
+    const closed = closedEntry(entry, yield* select(selCurrentUserName), false, true);
+    const ended = yield* send(remoteSagaSessionClosed, place, closed, { _isSilent: true, _grantSave: false });
+    if (ended) yield* takeOver(place, ended.session);
+  } finally {
+    Busy.off();
+  }
 }
 
 /** A closed entry that was opened again needs no closing: it is left. */

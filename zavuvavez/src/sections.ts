@@ -34,6 +34,18 @@ export interface SectionAction {
   /** The host is told under this name. */
   readonly event?: string;
 }
+/** What can be done with a stored section, in the history. The application does it, under the name of `action`. */
+export interface HistoryAction {
+  readonly label: string;
+  readonly action: string;
+  readonly isAvailable?: (section: DekurzSectionRecord) => boolean;
+  /** What the action is given. */
+  readonly payload?: (section: DekurzSectionRecord) => unknown;
+  /** Also while the entry is open. */
+  readonly onOpenSection?: boolean;
+  /** A date that is asked for first, and what is made of it. */
+  readonly date?: { readonly label: string; readonly payload: (date: Date | null) => unknown };
+}
 /** Marks errors on fields. `changed` is true for a full evaluation, else the field whose value changed. */
 export type Validator = (values: SectionValues, section: Section, changed: true | Field) => void;
 export type CalcCallback = (section: Section, element: HTMLElement | undefined, changed: readonly string[]) => void;
@@ -90,7 +102,7 @@ export class Section {
   /** Given for a rendering that is only read: what the section stores. Fields without a value are left out of it. */
   _readOf: Readonly<Record<string, StoredFieldValue>> | undefined;
   _actions: SectionAction[] = [];
-  _historyActions: readonly object[] | undefined;
+  _historyActions: readonly HistoryAction[] | undefined;
   hideLabel = false;
   isCollapsible = false;
   defaultCollapse = false;
@@ -258,7 +270,7 @@ export class Section {
     this._actions.push(...asList(actions));
     return this;
   }
-  setHistoryActions(actions: readonly object[]): this {
+  setHistoryActions(actions: readonly HistoryAction[]): this {
     this._historyActions = actions;
     return this;
   }
@@ -364,7 +376,7 @@ export class Section {
     const values = parseValue(element);
     return this._actions.filter(({ isAvailable }) => !isAvailable || attempt(() => isAvailable(values, element), false));
   }
-  getHistoryActions(): readonly object[] {
+  getHistoryActions(): readonly HistoryAction[] {
     return this._historyActions ?? [];
   }
 

@@ -1,5 +1,7 @@
 import { isForeignHr } from 'shared/cleverData';
 import { historyModes, hrStates, hrTypes, patientModes, testHrState } from 'shared/cs/entries';
+import { htmlToLines } from 'zavuvavez/clean-html';
+import { JSONToSectionsArray } from 'zavuvavez/data';
 import hotkeyMap from '#configs/hotkeyMap';
 import {
   cbCloseDekurz,
@@ -9,11 +11,13 @@ import {
   createCbNavigateToEditClosedDekurz,
   createCbNavigateToEditDekurz,
 } from '#libs/callback-repo';
-import { simpleConfirmDialog } from '#libs/dialogs';
+import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
+import { labResultsAsText } from '#libs/lab-results';
+import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
 import { canCancelClosedSession, canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
-import { selPreferredSessionMode } from '#reducers/current-user';
+import { selPreferredPatientSessionMode, selPreferredSessionMode } from '#reducers/current-user';
 import {
   type PatientMode,
   redSetCurrentHistoryMode,
@@ -24,12 +28,14 @@ import {
   selCurrentPatientMode,
   selCurrentPatientSession,
   serDeleteHrs,
+  serHrAppendLvsAsText,
   serPrepareNewHr,
   serSessionCancel,
   serSessionTest,
 } from '#reducers/patient';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
 import type { ContextMenuItem } from '#resources/components/context-menu';
+import { isEmptyDocument } from '#resources/models/live';
 
 const isIn = (...modes: readonly PatientMode[]) => modes.includes(selCurrentPatientMode(globalState()) as PatientMode);
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY } = patientModes;
@@ -82,6 +88,27 @@ async function cancel(entry: Entry): Promise<void> {
   dispatch(serSessionCancel({ patientId: entry.patientId, sessionId: entry.id }));
 }
 
+/** The whole entry again, in the one that is written next. */
+function copyToNew({ patientId, summary, data = {} }: SessionRecord): void {
+  const applyDekurz = { summary, sections: JSONToSectionsArray(data), where: null };
+  const options = { applyDekurz, forcePrepareNewSession: false };
+  createCbGotoPatient(patientId, selPreferredPatientSessionMode(globalState()), null, options)();
+}
+
+function labResultsMenu({ data = {} }: SessionRecord): readonly ContextMenuItem[] {
+  if (!data['b-lv']?.length) return [];
+  const text = () => labResultsAsText(data, globalState());
+  return [
+    { icon: 'list', label: 'Vložiť laboratorne vysledky ako text', callback: () => void dispatch(serHrAppendLvsAsText({ data })) },
+    { icon: 'archive', label: 'Vysledky ako text do pamäťovej schránky', callback: () => copyToClipboard(htmlToLines(text())) },
+    {
+      icon: 'text_format',
+      label: 'Prezerať laboratorne vysledky ako text',
+      callback: () => void openPrompt({ body: text(), hasCancel: false }),
+    },
+  ];
+}
+
 /** What can be done with an entry of the history, for its menu. */
 export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
   if (!listsEntries()) {
@@ -93,6 +120,13 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
     { icon: 'delete', label: 'Zmazať dekurz', isAvailable: () => canDelete(entry), callback: () => remove(entry) },
     { icon: 'expand_more', label: 'Rozbaliť všetko', callback: () => expandAll(true) },
     { icon: 'expand_less', label: 'Zabaliť všetko', callback: () => expandAll(false) },
+    {
+      icon: 'done',
+      label: 'Skopírovať do nového dekurzu',
+      isAvailable: () => !isEmptyDocument(entry.data),
+      callback: () => copyToNew(entry),
+    },
+    ...labResultsMenu(entry),
   ];
 }
 

@@ -49,6 +49,7 @@ import { entryMenu } from '#resources/patient/actions';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
 import { listHistory, type ReportingsByEntry, reportingsByEntry } from '#resources/patient/history-list';
 import { RenderedEntries } from '#resources/patient/rendered-entries';
+import { sectionMenu } from '#resources/patient/section-menu';
 import { followTooltips } from '#resources/patient/tooltips';
 import { dialogActive } from '#services/dialogs';
 
@@ -221,12 +222,15 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           else if (!event.altKey) toggle(key);
         }}
         onContextMenu={(event) => {
-          const header = (event.target as Element).closest<HTMLElement>('.entry-header');
+          const target = event.target as Element;
+          const title = target.closest('label.section-label');
+          const header = (title ? title.closest('.entry') : target.closest('.entry-head'))?.querySelector<HTMLElement>('.entry-header');
           const entry = collection.items[header?.dataset.key ?? ''];
-          if (!header || !entry) return;
+          if (!header || !entry || title?.closest('.rep')) return;
           event.preventDefault();
-          header.focus();
-          contextMenu.open(entryMenu(entry), event.clientX, event.clientY);
+          if (!title) header.focus();
+          const items = title ? sectionMenu(entry, title.closest('section')?.dataset.xId) : entryMenu(entry);
+          contextMenu.open(items, event.clientX, event.clientY);
         }}
       >
         {byYear(keys.slice(0, drawn), collection.items).map(([year, ofYear]) => (

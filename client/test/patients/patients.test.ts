@@ -446,7 +446,7 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   await vi.waitFor(() => expect([count(), page.at()]).toEqual([5, 'patient/split']));
 
   page.store.dispatch(sagaNavigateToHr({ sessionId: ancient }));
-  await vi.waitFor(() => expect(page.state().app.pageHistory).toMatchObject({ focusSessionId: ancient, showYears: 6 }));
+  await vi.waitFor(() => expect(page.state().app.pageHistory).toMatchObject({ focusSessionId: ancient, showYears: 3 }));
 
   const flag = { label: 'druhý', value: 2 };
   page.store.dispatch(serFilterSessions({ flag }));

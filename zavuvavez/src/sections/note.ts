@@ -11,5 +11,13 @@ export class SectionPoznamka extends Section {
       new FieldList('priority', 'dôležité', '', choices([0, 'bežne'], [10, 'stredne'], [20, 'veľmi'])).setDefault(0),
       new FieldDate('done', 'vybavené dňa'),
     ]);
+    this.setHistoryActions([
+      { label: 'vybavené/nevybavené', action: 'createCbAlterSectionPToggleDone' },
+      {
+        label: 'vybavené ku dňu',
+        action: 'createCbAlterSectionPSet',
+        date: { label: 'Dátum', payload: (date) => ({ done: date || false }) },
+      },
+    ]);
   }
 }

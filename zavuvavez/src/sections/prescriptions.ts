@@ -25,7 +25,7 @@ import {
   recommendationCheck,
   repeatCheck,
 } from '../prescriptions.ts';
-import { SECTION_PRIORITIES, Section, type SectionAction } from '../sections.ts';
+import { type HistoryAction, SECTION_PRIORITIES, Section, type SectionAction } from '../sections.ts';
 import { choices, dayIn, isAbove, isFilled } from './definitions.ts';
 import {
   fullPrice,
@@ -143,6 +143,16 @@ const chronicActions: readonly SectionAction[] = [
   },
 ];
 
+/** What was sent can be taken back; whoever does it says whether more was to be dispensed. */
+const cancellation: HistoryAction = {
+  label: 'stornovať recept',
+  action: 'createCbInsertXR',
+  isAvailable: ({ value }) => Boolean(value.barcode?.value),
+  payload: ({ value: { barcode, repeatCount } }) => [
+    { barcode: barcode?.value ?? '', opakovany: Number(htmlToText(repeatCount?.value ?? '') || 1) > 1 },
+  ],
+};
+
 /** A prescribed drug. */
 export class SectionRecept extends Section {
   constructor() {
@@ -190,6 +200,7 @@ export class SectionRecept extends Section {
       .searchKeywords('Recept, Preskripcia, Predpis, Liek')
       .searchSections(['r', 'r-p', 'r-ml'])
       .dontCopyProps(['repeat'])
+      .setHistoryActions([cancellation])
       .addActions([...chronicActions, { label: 'Liek mimo číselníka', event: 'custom_predpis' }]);
   }
 }
@@ -263,6 +274,7 @@ export class SectionPredpisanaPomocka extends Section {
       .iconHandlers(prescriptionIcons)
       .handleDelete(prescriptionDeleteHandler)
       .labelInfo('diagnoza', diagnosisLabelInfo)
+      .setHistoryActions([cancellation])
       .trackId()
       .ss()
       .dontCopyProps(['repeat']);

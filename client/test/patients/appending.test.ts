@@ -1,0 +1,98 @@
+import { hrTypes } from 'shared/cs/entries';
+import { moveDate } from 'shared/dates';
+import type { DekurzJSON } from 'shared/entry-json';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder, startServer } from '../../../server/test/server-process.ts';
+
+// Every test has a page of its own, with a new store and new models.
+beforeEach(() => {
+  vi.resetModules();
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
+});
+
+/** A doctor whose patient has an entry of yesterday, still open. */
+async function practice() {
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('./page.ts');
+  const { sections } = await import('../saving/texts.ts');
+  const actions = await import('../../reducers/patient.ts');
+  const page = await openPage(server);
+  const other = await openWorkstation(server, 'doktor');
+  const { id: patientId } = await page.newPatient('7551014444');
+  const ownerId = page.state().currentUser.ci;
+  const yesterday = await other.call('POST', `patients/${patientId}/hrs`, {
+    ...{ ownerId, type: 'examination', state: 0, u: 'doktor', data: sections('včera') },
+    time: moveDate(new Date(), -1, 'd').toISOString(),
+  });
+  const stored = async () =>
+    (await other.entries(patientId)).map(({ summary, data }) => [summary ?? '', Object.keys(data ?? {}).filter((code) => code !== '_')]);
+  return { server, page, other, patientId, yesterday, stored, actions, sections };
+}
+
+test('a prescription is cancelled in an entry of today, and yesterday stays as it was', async () => {
+  const { page, patientId, yesterday, stored, actions } = await practice();
+  await page.open(patientId, { changeMode: 'session', sessionId: yesterday.id });
+  page.store.dispatch(actions.serHrAppendXr({ barcodes: [{ barcode: '123', opakovany: true }] }));
+  await vi.waitFor(async () => expect(await stored()).toContainEqual(['Storno receptu', ['xr']]));
+  expect(await stored()).toContainEqual(['', ['t']]);
+  await vi.waitFor(() =>
+    expect([page.at(), page.entry()?.summary, page.state().app.busy.active]).toEqual(['patient/session', 'Storno receptu', 0]),
+  );
+  expect(page.entry()?.data?.xr?.[0]?.value.barcode?.value).toBe('123');
+});
+
+test('what is being written today comes first, the section follows it', async () => {
+  const { page, patientId, stored, actions } = await practice();
+  await page.open(patientId, { changeMode: 'session' });
+  page.type('píšem');
+  page.store.dispatch(actions.serHrAppendXpn({ pnIds: ['A000001'] }));
+  await vi.waitFor(async () => expect(await stored()).toContainEqual(['', ['t', 'xpn']]));
+  expect((await stored()).length).toBe(2);
+  expect(page.entry()?.data?.xpn?.[0]).toMatchObject({ order: 1, value: { id: { value: 'A000001' } } });
+});
+
+test('a section that the server refuses for a moment is stored later by itself', async () => {
+  const { page, patientId, stored, actions } = await practice();
+  const { serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  await page.open(patientId, { changeMode: 'history' });
+  const send = globalThis.fetch;
+  const refuses = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    if (!String(init?.body).includes('"xr"')) return send(address, init);
+    return new Response('{"error":{"message":"teraz nie"}}', { status: 500 });
+  });
+  page.store.dispatch(actions.serHrAppendXr({ barcodes: ['1'] }));
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ severity: 10 })));
+  refuses.mockRestore();
+  page.store.dispatch(serStoreProcessChanges());
+  await vi.waitFor(async () => expect(await stored()).toContainEqual(['Storno receptu', ['xr']]));
+});
+
+test('laboratory results come as text, without what else was written that day', async () => {
+  const { page, patientId, other, actions } = await practice();
+  await page.open(patientId, { changeMode: 'history' });
+  const result = { id: { value: 'Glukóza', props: {} }, v: { value: '5,1', props: {} } };
+  const data: DekurzJSON = {
+    lv: [{ id: 1, order: 0, props: { type: 'lv' }, value: result }],
+    r: [{ id: 2, order: 1, props: { type: 'r' }, value: { id: { value: 'OSPEN', props: {} } } }],
+  };
+  page.store.dispatch(actions.serHrAppendLvsAsText({ data }));
+  await vi.waitFor(async () => {
+    const texts = (await other.entries(patientId)).map((entry) => JSON.stringify(entry.data));
+    expect(texts.find((text) => text.includes('Glukóza'))).not.toContain('OSPEN');
+  });
+});
+
+test('an appointment in an entry of its own: the entry is closed, and the calendar names it', async () => {
+  const { page, patientId, other, actions } = await practice();
+  await page.open(patientId, { changeMode: 'history' });
+  const start = moveDate(new Date(), 7, 'd');
+  const appoData = { start, end: new Date(start.getTime() + 900_000), description: 'kontrola' };
+  page.store.dispatch(actions.serHrAppendObj({ appoData, source: 'session', createHr: 2 }));
+  const made = async () => (await other.entries(patientId)).find(({ type }) => type === hrTypes.appointment);
+  await vi.waitFor(async () => expect((await made())?.state).toBe(5));
+  const entry = await made();
+  const dayOf = (date: Date) => date.toISOString().slice(0, 10);
+  const booked = () => other.call('GET', `appointments/query?dateFrom=${dayOf(start)}&dateTo=${dayOf(moveDate(start, 2, 'd'))}`);
+  await vi.waitFor(async () => expect(JSON.stringify(await booked())).toContain(entry?.id));
+  expect(entry?.data?.obj?.[0]?.props.objId).toBeTruthy();
+});
