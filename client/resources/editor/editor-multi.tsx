@@ -47,6 +47,25 @@ const LONGEST_WORK = 5000;
 /** The editors on the page, the one that had the focus last at the end: it answers what is meant for "the editor". */
 const attached: EditorMulti[] = [];
 
+type GoOn = (ctl: EditorMultiCtl) => void;
+
+/** Puts the caret back to a place in a field, also when the sections have been built anew. */
+function goOnAt(field: HTMLElement, place: number | undefined): GoOn | undefined {
+  const { name } = field.dataset;
+  const id = field.closest('section')?.dataset.xId;
+  if (!name || !id) return undefined;
+  return (ctl) => {
+    const again = ctl.elEdit.querySelector<HTMLElement>(`section[data-x-id="${id}"] [data-name="${name}"]`);
+    if (!again) return;
+    ctl._lastContext = again;
+    ctl._lastPlace = place;
+    ctl.focus();
+  };
+}
+
+/** By records that were left: whoever comes back to one, as from the history or another patient, goes on where he was. */
+const left = new Map<string | null, GoOn>();
+
 /** What buttons do in the entry as its keys do. */
 export type EditorCommand = 'undo' | 'redo' | 'moveSectionUp' | 'moveSectionDown' | 'pasteNormal' | 'pastePlain';
 
@@ -142,6 +161,7 @@ export class EditorMulti {
     if (!this.ctl) return;
     if (this.#hosted.cleanFilesOnDetached) this.cleanFiles();
     this.ctl.blur();
+    this.#leave();
     this.#detaching.abort();
     this.#detaching = new AbortController();
     this.#routing = undefined;
@@ -165,8 +185,10 @@ export class EditorMulti {
 
   /** Shows a record. Another one than before ends everything that was still awaited for that; in the same one the caret stays. */
   setValue(html: string, recordKey: string | null, focus = !dialogActive()): void {
-    const goOn = focus && recordKey === this.recordKey ? this.#rememberCaret() : undefined;
-    if (recordKey !== this.recordKey) {
+    const isSame = recordKey === this.recordKey;
+    const goOn = isSame ? this.#rememberCaret() : left.get(recordKey);
+    if (!isSame) {
+      this.#leave();
       if (this.#hosted.cleanFilesOnDetached) this.cleanFiles();
       this.recordKey = recordKey;
       this.#hadContent = false;
@@ -175,25 +197,21 @@ export class EditorMulti {
     }
     if (this.ctl) this.#show(html, focus);
     else this.#waiting = { html, focus };
-    goOn?.();
+    if (focus && this.ctl) goOn?.(this.ctl);
+  }
+  #leave(): void {
+    const { _lastContext: field, _lastPlace: place } = this.ctl ?? {};
+    const goOn = this.#rememberCaret() ?? (field && goOnAt(field, place));
+    if (goOn) left.set(this.recordKey, goOn);
   }
   /** Answers what puts the caret back once the sections are built anew, if its field is still there. */
-  #rememberCaret(): (() => void) | undefined {
-    const { ctl } = this;
-    const field = ctl?._currentContext;
+  #rememberCaret(): GoOn | undefined {
+    const field = this.ctl?._currentContext;
     const { focusNode, focusOffset = 0, isCollapsed } = getSelection() ?? {};
-    const id = field?.closest('section')?.dataset.xId;
-    if (!ctl || !field?.dataset.name || !id || !focusNode || !field.contains(focusNode)) return undefined;
+    if (!field || !focusNode || !field.contains(focusNode)) return undefined;
     // A selected value is selected again: what is typed replaces it.
     const isSelected = !isCollapsed && !field.matches('.FieldHtml');
-    const place = isSelected ? undefined : placesBefore(field, focusNode, focusOffset);
-    return () => {
-      const again = ctl.elEdit.querySelector<HTMLElement>(`section[data-x-id="${id}"] [data-name="${field.dataset.name}"]`);
-      if (!again) return;
-      ctl._lastContext = again;
-      ctl._lastPlace = place;
-      ctl.focus();
-    };
+    return goOnAt(field, isSelected ? undefined : placesBefore(field, focusNode, focusOffset));
   }
   #show(html: string, focus: boolean): void {
     if (html) this.#hadContent = true;
@@ -242,7 +260,7 @@ export class EditorMulti {
     const types = Object.values(ctl._sectionMap);
     const html = records.map((record) => JSONSectionToHtml(undefined, record, undefined, types) ?? '').join('');
     ctl.insertHtml(html, 'last', last, { dontFocus: true });
-    if (!before?.isConnected) goOn?.();
+    if (!before?.isConnected) goOn?.(ctl);
     return true;
   }
 

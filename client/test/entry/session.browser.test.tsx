@@ -96,6 +96,19 @@ test('a long text is kept while it is being written, and the caret stays in it',
   expect(texts()[0]).toBe('prvý a ďalší');
 });
 
+test('who comes back to an entry goes on where he was', async () => {
+  const { render } = await open();
+  await userEvent.click(field());
+  await userEvent.keyboard('{End} a');
+  pushEditorsToModel();
+  render(<p />); // the history alone
+  await vi.waitFor(() => expect(editor()).toBeNull());
+  render(<SessionView />);
+  await vi.waitFor(() => expect(editor().querySelector('._focus')).not.toBeNull());
+  await userEvent.keyboard(' b');
+  expect(texts()[0]).toBe('prvý a b');
+});
+
 test('a field counts as soon as the caret is in the next one', async () => {
   await open();
   const value = { height: { value: '180', props: {} }, weight: { value: '', props: {} } };
