@@ -45,9 +45,10 @@ function needBrowser() {
   if (findBrowser()) return;
   if (process.env.VESK_BROWSER) fail(`VESK_BROWSER names no program that can be run: ${process.env.VESK_BROWSER}`);
   console.error('installing Chromium…');
-  if (!installPackages(['chromium', 'fonts-liberation']) || !findBrowser())
+  // The last one brings the browser's own texts in Slovak.
+  if (!installPackages(['chromium', 'fonts-liberation', 'chromium-l10n']) || !findBrowser())
     fail(
-      'No Chromium, Chrome or Edge was found: install one (Debian: "sudo apt install chromium fonts-liberation") or name it in VESK_BROWSER.',
+      'No Chromium, Chrome or Edge was found: install one (Debian: "sudo apt install chromium fonts-liberation chromium-l10n") or name it in VESK_BROWSER.',
     );
 }
 

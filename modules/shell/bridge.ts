@@ -1,4 +1,5 @@
 import type { HostBridge, HostPort } from 'shared/host';
+import { type EditKey, editMenu } from '#shell/edit-menu';
 import { type PartCarrier, payloadCodec } from '#shell/payload';
 
 /** Path that a page's synchronous calls go to, on its own origin; the host answers them before they reach the network. */
@@ -35,6 +36,8 @@ export type BridgeMessage =
   | readonly ['open', payload: string, url: string]
   | readonly ['close', payload: string]
   | readonly ['too-small', payload: string]
+  /** The user has chosen to cut, copy or paste. */
+  | readonly ['edit', payload: string, key: EditKey]
   | readonly ['touched-while-waiting', payload: string];
 
 /** What the host tells a page. */
@@ -67,7 +70,7 @@ export type SyncAnswer = { readonly value: string } | { readonly error: string }
  * script. It is sent there as text, so it uses nothing from outside itself but its arguments. Pages may replace whatever
  * they find in their window; what carries the secret is therefore taken from there at once.
  */
-function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>): HostBridge | undefined {
+function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>, openEditMenus: typeof editMenu): HostBridge | undefined {
   const { secret, receiver, windowName, origins } = settings;
   const { parse, stringify } = JSON;
   const page = window as unknown as Record<string, ((...values: unknown[]) => unknown) | undefined>;
@@ -110,9 +113,13 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
   // The buttons at the side of a mouse would lead back and forth, and take the focus.
   for (const type of ['mousedown', 'mouseup'] as const) addEventListener(type, (event) => event.button > 2 && event.preventDefault(), true);
 
+  // Own pages without host access, such as message boxes, and frames show no menu at all.
+  const isOwn = raw !== undefined && self === top && origins.includes(self.origin);
+  if (isOwn) openEditMenus((key) => tell('edit', '[]', key));
+  else if (origins.includes(self.origin)) addEventListener('contextmenu', (event) => event.preventDefault());
+
   // New windows come without tabs and an address bar.
   const openWindow = window.open;
-  const isOwn = raw !== undefined && self === top && origins.includes(self.origin);
   window.open = (url = '', name = '_blank', features = '') => {
     const address = new URL(url, document.baseURI);
     if (!isOwn || !url || address.origin === self.origin || !address.protocol.startsWith('http'))
@@ -390,7 +397,7 @@ function bridge(settings: BridgeSettings, codec: ReturnType<typeof payloadCodec>
 /** The text that gives a page the bridge, and then runs the window's own script with it. */
 export const bridgeScript = (settings: BridgeSettings, preload = '') => `{
   const __name = (value) => value; // some compilers wrap functions in a helper of this name
-  const host = (${bridge})(${JSON.stringify(settings)}, (${payloadCodec})());
+  const host = (${bridge})(${JSON.stringify(settings)}, (${payloadCodec})(), ${editMenu});
   if (self === top && !location.href.startsWith(${JSON.stringify(settings.blankPage)})) { ${preload}
   }
 }`;

@@ -5,6 +5,7 @@ import type { Protocol } from 'devtools-protocol';
 import { type BridgeMessage, SYNC_PATH } from '#shell/bridge';
 import { watchCertificates } from '#shell/certificates';
 import { permitRequest } from '#shell/cross-origin';
+import type { EditKey } from '#shell/edit-menu';
 import type { Messages } from '#shell/messages';
 import { isAnswering, type Page, PageLink } from '#shell/page-link';
 import { BLANK_PAGE } from '#shell/page-server';
@@ -267,6 +268,7 @@ export class BrowserWindow implements ShellWindow {
     else if (kind === 'open') this.#pageOpens(message[2]);
     else if (kind === 'close') void this.askToClose();
     else if (kind === 'too-small') void this.#grow();
+    else if (kind === 'edit') void this.#pressWithCommand(message[2]);
     else if (kind === 'touched-while-waiting') void this.#modal?.focus();
   }
 
@@ -612,6 +614,21 @@ export class BrowserWindow implements ShellWindow {
     const { minWidth = 0, minHeight = 0 } = this.template;
     const { width, height, state } = await this.bounds();
     if (state === 'normal') await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+  }
+
+  /** A page may not read the clipboard by itself; the keyboard may. */
+  async #pressWithCommand(key: EditKey): Promise<void> {
+    const command = { x: 'cut', c: 'copy', v: 'paste' }[key];
+    const [CTRL, META] = [2, 4];
+    const isMac = process.platform === 'darwin'; // there a key alone edits nothing
+    const event = {
+      ...{ key, code: `Key${key.toUpperCase()}`, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), modifiers: isMac ? META : CTRL },
+      ...(isMac && { commands: [command] }),
+    };
+    const { session } = this.#live;
+    await Promise.all((['rawKeyDown', 'keyUp'] as const).map((type) => session.send('Input.dispatchKeyEvent', { type, ...event }))).catch(
+      () => {}, // the page has been left
+    );
   }
 
   async focus(): Promise<void> {

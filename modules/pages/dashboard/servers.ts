@@ -37,8 +37,8 @@ const STATUS_INTERVAL = 30_000;
 const STATUS_LIMIT = 2_000;
 /** Time that a server gets to be found before it is asked. */
 const FIRST_STATUS = 2_000;
-/** After the local server has told something of its start. */
-const SOON = 300;
+/** While the local server tells of its start, it is asked at once and a few times more: it has much to do then. */
+const [SOON, AGAIN, TIMES] = [300, 3_000, 5];
 
 const toStored = ({ _id, id, text, username, label }: StoredServer): StoredServer => ({
   _id,
@@ -77,6 +77,7 @@ export class Servers {
   readonly page: Store<PageState> = createStore<PageState>({ servers: [] });
   readonly settings: Store<LoginDashboardSettings>;
   #nextPass: number | undefined;
+  #quickPasses = 0;
   #pass = new AbortController();
   #attempt = new AbortController();
 
@@ -212,7 +213,10 @@ export class Servers {
   follow(): () => void {
     const { host } = globalThis;
     const end = host?.on('md-discovery', (notice: Discovery) => this.#discovered(notice));
-    const endLog = host?.shared.watch('md-log-change', () => this.pollServerStatusIn(SOON));
+    const endLog = host?.shared.watch('md-log-change', () => {
+      this.#quickPasses = TIMES;
+      this.pollServerStatusIn(SOON);
+    });
     this.discoverServers();
     this.pollServerStatusIn(FIRST_STATUS);
     return () => {
@@ -235,7 +239,8 @@ export class Servers {
 
   /** Asks every listed server at once whether it is ready, and again every half a minute. */
   pollServerStatus(): void {
-    this.pollServerStatusIn(STATUS_INTERVAL);
+    this.pollServerStatusIn(this.#quickPasses > 0 ? AGAIN : STATUS_INTERVAL);
+    this.#quickPasses--;
     this.#pass.abort();
     this.#pass = new AbortController();
     const { signal } = this.#pass;

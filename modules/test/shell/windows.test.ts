@@ -96,6 +96,31 @@ test('a window has the title and icon of its template where the page brings none
   expect(main.title).toBe('Text');
 });
 
+test('a right click shows what can be done in a text field, and elsewhere nothing', { timeout: 180_000 }, async () => {
+  const menu = () =>
+    main.evaluate<string[]>(`[...document.querySelectorAll('[popover]')].flatMap(({ shadowRoot }) =>
+    [...shadowRoot.children].map(({ textContent, disabled }) => textContent + (disabled ? ' -' : '')))`);
+  const rightClick = (x: string, y: string) => display.run('xdotool', 'mousemove', x, y, 'click', '3');
+  const text = () => main.evaluate('text.value');
+  await main.evaluate('void (document.body.append("text"), Object.assign(text, { value: "a word" }).select())');
+  await untilPainted(main);
+  await rightClick('90', '70');
+  await until(async () => expect(await menu()).toEqual(['Vystrihnúť', 'Kopírovať', 'Prilepiť']));
+  await keys('Down', 'Return');
+  await until(async () => expect(await text()).toBe(''));
+
+  await rightClick('90', '70');
+  await until(async () => expect(await menu()).toEqual(['Vystrihnúť -', 'Kopírovať -', 'Prilepiť']));
+  await display.run('xdotool', 'mousemove', '110', '155', 'click', '1');
+  await until(async () => expect(await text()).toBe('a word'));
+  expect(await menu()).toEqual([]);
+
+  await rightClick('600', '400');
+  await main.evaluate('void addEventListener("keydown", ({ key }) => { document.title = key; })');
+  await keys('m'); // a menu of the browser would take the letter
+  await until(async () => expect(await main.evaluate('document.title')).toBe('m'));
+});
+
 describe('keys', { timeout: 180_000 }, () => {
   test('that the browser would take reach the page alone', async () => {
     await main.evaluate(`void (globalThis.got = [], document.addEventListener('keydown', (event) => {
