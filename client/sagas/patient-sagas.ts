@@ -8,10 +8,12 @@ import { buildRefKey } from '#libs/ref-helpers';
 import { blurActiveElement } from '#libs/view-models';
 import { cuIdentityChanged, selCurrentUser } from '#reducers/current-user';
 import {
+  openNewPatient,
   redChangeCurrentPatientMode,
   redPushModelsToStore,
   redSessionPartialUpdate,
   redSetPatientInfo,
+  remoteOpenNewPatient,
   remotePatientHrAltered,
   remotePatientInfoChanged,
   remoteSagaSessionCanceled,
@@ -35,6 +37,7 @@ import {
   serCreatePatient,
   serDeleteHrs,
   serDevDeleteHrs,
+  serDevDeletePatient,
   serFilterSessions,
   serHrAlterOnMd,
   serHrAppendDekurz,
@@ -75,6 +78,7 @@ import {
   workSagaCreatePatientMd,
   workSerPatientDataChanged,
 } from '#sagas/patient/create-patient';
+import { workSagaDevDeletePatient } from '#sagas/patient/delete-patient';
 import { workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import {
   workSerDeleteHrs,
@@ -86,6 +90,7 @@ import {
 import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
+import { workOpenNewPatient } from '#sagas/patient/named-patient';
 import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
 import { workSerDisposePatientNow, workSerSwitchCurrentPatient, workSerSwitchCurrentPatientDone } from '#sagas/patient/switch-patient';
 import {
@@ -136,6 +141,7 @@ export const serialMap: SerialMap = {
   [serAutoSwitchHrs.type]: workSagaHrAutoSwitch,
   [serStoreHrToMd.type]: workSerStoreHrToMd,
   [serFilterSessions.type]: workSerFilterSessions,
+  [serDevDeletePatient.type]: workSagaDevDeletePatient,
   [serSessionTest.type]: workSerSessionTest,
   [serSessionClose.type]: workSerSessionClose,
   [serSessionCloseAlreadyClosed.type]: workSerSessionCloseAlreadyClosed,
@@ -201,6 +207,7 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(cuIdentityChanged, workIdentityChanged);
   yield* takeEach(remotePatientInfoChanged, workPatientInfoChanged);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
+  yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
   yield* takeEach(remoteSagaSessionRWarning, workRemoteSagaSessionRWarning);
   yield* takeEach(serSwitchCurrentPatient, closeEntryForm);
   yield* takeEach(serSwitchCurrentSession, closeEntryForm);

@@ -15,7 +15,7 @@ import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { labResultsAsText } from '#libs/lab-results';
 import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
-import { canCancelClosedSession, canDeleteHr, canEditClosedSession } from '#libs/userPermissions';
+import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredPatientSessionMode, selPreferredSessionMode } from '#reducers/current-user';
 import {
@@ -24,10 +24,12 @@ import {
   redToggleSessionExpanded,
   type SessionRecord,
   selCurrentHistoryMode,
+  selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSession,
   serDeleteHrs,
+  serDevDeletePatient,
   serHrAppendLvsAsText,
   serPrepareNewHr,
   serSessionCancel,
@@ -197,6 +199,16 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       keyShortcut: hotkeyMap.pagePacientHistoryCreateNewSession,
       isAvailable: () => listsEntries() && isIn(MODE_SPLIT, MODE_HISTORY, MODE_SESSION),
       callback: prepareNew,
+    },
+    {
+      label: 'Zmazať pacienta',
+      icon: 'delete',
+      tags: 'special',
+      isAvailable: () => listsEntries() && canDeletePatient(selCurrentPatient(globalState())),
+      callback: () => {
+        const patientId = selCurrentPatientId(globalState());
+        if (patientId) dispatch(serDevDeletePatient({ patientId }));
+      },
     },
     {
       label: 'Skontrolovať dekurz',

@@ -1,0 +1,66 @@
+import { buildPersonFromStore, fixCode, rcToFields } from 'shared/cleverData';
+import { patientModes } from 'shared/cs/entries';
+import type { OpenNewPatient } from 'shared/md';
+import type { PatientRecord } from 'shared/records';
+import { call, put, select } from 'typed-redux-saga';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { buildRefKey } from '#libs/ref-helpers';
+import { selPreferredPatientSessionMode } from '#reducers/current-user';
+import type { openNewPatient, PatientMode, SwitchPatient } from '#reducers/patient';
+import { endCharacter, sagaSearchEmit } from '#reducers/search';
+import { patientDataModel } from '#resources/models/live';
+import { mdFetchPatientByCode, mdPostPatient } from '#sagas/apis/md-patient';
+import { stackRepo } from '#sagas/apis/stack';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
+
+// Patients whom others name: a telephone exchange, a card reader, another program.
+
+/** What others may correct of a patient. Who he is, and which version of him they mean, is none of it. */
+const CORRECTED = ['title', 'firstName', 'lastName', 'email', 'telephone', 'address', 'postcode', 'city', 'country', 'comment'] as const;
+
+/** Corrects the open patient as if it were typed, so that it is saved. */
+function correct(patientId: string, data: Partial<PatientRecord>): void {
+  if (patientDataModel.values.id !== patientId) return; // another one was opened meanwhile
+  for (const field of CORRECTED) if (typeof data[field] === 'string') patientDataModel.edit(field, data[field]);
+}
+
+type Opening = Pick<SwitchPatient, 'applyDekurz' | 'cbDone'>;
+
+function* openingFor(patientId: string, { action }: OpenNewPatient): Generator<unknown, readonly [PatientMode | null, Opening]> {
+  const { id, params: { dekurz, updatePatient } = {} } = action ?? {};
+  if (id === 'dekurz') return [yield* select(selPreferredPatientSessionMode), dekurz ? { applyDekurz: dekurz } : {}];
+  const mode = Object.values<string | undefined>(patientModes).includes(id) ? (id as PatientMode) : null;
+  const cbDone = (error: unknown) => error || correct(patientId, updatePatient as Partial<PatientRecord>);
+  return [mode, mode && updatePatient ? { cbDone } : {}];
+}
+
+/** The patient with exactly this code, a new one if that is wanted and nobody has it. */
+function* findOrCreate({ patient, createPatient }: OpenNewPatient): Generator<unknown, PatientRecord | undefined> {
+  const code = fixCode(patient.code || patient.rc);
+  const found = code ? yield* call(mdFetchPatientByCode, code) : undefined;
+  if (found && 'err' in found) throw found.err;
+  if (found || !createPatient || !code) return found;
+  const { phone, zp, ...known } = patient;
+  const record = { ...known, ...rcToFields(code), ...(phone && { telephone: phone }), ...(zp && { billTo: zp }) };
+  return yield* call(mdPostPatient, record);
+}
+
+/** Opens the patient, or takes him into the waiting room. Who isn't known stands in the search bar, to be looked for or created. */
+export function* workOpenNewPatient({ payload }: ReturnType<typeof openNewPatient>): Generator<unknown, void> {
+  const { patient, toStack } = payload;
+  try {
+    const known = yield* findOrCreate(payload);
+    if (known?.id && toStack) {
+      yield* call(stackRepo.add, buildPersonFromStore(known) as Parameters<typeof stackRepo.add>[0]);
+    } else if (known?.id) {
+      const [mode, options] = yield* openingFor(known.id, payload);
+      yield* call(createCbGotoPatient(known.id, mode, null, options));
+    } else {
+      const { code, lastName, firstName, zp, phone } = patient;
+      const query = [code, lastName, firstName, zp, phone && `tel=${phone}`].filter(Boolean).join(' ') + endCharacter;
+      yield* put(sagaSearchEmit({ query, isOpen: true, focusEditor: true }));
+    }
+  } catch (error) {
+    yield* handleErrorFromSaga(buildRefKey('workOpenNewPatient'), error);
+  }
+}

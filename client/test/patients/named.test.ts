@@ -1,0 +1,54 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder, startServer } from '../../../server/test/server-process.ts';
+
+// Every test has a page of its own, with a new store and new models.
+beforeEach(() => {
+  vi.resetModules();
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
+});
+
+async function practice() {
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('./page.ts');
+  const { openNewPatient, serDevDeletePatient } = await import('../../reducers/patient.ts');
+  const page = await openPage(server);
+  const other = await openWorkstation(server, 'doktor');
+  const named = (patient: object, more: object = {}) => page.store.dispatch(openNewPatient({ patient, ...more }));
+  return { page, other, named, serDevDeletePatient };
+}
+
+test('others name a patient by his whole code, and may correct his contacts, not who he is', async () => {
+  const { page, other, named } = await practice();
+  const longer = await page.newPatient('7551014444');
+  const patient = await page.newPatient('755101');
+  const updatePatient = { telephone: '+421905111222', id: longer.id, mt: '2030-01-01', code: '1' };
+  named({ code: '755101' }, { action: { id: 'demographics', params: { updatePatient } } });
+  await vi.waitFor(() => expect(page.patientId()).toBe(patient.id));
+  await vi.waitFor(async () => expect((await other.call('GET', `patients/${patient.id}`)).telephone).toBe('+421905111222'));
+  expect((await other.call('GET', `patients/${patient.id}`)).code).toBe('755101');
+
+  named({ code: '7551', lastName: 'Nový', phone: '0905' });
+  await vi.waitFor(() => expect(page.state().search.query).toContain('7551 Nový tel=0905'));
+  expect(page.patientId()).toBe(patient.id);
+  named({ code: '7551320002', lastName: 'Nová' }, { createPatient: true });
+  await vi.waitFor(() => expect(page.state().patient.patients[page.patientId() ?? '']?.lastName).toBe('Nová'));
+});
+
+test('a patient is deleted by who writes his name, and with all that is his', async () => {
+  const { page, other, serDevDeletePatient } = await practice();
+  const { id: patientId } = await page.newPatient('7551014444');
+  await other.call('PUT', `patients/${patientId}`, { lastName: 'Ďurišová' });
+  await page.open(patientId, { changeMode: 'session' });
+  page.type('text');
+  const answer = async (word: string) => {
+    page.store.dispatch(serDevDeletePatient({ patientId }));
+    const { model, ...dialog } = (await page.dialog()) as never as { model: object; ok(output: object): void };
+    dialog.ok({ data: { value: word } });
+  };
+  await answer('Nováková');
+  await vi.waitFor(() => expect(page.messages().map(({ text }) => text)).toContain('Zadali ste nesprávne kontrolné heslo'));
+  expect((await other.call('GET', `patients/${patientId}`)).id).toBe(patientId);
+  await answer('durisova');
+  await vi.waitFor(() => expect([page.patientId(), page.state().app.busy.active, page.pending()]).toEqual([null, 0, []]));
+  expect((await other.call('GET', `patients/${patientId}`)).error).toMatchObject({ statusCode: 404 });
+});
