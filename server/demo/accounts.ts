@@ -31,12 +31,12 @@ const internal = worker('A10482001', 'MUDr. Helena Brezová');
 /** On two afternoons a week she sees patients in a village, who are registered with her there. */
 const inVillage: IdentityInfo = { ...worker('A10482020', 'MUDr. Helena Brezová', inZavar), identityLabelBgcolor: '#8e5bb5' };
 const nurse: IdentityInfo = {
-  ...worker('S20731020', 'Mgr. Iveta Hrušková'),
+  ...worker('S20731020', 'Iveta Hrušková'),
   parentLekar: { code: general.code, pzs: { code: underTheLime.code } },
 };
 const gynaecologist = worker('A31877009', 'MUDr. Zuzana Jedľová');
 const paediatrician = worker('A27350008', 'MUDr. Marek Javor');
-const dentist = worker('Z40216016', 'MDDr. Tomáš Dubec');
+const dentist = worker('Z40216016', 'MUDr. Tomáš Dubec');
 
 const IDENTITIES = [general, internal, inVillage, nurse, gynaecologist, paediatrician, dentist];
 

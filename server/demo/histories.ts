@@ -1,8 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isFreeDay } from 'shared/calendar-helper';
 import { dateDifference, moveDate, startOf } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
+import type { Accounts } from '#accounts';
 import type { Database } from '#database';
+import type { Doctor } from '#demo/entries';
 import { randomNumbers } from '#demo/people';
+import { personNames } from '#demo/persons';
+import type { Author } from '#demo/stories';
 import type { Practice } from '#practice';
 import type { Incoming } from '#records';
 
@@ -24,6 +29,27 @@ const remember = (db: Database, pending: Pending) =>
 /** Notes the patients whose histories are still to be written. */
 export const planHistories = (db: Database, ids: readonly string[]): unknown => remember(db, { done: 0, ids });
 
+/** The accounts of the demo practice as writers of entries. Nothing when the doctor's own is gone. */
+function authorsOf(accounts: Accounts): Readonly<Record<Author, Doctor>> | undefined {
+  const find = (userName: string, index = 0): Doctor | undefined => {
+    const account = accounts.find(userName);
+    const [ci, identity] = Object.entries(account ? accounts.identities(account) : {})[index] ?? [];
+    return ci && identity ? { userName, ci, identity } : undefined;
+  };
+  const doctor = find('doktor');
+  return (
+    doctor && {
+      doctor,
+      internist: find('doktor', 1) ?? doctor,
+      village: find('doktor', 2) ?? doctor,
+      nurse: find('sestra') ?? doctor,
+      gynaecologist: find('gynekolog') ?? doctor,
+      paediatrician: find('pediater') ?? doctor,
+      dentist: find('zubar') ?? doctor,
+    }
+  );
+}
+
 const AT_ONCE = 10;
 
 /**
@@ -39,22 +65,24 @@ export async function writeHistories(
   // The entry library is big, and only a new practice needs it.
   const [{ historian }, { writeTemplates }] = await Promise.all([import('#demo/entries'), import('#demo/templates')]);
   const { done, ids }: Pending = JSON.parse(stored.value);
-  const doctor = accounts.find('doktor');
-  const [ci, identity] = Object.entries(doctor ? accounts.identities(doctor) : {})[0] ?? [];
-  if (!doctor || !ci || !identity || isOver()) return;
+  const authors = authorsOf(accounts);
+  if (!authors || isOver()) return;
   if (done === 0) await writeTemplates(codeLists, replicas);
-  const historyOf = historian(codeLists, { userName: doctor.userName, ci, identity });
+  const { historyOf, storyOf } = historian(codeLists, authors);
   const accept = <T>(record: T) => record;
   const patientOf = (id: string) => records.find('patient', id) as (PatientRecord & { id: string }) | undefined;
   const isOld = (patient: PatientRecord | undefined) =>
     patient && dateDifference(new Date(), new Date(String(patient.birthDate)), 'Y') > 74;
-  const longest = ids.find((id) => isOld(patientOf(id)));
+  const longest = ids.slice(personNames.length).find((id) => isOld(patientOf(id)));
 
   for (let next = done; next < ids.length; next += AT_ONCE) {
     const entries: Incoming[] = [];
     for (const [index, id] of ids.slice(next, next + AT_ONCE).entries()) {
       const patient = patientOf(id);
-      if (patient) entries.push(...(historyOf(patient, next + index, id === longest) as unknown as Incoming[]));
+      const person = personNames[next + index];
+      const history =
+        patient && (person ? storyOf(patient, person) : historyOf(patient, next + index - personNames.length, id === longest));
+      entries.push(...((history ?? []) as unknown as Incoming[]));
       await nextTurn();
       if (isOver()) return;
     }
@@ -65,7 +93,10 @@ export async function writeHistories(
   }
   db.transaction(() => {
     fillCalendar(
-      ids.map(patientOf).filter((patient) => patient !== undefined),
+      ids
+        .slice(personNames.length)
+        .map(patientOf)
+        .filter((patient) => patient !== undefined),
       (appointment) => appointments.put(appointment),
     );
     db.run('DELETE FROM setting WHERE name = ?', PENDING);
@@ -84,7 +115,7 @@ function fillCalendar(patients: readonly (PatientRecord & { id: string })[], put
   const { below, pick } = randomNumbers(12);
   for (let day = -10; day <= 25; day++) {
     const date = moveDate(startOf(new Date(), 'day'), day, 'd');
-    if (date.getDay() % 6 === 0) continue;
+    if (isFreeDay(date)) continue;
     for (let minutes = 8 * 60; minutes < 12 * 60; minutes += 10 + 5 * below(5)) {
       const patient = pick(patients);
       const [type, typeText] = pick(PURPOSES);

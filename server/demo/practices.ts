@@ -21,8 +21,8 @@ export const underTheLime: Provider = {
     rad: { label: 'Kniha výkonov', pattern: '{NNNN}/{RR}' },
   },
   pristroj: named('EKG prístroj 12-zvodový', 'Tlakový holter', 'Spirometer', 'CRP analyzátor', 'Ultrazvuk prenosný'),
-  lekari: named('MUDr. Helena Brezová', 'MUDr. Zuzana Jedľová', 'MUDr. Marek Javor', 'MDDr. Tomáš Dubec'),
-  sestry: named('Mgr. Iveta Hrušková', 'Bc. Alena Čerešňová'),
+  lekari: named('MUDr. Helena Brezová', 'MUDr. Zuzana Jedľová', 'MUDr. Marek Javor', 'MUDr. Tomáš Dubec'),
+  sestry: named('Iveta Hrušková', 'Alena Čerešňová'),
   priprava: named('nalačno, 12 hodín bez jedla', 'vysadiť antikoagulačnú liečbu 3 dni vopred', 'vyprázdnenie čreva večer pred výkonom'),
   odberatel: named('Strojárne Trnava, a.s.', 'Pekáreň Zavar, s.r.o.', 'Mestská polícia Trnava'),
   upsvartyp: named('Obec Špačince', 'Trnavský samosprávny kraj'),
@@ -44,7 +44,7 @@ export const inZavar: Provider = {
   sequences: { fa0: { label: 'Faktúra', pattern: 'ZS{RRRR}/{NNNN}', accountingDoc: true } },
   pristroj: named('EKG prístroj 3-zvodový'),
   lekari: named('MUDr. Helena Brezová'),
-  sestry: named('Bc. Alena Čerešňová'),
+  sestry: named('Alena Čerešňová'),
 };
 
 /** What the patient pays for himself. */

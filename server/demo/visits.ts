@@ -12,6 +12,8 @@ export interface Visit {
   /** Substances, as ATC codes, with their dosage. */
   readonly drugs?: readonly (readonly [atc: string, schedule: string])[];
   readonly measures?: 'pressure' | 'weight' | 'temperature';
+  /** What he is vaccinated against, and the vaccine. */
+  readonly vaccine?: readonly [kind: string, atc: string];
   /** Days of sick leave. */
   readonly leave?: number;
 }
@@ -83,7 +85,7 @@ export const ACUTE: readonly Visit[] = [
   {
     title: 'hnačkové ochorenie',
     vd: 'A09.9',
-    s: ['od včera vodnaté stolice 6x denne, nauzea, raz zvracal'],
+    s: ['od včera vodnaté stolice 6x denne, nauzea, raz zvracanie'],
     o: ['brucho mäkké, difúzne citlivé, peristaltika živá, bez peritoneálneho dráždenia'],
     z: ['diéta, rehydratácia, pri krvi v stolici alebo teplote ihneď kontrola'],
     vv: ['4'],
@@ -93,7 +95,7 @@ export const ACUTE: readonly Visit[] = [
   {
     title: 'kliešť',
     vd: 'T14.0',
-    s: ['včera si našiel prisatého kliešťa na ľavom stehne'],
+    s: ['včera nájdený prisatý kliešť na ľavom stehne'],
     o: ['prisatý kliešť, okolie bez erytému, odstránený celý, miesto dezinfikované'],
     z: ['sledovať miesto prisatia 4 týždne, pri začervenaní kontrola'],
     vv: ['280'],
@@ -113,7 +115,7 @@ export const ACUTE: readonly Visit[] = [
   {
     title: 'vyvrtnutý členok',
     vd: 'S93.4',
-    s: ['včera pri športe podvrtol pravý členok, bolesť pri došľape'],
+    s: ['včera pri športe podvrtnutý pravý členok, bolesť pri došľape'],
     o: ['opuch a hematóm pod vonkajším členkom, hybnosť obmedzená bolesťou, bez známok zlomeniny'],
     z: ['ľadovanie, elastické ovínadlo, odľahčenie, RTG pri pretrvávaní bolesti'],
     vv: ['4', '274'],
@@ -226,11 +228,22 @@ export const FREQUENT: readonly Visit[] = [
 export const PREVENTIVE: Visit = {
   title: 'preventívna prehliadka',
   vd: 'Z00.0',
-  s: ['cíti sa zdravý, bez ťažkostí', 'aktuálne bez ťažkostí, fajčenie neguje, alkohol príležitostne'],
+  s: ['cíti sa dobre, bez ťažkostí', 'aktuálne bez ťažkostí, fajčenie neguje, alkohol príležitostne'],
   o: ['koža čistá, štítna žľaza nezväčšená, srdce a pľúca bez patologického nálezu, brucho mäkké, nebolestivé'],
   z: ['bez patologického nálezu, ďalšia prehliadka o dva roky'],
   vv: ['160', '163', '5702', '1544a'],
   measures: 'pressure',
+};
+
+/** Every fifteen years. */
+export const BOOSTER: Visit = {
+  title: 'preočkovanie proti tetanu',
+  vd: 'Z23.5',
+  s: ['cíti sa dobre, akútne ochorenie neguje'],
+  o: ['bez teploty, bez kontraindikácie očkovania'],
+  z: ['očkovanie bez bezprostrednej reakcie, ďalšie o 15 rokov'],
+  vv: ['15b'],
+  vaccine: ['4', 'J07AM01'],
 };
 
 export const ANAMNESES = {
@@ -239,20 +252,55 @@ export const ANAMNESES = {
     'matka diabetička, otec zomrel na infarkt v 70 rokoch',
     'bez závažných ochorení v rodine',
   ],
-  oa: ['bežné detské ochorenia, úrazy neguje', 'stav po operácii slepého čreva, inak vážnejšie chorý nebol', 'stav po operácii žlčníka'],
+  oa: ['bežné detské ochorenia, úrazy neguje', 'stav po operácii slepého čreva, inak bez vážnejších ochorení', 'stav po operácii žlčníka'],
   aa: ['alergie neguje', 'alergia na penicilín - exantém', 'alergia na peľ tráv', 'alergie neguje'],
-  sa: ['býva s rodinou, pracuje', 'žije sám v byte, sebestačný', 'dôchodca, býva s manželským partnerom'],
 };
 
-export const LAB_RANGES: readonly (readonly [code: string, low: number, high: number, decimals: number])[] = [
-  ['00000000101', 4.1, 6.9, 1],
-  ['00000000103', 3.8, 6.6, 1],
-  ['00000000104', 1.0, 1.9, 2],
-  ['00000000105', 1.9, 4.4, 1],
-  ['00000000106', 0.7, 2.6, 1],
-  ['00000000107', 55, 105, 0],
-  ['00000000111', 0.2, 0.9, 2],
-  ['00000000123', 0.5, 4.6, 2],
-  ['00000000201', 4.2, 9.8, 1],
-  ['00000000203', 118, 168, 0],
+/** How people live, while they work and afterwards. */
+export const SOCIAL = {
+  employed: ['býva s rodinou, pracuje v priemysle', 'býva s rodinou, práca za počítačom', 'pracuje na zmeny, býva v byte'],
+  retired: ['na dôchodku, býva s rodinou', 'na dôchodku, v bežných činnostiach bez pomoci'],
+};
+
+interface LabTest {
+  /** In the code list, and what the laboratory calls it. */
+  readonly code: string;
+  readonly id: string;
+  /** Usual values. */
+  readonly range: readonly [low: number, high: number];
+  /** What comes: some are above or below. */
+  readonly found: readonly [low: number, high: number];
+  readonly decimals: number;
+}
+
+const test = (
+  id: string,
+  code: string,
+  range: readonly [number, number],
+  found: readonly [number, number] = range,
+  decimals = 1,
+): LabTest => ({ id, code, range, found, decimals });
+
+export const LAB_TESTS: readonly LabTest[] = [
+  test('S-GLU', '00000000101', [3.9, 5.6], [4.1, 6.4]),
+  test('S-CHOL', '00000000103', [2.9, 5], [3.8, 6.4]),
+  test('S-HDL', '00000000104', [1, 2.1], [1, 1.9], 2),
+  test('S-LDL', '00000000105', [1.2, 3], [1.9, 4.2]),
+  test('S-TAG', '00000000106', [0.45, 1.7], [0.7, 2.2]),
+  test('S-KREA', '00000000107', [49, 104], [55, 108], 0),
+  test('S-ALT', '00000000111', [0.17, 0.78], [0.2, 0.84], 2),
+  test('S-TSH', '00000000123', [0.27, 4.2], [0.5, 4.6], 2),
+  test('B-LEU', '00000000201', [4, 10], [4.2, 10.4]),
+  test('B-HGB', '00000000203', [120, 170], [116, 168], 0),
+  // Asked for where there is a reason.
+  test('B-HBA1C', '00000000102', [4, 5.6]),
+  test('S-CRP', '00000000115', [0, 5], [0, 5], 0),
+  test('S-FE', '00000000121', [9, 30]),
+  test('S-FERR', '00000000122', [13, 150], [13, 150], 0),
+  test('S-KM', '00000000109', [155, 428], [155, 428], 0),
+  test('S-PSA', '00000000125', [0, 4], [0, 4], 2),
+  test('B-TRO', '00000000205', [150, 400], [150, 400], 0),
+  test('P-INR', '00000000209', [0.8, 1.2], [0.8, 1.2], 2),
 ];
+/** How many of them make the usual set. */
+export const USUAL_TESTS = 10;

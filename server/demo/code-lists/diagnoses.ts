@@ -281,6 +281,7 @@ U07.1 COVID-19, vírus identifikovaný
 U07.2 COVID-19, vírus neidentifikovaný
 U99.03 Trvalá potreba zdravotníckej pomôcky
 Z00.0 Celkové lekárske vyšetrenie
+Z00.1 Bežné zdravotné vyšetrenie dieťaťa
 Z01.8 Iné špecifikované špeciálne vyšetrenie
 Z02.1 Vyšetrenie pred nástupom do zamestnania
 Z02.4 Vyšetrenie pre vodičské oprávnenie
@@ -291,6 +292,8 @@ Z23.5 Potreba očkovania proti samotnému tetanu
 Z24.1 Potreba očkovania proti vírusovej encefalitíde prenášanej článkonožcami
 Z25.1 Potreba očkovania proti chrípke
 Z26.9 Potreba očkovania proti infekčnej chorobe, bližšie neurčenej
+Z27.4 Potreba očkovania proti osýpkam, mumpsu a rubeole
+Z27.8 Potreba očkovania proti iným kombináciám infekčných chorôb
 Z32.1 Potvrdené tehotenstvo !
 Z34.9 Dohľad nad normálnym tehotenstvom, bližšie neurčený !
 Z46.0 Prispôsobenie a nasadenie okuliarov a kontaktných šošoviek

@@ -97,7 +97,11 @@ R06AX27|desloratadín|tbl flm|ora|5 mg|30,90|3.6
 S01AA12|tobramycín|gtt oph|oph|3 mg/ml|5|4.4
 S01ED01|timolol|gtt oph|oph|5 mg/ml|5|3.9|po=OPH
 S02AA15|ciprofloxacín ušný|gtt oto|oto|2 mg/ml|10|6.7
-V03AF03|kalciumfolinát|sol inj|iii|10 mg/ml|10|12.8|po=ONK`;
+V03AF03|kalciumfolinát|sol inj|iii|10 mg/ml|10|12.8|po=ONK
+J07BD52|vakcína proti osýpkam, mumpsu a rubeole|plv inj|imu|0,5 ml|1|11.4|ol
+J07BN01|vakcína proti COVID-19|sus inj|imu|0,3 ml|1|18.2|ol
+J07CA02|vakcína proti záškrtu, tetanu, čiernemu kašľu a detskej obrne|sus inj|imu|0,5 ml|1|22.6|ol
+J07CA09|vakcína proti šiestim ochoreniam|sus inj|imu|0,5 ml|1|46.3|ol`;
 
 /** Makers, as their products are named. None of them exists. */
 export const MAKERS = ['Tatrafarm', 'Danubia', 'Lipamed', 'Zorafin'];

@@ -117,6 +117,7 @@ AMP ampula`,
 2000 Diabetes mellitus 1. typu
 2010 Diabetes mellitus 2. typu
 2020 Choroby štítnej žľazy
+2030 Poruchy metabolizmu tukov
 3000 Bronchiálna astma
 3010 Chronická obštrukčná choroba pľúc
 4000 Epilepsia
@@ -178,7 +179,7 @@ export const LAB_TESTS = `
 00000000206 Neutrofily|%
 00000000207 Lymfocyty|%
 00000000208 Sedimentácia erytrocytov|mm/h
-00000000209 INR|
+00000000209 INR|INR
 00000000210 D-diméry|µg/l
 00000000301 Moč bielkovina|g/l
 00000000302 Moč glukóza|mmol/l
