@@ -168,7 +168,7 @@ const Row = memo(function Row({ item, index, isFocused, isSelected, isCompact, .
   const legend = (part: string) => formBuilder(item, `legend.${part}`) || undefined;
   const all = formBuilder(item, 'props');
   // That it comes more than once says no more than a mark behind the name.
-  const marks = all.filter(({ field }) => field === 'duplicates');
+  const marks = all.filter(({ field }) => field === 'displayProps.duplicates');
   const fields = all.filter((each) => !marks.includes(each));
   const showField = (field: ShownField) => (
     <Field key={field.field} {...field} onComment={(icon) => row.actions.current.onComment(index, icon)} />
