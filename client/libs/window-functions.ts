@@ -1,6 +1,7 @@
 import { escapeHtml } from 'shared/escape-html';
 import type { MessageDownload, UiMessage } from 'shared/md';
 import { createCbGotoPatient } from '#libs/callback-repo';
+import { qvSafeNet } from '#libs/journal';
 import { openUrl } from '#libs/open-url';
 import { dispatch, globalState } from '#libs/store';
 import { getVmRef } from '#libs/view-models';
@@ -182,6 +183,7 @@ const windowFunctions = {
   qvMsgPrint2Ui,
   qvSaveToDisk,
   qvOpenPdf,
+  qvSafeNet,
   openUrl,
   qvOpenDocById: (docId: string, targetMode?: string) => uiOpenDocById(docId, targetMode, false),
   qvDispatchSearch: (...[query, follow, followParams, context, contextParams]: Parameters<typeof qvDispatchSearch>) =>

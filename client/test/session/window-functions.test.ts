@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { setVmRef, unsetVmRef } from '../../libs/view-models.ts';
 import { installWindowFunctions, qvDispatchUiMessage } from '../../libs/window-functions.ts';
-import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
+import { redSwitchCurrentPatient, redSwitchCurrentSession, redUpsertPatient } from '../../reducers/patient.ts';
 import { Busy } from '../../services/Busy.ts';
 
 const outside = {} as Window;
@@ -58,4 +58,16 @@ test('the result of a device gets into its own entry only, and the device learns
   whileLookedUp = () => {};
   expect(await add()).toBe(true);
   expect([taken, texts()]).toEqual([[{ section: 'tk' }], []]);
+});
+
+test("this computer's journal gets a record with the entry that it belongs to, and nothing private", () => {
+  const { store } = createPageStore();
+  const send = vi.fn();
+  vi.stubGlobal('host', { send });
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a' }, sessions: [{ id: 'b', time: '2026-03-05T08:00:00.000Z' }] as never }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redSwitchCurrentSession({ sessionId: 'b' }));
+  outside.qvSafeNet?.('auto:time', { times: [1] }, true);
+  outside.qvSafeNet?.('secret', {}, null, true);
+  expect(send.mock.calls).toEqual([['data-safenet', { action: 'auto:time', data: { times: [1] }, id: 'b' }]]);
 });
