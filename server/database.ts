@@ -121,6 +121,7 @@ const SCHEMA = [
      WHERE record ->> 'type' NOT LIKE '%:del';
    CREATE INDEX hrEnd ON hr (patientId)
      WHERE record -> '$.data.u-umrtie' IS NOT NULL OR record -> '$.data.vyrad' IS NOT NULL OR record -> '$.data.xvyrad' IS NOT NULL;`,
+  'CREATE TABLE merged (id TEXT PRIMARY KEY, target TEXT NOT NULL) STRICT;',
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

@@ -18,7 +18,7 @@ export const told = (statusCode: number, message: string, details: ServerErrorDe
 
 // Clients know these two texts.
 export const notLoggedIn = () => new ApiError(401, 'Authorization Required');
-export const notFound = (id: string) => new ApiError(404, `No instance with id ${id}`);
+export const notFound = (id: string, details?: ServerErrorDetails) => new ApiError(404, `No instance with id ${id}`, details);
 
 /** Whether a write found no room on the disk; files and the two stores say so in their own ways. */
 export function isDiskFull(error: unknown): boolean {

@@ -1,3 +1,4 @@
+import type { Database } from '#database';
 import { told } from '#errors';
 import { innerOf } from '#http';
 import type { Practice } from '#practice';
@@ -74,6 +75,10 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, { han
   });
 }
 
+/** Whom a patient was merged into. Who still writes about him elsewhere finds the right record by it. */
+export const mergedPatient = (db: Database, id: string): string | undefined =>
+  db.get<{ target: string }>('SELECT target FROM merged WHERE id = ?', id)?.target;
+
 /** Makes one patient of several: the target gets everything of the others, and they go. */
 export function mergePatients(
   { appointments, db, patientInfos, records }: Practice,
@@ -97,6 +102,8 @@ export function mergePatients(
         appointments.put({ ...appointment, ref: { ...appointment.ref, patientId: target.id } }, appointment.id);
       patientInfos.move(String(source.code), String(target.code));
       records.remove('patient', source.id, userName);
+      db.run('UPDATE merged SET target = ? WHERE target = ?', target.id, source.id);
+      db.run('INSERT OR REPLACE INTO merged (id, target) VALUES (?, ?)', source.id, target.id);
     }
     return moved;
   });

@@ -1,3 +1,4 @@
+import { hrStates, testHrState } from 'shared/cs/entries';
 import type { ServerErrorDetails } from 'shared/md';
 import { mergeDeep } from 'shared/merge-deep';
 
@@ -87,3 +88,22 @@ export async function extendError(failure: unknown, extra: { readonly details?: 
 
 /** Whether a workflow may go on: there is no failure, or one that doesn't matter. */
 export const forgiveMinorErrors = (failure: unknown): boolean => !failure || Boolean((failure as Partial<Failure>).details?.minor);
+
+/** Whether the server doesn't have the record any more. An address that it doesn't know, as while it is being replaced, says nothing. */
+export function isGone(failure: unknown): boolean {
+  const { message, details } = (failure ?? {}) as Partial<Failure>;
+  return details?.statusCode === 404 && message === LOST_RECORD;
+}
+
+/**
+ * Whether a record can't be saved as it is, however often it is sent: it is gone, closed or somebody else's. What the user can
+ * correct, or decides as a conflict of two open versions, is no such refusal.
+ */
+export function isRefusedForGood(failure: unknown): boolean {
+  const { statusCode = 0, context, codes, clientData, serverData } = (failure as Partial<Failure> | undefined)?.details ?? {};
+  if (context === 'model-conflict') {
+    const isGranted = Boolean((clientData as { grantSave?: unknown } | undefined)?.grantSave);
+    return !isGranted && testHrState((serverData as { state?: number } | undefined)?.state, hrStates.closed);
+  }
+  return isGone(failure) || [403, 409].includes(statusCode) || (statusCode === 422 && Object.hasOwn(codes ?? {}, 'patientId'));
+}

@@ -35,7 +35,7 @@ import {
 import { cuLoaded, sagaUploadLogs } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaFetchMonths } from '#reducers/month';
-import { type SessionRecord, selCurrentPatientSessionId, selSeesSessionEditor } from '#reducers/patient';
+import { type SessionRecord, selCurrentPatientId, selCurrentPatientSessionId, selSeesSessionEditor } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
 import { freezeAllModels, isEmptyDocument, sessionDataModel, unfreezeAllModels } from '#resources/models/live';
@@ -46,6 +46,7 @@ import { fetchBundlesMeta, fetchCodeSystemItems } from '#sagas/apis/md-codesyste
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import { hasUnsentAppointments } from '#sagas/appointment-sagas';
 import { workPushModelsToMd, workPushModelsToStore, workPushSessionModelToMd } from '#sagas/patient/push-models';
+import { workDecideRefused } from '#sagas/patient/refusals';
 import { debounceWorkerLeading, handleErrorFromSaga, type SerialMap, takeEach, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
 import { Busy } from '#services/Busy';
@@ -159,6 +160,7 @@ function* flushBeforeLeaving({ route, params, forced }: Navigation, ref: CallerR
   // What the server has already is saved by itself; an entry that it doesn't have is nowhere yet.
   const entryId = yield* select(selCurrentPatientSessionId);
   if (!entryId || !isTempSessionId(entryId) || (yield* workPushSessionModelToMd())) return true;
+  if (typeof (yield* workDecideRefused(yield* select(selCurrentPatientId))) === 'object') return true;
   return route === 'patient' && params?.mode === 'session';
 }
 
@@ -239,6 +241,7 @@ export function* workSerForceCommitAll({ payload }: ReturnType<typeof serForceCo
       Busy.off();
     }
     if (!askForSave) return undefined;
+    if (!quitSilent) yield* workDecideRefused();
     return quitSilent || (isRead && !hasUnsavedChanges()) || (yield* askForLoss());
   } catch (error) {
     yield* handleErrorFromSaga(buildRefKey('workSagaCommitAll'), error);

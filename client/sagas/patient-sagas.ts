@@ -35,6 +35,7 @@ import {
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
   serCreatePatient,
+  serDecideRefused,
   serDeleteHrs,
   serDevDeleteHrs,
   serDevDeletePatient,
@@ -92,7 +93,12 @@ import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExis
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
 import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
-import { workSerDisposePatientNow, workSerSwitchCurrentPatient, workSerSwitchCurrentPatientDone } from '#sagas/patient/switch-patient';
+import {
+  workSerDecideRefused,
+  workSerDisposePatientNow,
+  workSerSwitchCurrentPatient,
+  workSerSwitchCurrentPatientDone,
+} from '#sagas/patient/switch-patient';
 import {
   workSerHrAppendDekurz,
   workSerHrAppendLvsAsText,
@@ -131,6 +137,7 @@ export const serialMap: SerialMap = {
   [serUnsetCurrentSession.type]: workSerUnsetCurrentSession,
   [serSwitchCurrentPatient.type]: workSerSwitchCurrentPatient,
   [serSwitchCurrentPatientDone.type]: workSerSwitchCurrentPatientDone,
+  [serDecideRefused.type]: workSerDecideRefused,
   [serDisposePatientNow.type]: workSerDisposePatientNow,
   [serSwitchCurrentSession.type]: workSerSwitchCurrentSession,
   [serPrepareNewHr.type]: workSerPrepareNewHr,

@@ -6,7 +6,7 @@ import type { UiMessage } from 'shared/md';
 import { actionChannel, call, cancel, delay, fork, put, take, takeEvery } from 'typed-redux-saga';
 import { environment } from '#configs/environment';
 import { noteAnswered } from '#libs/answered-actions';
-import { type Failure, type FailureDetails, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
+import { type Failure, type FailureDetails, isRefusedForGood, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { blurEditors, pushEditorsToModel, uiStateToMd } from '#libs/view-models';
@@ -214,8 +214,11 @@ const contextWords: Readonly<Record<string, string>> = {
     'Pokúšate sa o zmeny na dokumente, na ktorom momentálne pracuje niekto iný. Po uložení si budete vedieť vybrať ktorú verziu dekurzu ponechať.',
 };
 
-/** Shows a failure as the message of its key, in place of an earlier one. Without a failure the message goes. */
-export function* dispatchErrorMessage2Ui(key: string, failure?: Failure): Generator<unknown, void> {
+/**
+ * Shows a failure as the message of its key, in place of an earlier one. Without a failure the message goes. A click on it opens the
+ * record, unless there is something else to be done about it.
+ */
+export function* dispatchErrorMessage2Ui(key: string, failure?: Failure, remedy?: () => void): Generator<unknown, void> {
   const messageKey = normalRefKey(key);
   if (!failure) {
     yield* put(redAddUiMessage({ id: messageKey, text: true, when: new Date() }));
@@ -224,7 +227,7 @@ export function* dispatchErrorMessage2Ui(key: string, failure?: Failure): Genera
   const details: FailureDetails = failure.details ?? {};
   const { context = '', codes = {} } = details;
   // Who has left the record decides when he opens it again: the decision works on what is open.
-  if (context === 'model-conflict' && findLiveModel(reduxChangeKeyToRef(key))) {
+  if (context === 'model-conflict' && !isRefusedForGood(failure) && findLiveModel(reduxChangeKeyToRef(key))) {
     yield* put(sagaModelConflictDecision({ ...details, storeChangeKey: key, messageId: messageKey }));
   }
   if (details.mute) return;
@@ -235,7 +238,7 @@ export function* dispatchErrorMessage2Ui(key: string, failure?: Failure): Genera
   const isEmptyHr = Object.values(codes).some((ofField) => ofField.includes('emptyHr'));
   const id = isEmptyHr ? 'emptyHr' : messageKey;
   const ref = reduxChangeKeyToRef(key);
-  const action = openerOf(ref);
+  const action = remedy ?? openerOf(ref);
   const modal = context === 'not-authorized' ? logoutPrompt : details.modal;
   const message: UiMessage = {
     id,
@@ -285,7 +288,7 @@ function* handleByName(key: string, failure: Failure): Generator<unknown, void> 
 }
 
 /** Shows a failure of any kind under the key, or removes the key's message. Answers whether there was one. */
-export function* handleErrorFromSaga(key: string | undefined, failure?: unknown): Generator<unknown, boolean> {
+export function* handleErrorFromSaga(key: string | undefined, failure?: unknown, remedy?: () => void): Generator<unknown, boolean> {
   if (failure instanceof UiMsg) {
     yield* put(
       redAddUiMessage(
@@ -298,7 +301,7 @@ export function* handleErrorFromSaga(key: string | undefined, failure?: unknown)
     return true;
   }
   const error = yield* call(normalizeError, failure);
-  yield* dispatchErrorMessage2Ui(key ?? new Date().toISOString(), error);
+  yield* dispatchErrorMessage2Ui(key ?? new Date().toISOString(), error, remedy);
   if (error && key) yield* handleByName(key, error);
   return Boolean(error);
 }

@@ -2,11 +2,11 @@ import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { cMy, hrStates, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import { announceAltered } from '#alterations';
-import { told } from '#errors';
+import { notFound, told } from '#errors';
 import { identityOf, isTrue, listOf, recordOf, senderOf, sessionOf, textOf } from '#http';
 import type { Practice } from '#practice';
 import type { Check, Stored } from '#records';
-import { exportPatient, importPatient, mergePatients } from '#transfer';
+import { exportPatient, importPatient, mergedPatient, mergePatients } from '#transfer';
 
 export function patientRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, db, pages, patientInfos, records } = practice;
@@ -46,7 +46,11 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
     const { id } = request.params;
     const entry = records.find('hr', id);
     if (entry) return { ...entry, loopbackModel: 'hr' };
-    const patient = records.get('patient', id);
+    const patient = records.find('patient', id);
+    if (!patient) {
+      const mergedInto = mergedPatient(db, id);
+      throw notFound(id, mergedInto ? { mergedInto } : {});
+    }
     return { ...patient, loopbackModel: 'patient', [cMy]: patientInfos.of(patient, identityOf(accounts, request).code) };
   });
 

@@ -121,6 +121,8 @@ export const sagaDevFixHrs = action('SAGA_DEV_FIX_HRS');
 export const sagaRefactorHrs = action('SAGA_REFACTOR_HRS');
 export const serAutoSwitchHrs = action<{ readonly from: string; readonly to: string }>('SER_AUTO_SWITCH_HRS');
 export const sagaHrIndex = action('SAGA_HR_INDEX');
+/** What the server refuses for good of the record: the user decides what becomes of it. `isAsked`: he wants to. */
+export const serDecideRefused = action<{ readonly id: string; readonly isAsked?: boolean }>('SER_DECIDE_REFUSED');
 /** The details of a refused save, for the user to decide. */
 export const sagaModelConflictDecision = action<{
   readonly messageId: string;

@@ -1,11 +1,11 @@
 import { isTempSessionId, prepareDummyPatient } from 'shared/cleverData';
 import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
-import { createError } from '#libs/errors';
+import { createError, isGone } from '#libs/errors';
 import { globalState } from '#libs/store';
 import { type HrAlteration, isPatientEdited } from '#reducers/patient';
 import { apiToValues, orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
 import { noteVersion } from '#sagas/apis/patient-versions';
-import { apiS, type Criteria, path } from '#services/endpoints';
+import { apiS, type Criteria, type Path, path } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 type WithContent = { readonly content?: unknown };
@@ -73,6 +73,16 @@ export const mdFetchPatientByCode = (code: string) =>
 export const mdPostPatient = (patient: PatientRecord) =>
   reported('mdPostPatient', async () => apiToValues(await apiS.post<PatientRecord>(path`patients`, patient)));
 
+/** Deletes what is below a path. Whatever the server doesn't have any more counts as deleted. */
+async function remove<T>(resource: Path, criteria?: Criteria): Promise<T | undefined> {
+  try {
+    return await apiS.destroy<T>(resource, criteria);
+  } catch (error) {
+    if (isGone(error)) return undefined;
+    throw error;
+  }
+}
+
 /** What was deleted before a deletion failed. */
 const stoppedAt = (error: unknown, deleted: readonly string[]) => ({ err: error, deleted });
 
@@ -83,12 +93,12 @@ const stoppedAt = (error: unknown, deleted: readonly string[]) => ({ err: error,
 export async function mdDeletePatient(patientId: string, patientCode: string) {
   const deleted: string[] = [];
   try {
-    await apiS.destroy(path`patients/${patientId}/hrReportings`);
-    const entries = await apiS.destroy<{ readonly deleted?: readonly string[] }>(path`patients/${patientId}/hrs`);
+    await remove(path`patients/${patientId}/hrReportings`);
+    const entries = await remove<{ readonly deleted?: readonly string[] }>(path`patients/${patientId}/hrs`);
     deleted.push(...(entries?.deleted ?? []));
-    await apiS.destroy(path`patientInfos/byCode`, { patientCode });
-    await apiS.destroy(path`appointments/byPatientId`, { patientId });
-    await apiS.destroy(path`patients/${patientId}`);
+    await remove(path`patientInfos/byCode`, { patientCode });
+    await remove(path`appointments/byPatientId`, { patientId });
+    await remove(path`patients/${patientId}`);
     return undefined;
   } catch (error) {
     return stoppedAt(error, deleted);
@@ -169,7 +179,7 @@ export const mdTouchReporting = (hrId: string, mode: string) =>
 
 export const mdDeleteHrReporting = (ids: string | readonly string[]) =>
   orError(async () => {
-    await Promise.all([ids].flat().map((id) => apiS.destroy(path`hrReportings/${id as string}`)));
+    await Promise.all([ids].flat().map((id) => remove(path`hrReportings/${id as string}`)));
   });
 
 /**
@@ -180,8 +190,8 @@ export async function mdDeleteHrs(ids: readonly string[]) {
   const deleted: string[] = [];
   try {
     for (const id of new Set(ids.filter((each) => each && !isTempSessionId(each)))) {
-      await apiS.destroy(path`hrs/${id}/reporting`);
-      await apiS.destroy(path`hrs/${id}`);
+      await remove(path`hrs/${id}/reporting`);
+      await remove(path`hrs/${id}`);
       deleted.push(id);
     }
     return ids.filter(isTempSessionId);

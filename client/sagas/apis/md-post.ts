@@ -3,7 +3,7 @@ import { reservedPrefix } from 'shared/cs/entries';
 import type { HrDocument } from 'shared/records';
 import { call, put, select, spawn } from 'typed-redux-saga';
 import config from '#configs/saga';
-import { createError, type Failure, forgiveMinorErrors } from '#libs/errors';
+import { createError, type Failure, forgiveMinorErrors, isRefusedForGood } from '#libs/errors';
 import { qvPublishHistoryPing, visualizeWrite } from '#libs/page-events';
 import { buildRef, buildRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import {
@@ -104,6 +104,11 @@ export const isUnanswered = (refKey: string): boolean => unanswered.has(recordKe
 /** The user gives the record's changes up: a request without an answer must not bring them back. */
 export const forgetUnanswered = (refKey: string): void => void unanswered.delete(recordKey(reduxChangeKeyToRef(refKey)) ?? '');
 
+/** Why the server refuses a record for good, by record, until it takes it after all. */
+const refusals = new Map<string, Failure>();
+
+export const refusalOf = (refKey: string): Failure | undefined => refusals.get(recordKey(reduxChangeKeyToRef(refKey)) ?? '');
+
 /** Whether the server has looked at what was sent and refused it. Without a login it doesn't look. */
 export function isDecided(error: unknown): boolean {
   const { statusCode = 0 } = (error as Partial<Failure>).details ?? {};
@@ -118,11 +123,18 @@ function* transmit(key: string | undefined, request: Request): Generator<unknown
   if (key) unanswered.set(key, request);
   try {
     const answer = yield* call(apiS[method]<Answer>, resource, body, LONGEST_SAVE);
-    if (key) unanswered.delete(key);
+    if (key) {
+      unanswered.delete(key);
+      refusals.delete(key);
+    }
     if (body.id) created.add(answer.id);
     return answer;
   } catch (error) {
-    if (key && isDecided(error)) unanswered.delete(key);
+    if (key && isDecided(error)) {
+      unanswered.delete(key);
+      if (isRefusedForGood(error)) refusals.set(key, error as Failure);
+      else refusals.delete(key);
+    }
     throw error;
   }
 }

@@ -3,6 +3,7 @@ import { dekurzToJSON } from '../data.ts';
 import { type InsertPosition, raise } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
+import { focusEnd } from './context.ts';
 import { findTemplate, getTemplateContent, type Template, templateStore } from './templates.ts';
 
 /** What the rest of the application asks of the whole entry, by name. */
@@ -110,11 +111,15 @@ async function templateToClipboard(editor: EditorMultiCtl, request: TemplateRequ
   if (html && isSameEntry()) raise(editor, 'set-template-content-to-clipboard', html);
 }
 
+/** Whoever was writing goes on there. */
+const writeOn = async (editor: EditorMultiCtl): Promise<void> => focusEnd(editor);
+
 const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => Promise<void>>> = {
   appendSection,
   applyDekurz,
   templateToEditor,
   templateToClipboard,
+  writeOn,
 };
 
 /** Runs an action by its name, written as "append_section" or "appendSection". Answers nothing when there is none of that name. */

@@ -1,0 +1,247 @@
+import { buildFullNameFromPatientDoc, prepareDummyPatient, prepareNewHr } from 'shared/cleverData';
+import { hrStates, testHrState } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { call, delay, put, select, spawn } from 'typed-redux-saga';
+import { type Failure, isGone } from '#libs/errors';
+import { keepInJournals } from '#libs/journal';
+import { eventAggregator } from '#libs/page-events';
+import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { selBusy } from '#reducers/app';
+import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import { type SessionRecord, selCurrentPatientSessionId, selPatient, type serDecideRefused, sessionKill } from '#reducers/patient';
+import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
+import { findLiveModel, isEmptyDocument } from '#resources/models/live';
+import { findRecord, firstIdOf, getMdModelHandler, idsOf } from '#resources/models/records';
+import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
+import { mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
+import { refusalOf, workSaveHr } from '#sagas/apis/md-post';
+import { leaveEntry } from '#sagas/patient/empty-entry';
+import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
+import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
+import { workStoreDropChanges } from '#sagas/store-changes-saga';
+import { openDialog, rememberFocus, untilPause } from '#services/dialogs';
+
+// An entry was deleted or closed elsewhere, or belongs to somebody else; a patient was merged or deleted while the doctor was
+// writing about him. However often that is sent, the server refuses it. The doctor keeps his text as a new entry or gives it up, and
+// goes on to the next patient. Until he has decided it stays where he wrote it.
+
+// --- Where the record is by now -------------------------------------------------------------------------------------
+
+/** What the server has under the id. Whoever was merged into another patient is found as that one. */
+async function find<T>(id: string): Promise<T | undefined> {
+  const found = await mdFetchDoc(id);
+  if (!('err' in found)) return found as T;
+  if (!isGone(found.err)) throw found.err;
+  const { mergedInto } = (found.err as Failure).details;
+  return typeof mergedInto === 'string' ? find(mergedInto) : undefined;
+}
+
+interface Whereabouts {
+  readonly entry?: HrDocument | undefined;
+  /** Whose record the text belongs to; nothing when he was deleted. */
+  readonly patient?: PatientRecord | undefined;
+}
+
+async function locate(ref: Ref, { id }: { readonly id?: string | null }): Promise<Whereabouts> {
+  const entry = ref.type === 'session' && id ? await find<HrDocument>(id) : undefined;
+  const patientId = entry?.patientId ?? idsOf(ref.primId).at(-1) ?? '';
+  return { entry, patient: await find<PatientRecord>(patientId) };
+}
+
+// --- The text as an entry of its own --------------------------------------------------------------------------------
+
+/**
+ * What only the user's version says. What the server has of the entry stays there: a performance must not be billed twice, nor a
+ * prescription be sent again.
+ */
+export function ownSections(mine: DekurzJSON, theirs: DekurzJSON = {}): DekurzJSON {
+  const says = (section: DekurzSectionRecord, field: string) => section.value[field]?.value ?? '';
+  const isStored = (code: string, section: DekurzSectionRecord) =>
+    theirs[code]?.some((other) => Object.keys(section.value).every((field) => says(section, field) === says(other, field)));
+  const lists = Object.entries(mine).filter(([code]) => code !== '_');
+  const own = new Set(lists.flatMap(([code, list]) => list.filter((section) => !isStored(code, section))));
+  const heads = new Set([...own].map(({ props }) => String(props.parent ?? '')));
+  const kept = lists.map(([code, list]) => [code, list.filter((each) => own.has(each) || heads.has(String(each.id)))] as const);
+  return Object.fromEntries(kept.filter(([, list]) => list.length > 0));
+}
+
+/** Patients who stand in for deleted ones, by these: all that was written about one goes to the same record. */
+const standIns = new Map<string, PatientRecord>();
+
+/**
+ * A deleted patient comes back with a code of its own: nobody else gets his text, and the doctor can merge him with the right
+ * patient later.
+ */
+function* standInFor(patientId: string): Generator<unknown, PatientRecord | undefined> {
+  const known = standIns.get(patientId);
+  if (known) return known;
+  const patient: PatientRecord | undefined = getMdModelHandler({ type: 'patient', primId: patientId })?.data;
+  const { id: _id, mt: _mt, ...data } = patient ?? {};
+  const dummy = prepareDummyPatient();
+  const made = yield* call(() => mdPostPatient({ ...dummy, ...data, code: dummy.code ?? null }));
+  if (made) standIns.set(patientId, made);
+  return made;
+}
+
+/** Answers the new entry once the server has it. */
+function* keepAsNew(record: SessionRecord, data: DekurzJSON, patient: PatientRecord): Generator<unknown, string | undefined> {
+  const user = yield* select(selCurrentUser);
+  const fresh = prepareNewHr(user, yield* select(selCurrentUserIdentity), patient.id ?? '', patient, record.summary ?? '');
+  // With its own time it is known again should the answer get lost.
+  const saved = yield* workSaveHr({ ...fresh, time: record.time, type: record.type, data });
+  if (typeof saved !== 'object' || !saved.id) return undefined;
+  yield* put(redAddUiMessage({ id: buildRefKey('session', patient.id), text: true })); // an earlier attempt may have failed
+  return saved.id;
+}
+
+// --- The decision ---------------------------------------------------------------------------------------------------
+
+const KEEP = { id: 'keep', title: 'Ponechaj ako nový dekurz', focus: true };
+const DISMISS = { id: 'dismiss', title: 'Zahoď moje zmeny' };
+
+const nameOf = (patient: PatientRecord | undefined) => buildFullNameFromPatientDoc(patient ?? {});
+
+function titleOf(ref: Ref, record: Partial<SessionRecord>, patient: PatientRecord | undefined): string {
+  if (ref.type === 'patient') return `pacient: ${nameOf(patient)}`;
+  const time = record.time ? formatDate(new Date(record.time), 'DD.MM.YYYY HH:mm') : '';
+  return `${nameOf(patient)}, dekurz: ${time} "${record.summary || 'bez názvu'}"`;
+}
+
+/** Why it can't be saved, and where the text goes when it is kept. */
+function explain({ primId }: Ref, { entry, patient }: Whereabouts, failure: Failure): Pick<RefusedModel, 'reason' | 'place'> {
+  if (!patient) {
+    const place = 'Nový dekurz dostane dočasný pacient s rovnakým menom. Môžete ho neskôr zlúčiť so správnym pacientom.';
+    return { reason: 'Pacienta medzitým niekto iný zmazal.', place };
+  }
+  if (!idsOf(primId).includes(patient.id ?? '')) {
+    const reason = `Pacienta medzitým niekto iný zlúčil: všetko o ňom má teraz ${nameOf(patient)} (${patient.code}).`;
+    return { reason, place: 'Nový dekurz pribudne tam.' };
+  }
+  if (isGone(failure)) return { reason: 'Dekurz medzitým niekto iný zmazal.' };
+  return { reason: testHrState(entry?.state, hrStates.closed) ? 'Dekurz medzitým niekto iný uzavrel.' : failure.message };
+}
+
+/** The record is as the server has it, and nothing of it waits to be saved. */
+function* forget(id: string, { entry }: Whereabouts): Generator<unknown, void> {
+  const ref = reduxChangeKeyToRef(id);
+  const found = findRecord(ref)?.ref;
+  yield* put(redStoreDismissChange({ id }));
+  yield* put(redAddUiMessage({ id: normalRefKey(id), text: true }));
+  if (ref.type !== 'session' || !found?.primId || !found.secId) return;
+  const { primId: patientId, secId: sessionId } = found;
+  yield* workStoreDropChanges({ secId: sessionId });
+  if (firstIdOf(sessionId) === firstIdOf((yield* select(selCurrentPatientSessionId)) ?? '')) yield* leaveEntry();
+  if (entry?.patientId !== patientId) {
+    yield* put(sessionKill({ patientId, sessionId }));
+    return;
+  }
+  yield* workRemotePatientHrAltered({ payload: [{ patientId, hr: entry }] });
+  // The history shows it as it was being written.
+  eventAggregator.publish('history-redraw-hr', { refId: sessionId, type: entry.type, json: entry.data ?? {} });
+}
+
+/** What the user has decided: who is open in the end, and the entry that his text has become. */
+export interface Decided {
+  readonly patientId: string | null;
+  readonly sessionId?: string | undefined;
+}
+
+/** Opening a patient is several steps in the queue: who has just put one off is not asked again by the others. */
+const SAME_REQUEST = 500;
+let putOffAt = 0;
+/** Changes about which the user wants to decide later. He is asked when he leaves, or wants to. */
+const putOff = new Set<string>();
+
+/** Answers nothing when everything stays as it is. */
+function* decide(id: string, failure: Failure): Generator<unknown, Decided | undefined> {
+  const ref = reduxChangeKeyToRef(id);
+  let where: Whereabouts;
+  try {
+    where = yield* call(locate, ref, findRecord(ref)?.record ?? {});
+  } catch (error) {
+    yield* handleErrorFromSaga(id, error); // without the server nothing can be decided
+    return undefined;
+  }
+  yield* call(untilPause);
+  const returnFocus = yield* call(rememberFocus);
+  yield* workPushEditorsToModel({ ref: 'workDecideRefused' });
+  const handler = getMdModelHandler(ref);
+  if (!handler) {
+    yield* forget(id, where); // it was deleted here meanwhile
+    return { patientId: where.patient?.id ?? null };
+  }
+  const record = handler.data as SessionRecord;
+  const data = ref.type === 'session' ? ownSections(record.data ?? {}, where.entry?.data) : {};
+  const canKeep = !isEmptyDocument(data);
+  const patientId = ref.primId ?? '';
+  const model = findLiveModel(ref, record.id);
+  model?.freeze('workDecideRefused');
+  try {
+    const { reason, place } = explain(ref, where, failure);
+    const dialog: RefusedModel = {
+      title: 'Zmeny neboli uložené',
+      actions: canKeep ? [DISMISS, KEEP] : [DISMISS],
+      hasCancel: true,
+      record: titleOf(ref, record, yield* select(selPatient, patientId)),
+      reason,
+      place: canKeep ? place : undefined,
+    };
+    const { output } = yield* call(() => openDialog(SaveRefused, dialog, true));
+    if (!output) {
+      putOff.add(id);
+      putOffAt = Date.now();
+      return undefined;
+    }
+    keepInJournals('ui-refused', { hrId: record.id, record, resolve: output.id }, 'resolve', record.id?.slice(0, 13));
+    if (output.id !== KEEP.id) {
+      yield* forget(id, where);
+      return { patientId: where.patient?.id ?? null };
+    }
+    const patient = where.patient ?? (yield* standInFor(patientId));
+    const sessionId = patient && (yield* keepAsNew(record, data, patient));
+    if (!sessionId) return undefined;
+    yield* forget(id, where);
+    if (patient.id === patientId) yield* workRefreshHrFromMd(sessionId);
+    return { patientId: patient.id ?? null, sessionId };
+  } finally {
+    if (model?.isFrozen()) model.unfreeze();
+    yield* call(returnFocus);
+  }
+}
+
+/**
+ * Lets the user decide about all that the server refuses for good, or only about what concerns a patient. Answers true when there is
+ * nothing, and false when something stays as it is.
+ */
+export function* workDecideRefused(patientId?: string | null): Generator<unknown, Decided | boolean> {
+  const isMeant = (id: string) => !patientId || idsOf(reduxChangeKeyToRef(id).primId).includes(patientId);
+  let decided: Decided | undefined;
+  for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
+    const refusal = refusalOf(id);
+    if (!refusal || !isMeant(id) || !Object.hasOwn(yield* select(selReduxStoreChanges), id)) continue;
+    // Under the mark of a page at work nobody could answer.
+    const isNoTime = Date.now() - putOffAt < SAME_REQUEST || (yield* select(selBusy)).active > 0;
+    const next: Decided | undefined = isNoTime ? undefined : yield* decide(id, refusal);
+    if (!next) return false;
+    decided = { ...next, sessionId: decided?.sessionId ?? next.sessionId };
+  }
+  return decided ?? true;
+}
+
+/** The same for one record: by itself the question comes once. */
+export function* workDecideRefusedChange(action: ReturnType<typeof serDecideRefused>): Generator<unknown, Decided | undefined> {
+  const { id, isAsked = false } = action.payload;
+  if ((yield* select(selBusy)).active > 0) {
+    yield* spawn(function* askAgain() {
+      yield* delay(SAME_REQUEST);
+      yield* put(action);
+    });
+    return undefined;
+  }
+  const refusal = refusalOf(id);
+  const isPending = Object.hasOwn(yield* select(selReduxStoreChanges), id);
+  return refusal && isPending && (isAsked || !putOff.has(id)) ? yield* decide(id, refusal) : undefined;
+}
