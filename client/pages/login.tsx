@@ -11,6 +11,9 @@ import { type NewsItem, ServerLogin } from '#services/server-login';
 /** The application is made for this family of browsers. */
 const isSupported = (): boolean => 'chrome' in window || /CriOS/.test(navigator.userAgent) || Boolean(globalThis.host);
 
+/** The desktop program's own copy of the page stands in place of its list of servers. */
+const isFromServer = (): boolean => location.pathname.startsWith('/ui/');
+
 /** Shown without a login. */
 export function Login() {
   const [login] = useState(() => new ServerLogin());
@@ -68,12 +71,14 @@ export function Login() {
               <Button variant="default" onClick={() => window.close()}>
                 Ukončiť
               </Button>
-              <Button variant="default" onClick={gotoServerList}>
-                Zoznam serverov
-              </Button>
+              {isFromServer() && (
+                <Button variant="default" onClick={gotoServerList}>
+                  Zoznam serverov
+                </Button>
+              )}
             </>
           ) : (
-            <Button variant="default" component="a" href="data/readme.html" target="_blank">
+            <Button variant="default" onClick={() => window.open('data/readme.html')}>
               O Vesk
             </Button>
           )}
