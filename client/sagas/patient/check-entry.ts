@@ -1,3 +1,4 @@
+import { createElement } from 'react';
 import { HrHelper } from 'shared/hr-helper';
 import type { Finding, HrValidator, ValidationContext } from 'shared/hrval/validator';
 import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
@@ -9,6 +10,7 @@ import type { ViewModel } from '#libs/view-models';
 import { selCurrentIdentityValidators, selCurrentUser, selCurrentUserIdentity, selListLekari } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatientSessionsItemsNotDeleted, selCurrentPatientSummary } from '#reducers/patient';
+import { HrFindings } from '#resources/navigation/components/dialogs/hr-findings.tsx';
 
 /** What a check found, as HTML. */
 export interface HrValidationMessage {
@@ -106,7 +108,7 @@ export async function checkHrDialog(toCheck: ToCheck, purpose: Purpose, editor: 
   const { okText, look } = confirmText(purpose, isRelevant);
   const { wasCancelled }: PromptResult = await openPrompt({
     header: 'Kontrola dekurzu',
-    body: errors.map(({ text }) => `<div class="message severity-10">${text}</div>`).join(''),
+    body: createElement(HrFindings, { texts: errors.map(({ text }) => text) }),
     okText,
     hasCancel: !purpose.test,
     cssClass: ['check-hr-dialog', look].filter(Boolean).join(' '),

@@ -63,7 +63,10 @@ test('what the national service would refuse is told, and the entry is closed wi
   const { vd: _without, ...others } = visit;
   write(others);
   await close();
-  expect(await confirm()).toMatchObject({ okText: 'Uzavri bez odoslania do NCZI', body: expect.stringContaining('chýba diagnóza') });
+  expect(await confirm()).toMatchObject({
+    okText: 'Uzavri bez odoslania do NCZI',
+    body: { props: { texts: expect.arrayContaining(['chýba diagnóza']) } },
+  });
   await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
   expect((await stored())?.state).toBe(5);
 });
@@ -86,7 +89,7 @@ test('a refused entry is open again, and can be closed once the reason is gone',
   await close();
   await confirm();
   await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
-  expect([(await prescribed())?.status?.value, page.messages().filter(({ severity }) => severity === 10)]).toEqual(['1', []]);
+  expect([(await prescribed())?.status?.value, page.messages().filter(({ patient }) => patient)]).toEqual(['1', []]);
 });
 
 test('a prescription of which nobody knows whether it was sent keeps the doctor with the entry, which is closed', async () => {
