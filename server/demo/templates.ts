@@ -38,7 +38,7 @@ const FINDINGS: readonly (readonly [shortcut: string, title: string, text: strin
   ['koza', 'Koža v norme', 'koža čistá, bez eflorescencií a podozrivých znamienok'],
   ['prsia', 'Vyšetrenie prsníkov', 'prsníky symetrické, bez hmatných rezistencií, pazuchové uzliny nehmatné', 'pohlavie == "female"'],
   ['prost', 'Vyšetrenie per rectum', 'prostata nezväčšená, hladká, nebolestivá, ampula prázdna', 'pohlavie == "male" && vek >= 50'],
-  ['seb', 'Sebestačnosť', 'chodí samostatne s oporou, v bežných denných činnostiach sebestačný, pri nákupoch potrebuje pomoc', 'vek >= 65'],
+  ['seb', 'Sebestačnosť', 'chodí samostatne s oporou, bežné denné činnosti zvláda bez pomoci, pri nákupoch potrebuje pomoc', 'vek >= 65'],
 ];
 
 const ADVICE: readonly (readonly [shortcut: string, title: string, text: string, condition?: string])[] = [
@@ -58,8 +58,8 @@ const ADVICE: readonly (readonly [shortcut: string, title: string, text: string,
   ['dia', 'Diabetická diéta', 'diabetická diéta 225 g sacharidov, pravidelný pohyb, selfmonitoring glykémie, starostlivosť o nohy'],
   ['red', 'Redukcia hmotnosti', 'redukcia hmotnosti o 5 až 10 %, pohyb aspoň 30 minút denne, obmedziť sladkosti a sladené nápoje'],
   ['tlak', 'Domáce meranie tlaku', 'merať tlak ráno a večer týždeň pred kontrolou, hodnoty zapísať a priniesť'],
-  ['fajc', 'Odvykanie od fajčenia', 'poučený o rizikách fajčenia, odporučená poradňa na odvykanie, ponúknutá podporná liečba'],
-  ['pn', 'Poučenie pri PN', 'poučený o liečebnom režime, povolené vychádzky 10:00 - 12:00 a 14:00 - 17:00, kontrola podľa dohody'],
+  ['fajc', 'Odvykanie od fajčenia', 'poučenie o rizikách fajčenia, odporučená poradňa na odvykanie, ponúknutá podporná liečba'],
+  ['pnp', 'Poučenie pri PN', 'poučenie o liečebnom režime, povolené vychádzky 10:00 - 12:00 a 14:00 - 17:00, kontrola podľa dohody'],
   ['odber', 'Príprava na odber krvi', 'odber nalačno, 12 hodín nejesť, vodu piť možno, ranné lieky užiť až po odbere'],
   ['tokos', 'Vyšetrenie stolice na okultné krvácanie', 'vydaný test na okultné krvácanie s poučením, odovzdať do 2 týždňov', 'vek >= 50'],
   ['chrip', 'Očkovanie proti chrípke', 'odporučené očkovanie proti chrípke a pneumokokom, plne hradené', 'vek >= 59'],
@@ -78,7 +78,7 @@ const LETTERS: readonly (readonly [shortcut: string, title: string, text: string
   [
     'psport',
     'Potvrdenie o zdravotnej spôsobilosti na šport',
-    'Menovaný je podľa dnešného vyšetrenia schopný športovej činnosti bez obmedzenia.',
+    'Podľa dnešného vyšetrenia je menovaný/á schopný/á športovej činnosti bez obmedzenia.',
   ],
 ];
 
@@ -151,10 +151,17 @@ function titledTemplates({ find, vd, vv, r, vaccine }: SectionWriter): readonly 
     ],
   });
   return [
-    form('pn', 'PN - DPN', ['pn', { date: OF_ENTRY, date_vystavene: OF_ENTRY, date_zaciatok: OF_ENTRY }], vv('71.TDPN')),
+    form('pn', 'PN - DPN', ['vd', {}], ['pn', { date: OF_ENTRY, date_vystavene: OF_ENTRY, date_zaciatok: OF_ENTRY }], vv('71.TDPN')),
     form('vodic', 'Spôsobilosť vodiča', vd('Z02.4'), vv('159'), [
       't-sposobilost-vodica',
-      { posudzovany: 'B', sposobily: 'B', datum: OF_ENTRY, drzitel_opravnenia_skupiny: 'B', zdravotny_stav: 0 },
+      {
+        posudzovany: 'B',
+        sposobily: 'B',
+        datum: OF_ENTRY,
+        platny: { value: '', expr: '=dekurz+5r' },
+        drzitel_opravnenia_skupiny: 'B',
+        zdravotny_stav: 0,
+      },
     ]),
     form('kupele', 'Kúpeľná liečba', [
       't-kupelna-starostlivost',
@@ -195,7 +202,7 @@ function titledTemplates({ find, vd, vv, r, vaccine }: SectionWriter): readonly 
     vaccination('cov', 'COV - Covid očkovanie', '10', 'J07BN01', 'Z26.9'),
     vaccination('vhb', 'VHB - Hepatitída očkovanie', '8', 'J07BC01', 'Z26.9'),
     {
-      ...{ shortcut: 'odber', title: 'Odber krvi', description: 'záznam sestry', tags: ['sestra', 'vykony'] },
+      ...{ shortcut: 'krv', title: 'Odber krvi', description: 'záznam sestry', tags: ['sestra', 'vykony'] },
       sections: [['o', { o: 'odber venóznej krvi nalačno bez komplikácií' }], vd('Z01.8'), vv('250b')],
     },
     {
@@ -206,8 +213,8 @@ function titledTemplates({ find, vd, vv, r, vaccine }: SectionWriter): readonly 
       ],
     },
     {
-      ...{ shortcut: 'thht', title: 'Trojkombinácia na tlak', description: 'opakovaný predpis na 3 mesiace', tags: ['lieky'] },
-      sections: [vd('I10.90'), ...['C09AA04', 'C08CA01', 'C03AA03'].map((atc) => r(atc, '1-0-0', { repeatCount: 3, repeatAfter: 90 }))],
+      ...{ shortcut: 'thht', title: 'Trojkombinácia na tlak', description: 'tri lieky k jednej diagnóze', tags: ['lieky'] },
+      sections: [vd('I10.90'), ...['C09AA04', 'C08CA01', 'C03AA03'].map((atc) => r(atc, '1-0-0'))],
     },
   ];
 }
@@ -233,5 +240,6 @@ export async function writeTemplates(codeLists: CodeLists, store: ReplicationSto
       mt: now,
     }),
   );
+  if (new Set(documents.map(({ _id }) => _id)).size < documents.length) throw new Error('two templates have one shortcut');
   await store.open(TEMPLATES).bulkDocs(documents, { new_edits: true });
 }
