@@ -3,7 +3,7 @@ import type { Host } from '#host';
 import type { ShellWindow } from '#shell/types';
 
 const LOOK_MS = 2_000;
-const HANGS_MS = 6_000;
+const HANGS_MS = 8_000;
 const ASK_AGAIN_MS = 30_000;
 
 /**
