@@ -210,11 +210,12 @@ export function initDocuments({ shell, desktop, config, log }: Pick<Host, 'shell
   });
 
   shell.handle('documents-upload', async ({ code, patientId, type, move, data }, { window }) => {
-    const folder = await openFolder(code, patientId);
-    if (!folder) return;
-    const bring = type === 2 ? downloadInto : type === 1 ? (move ? moveInto : copyInto) : undefined;
     const failures: string[] = [];
-    for (const source of bring ? data : []) await bring?.(folder, source).catch((error) => failures.push(reason(error)));
+    const note = (error: unknown) => void failures.push(reason(error));
+    const folder = await openFolder(code, patientId).catch(note);
+    if (!folder && failures.length === 0) return;
+    const bring = type === 2 ? downloadInto : type === 1 ? (move ? moveInto : copyInto) : undefined;
+    if (folder && bring) for (const source of data) await bring(folder, source).catch(note);
     window.send('re:documents-upload', { code, data: await info(code) });
     if (failures.length > 0) await tell('Kopírovanie súborov pacienta', `Chyby: ${failures.join('; ')}`);
   });
@@ -238,12 +239,11 @@ export function initDocuments({ shell, desktop, config, log }: Pick<Host, 'shell
   });
 
   shell.handle('documents-open-folder', async ({ code, patientId }) => {
-    const before = await documentsOf(code);
-    const folder = await openFolder(code, patientId);
-    if (!folder) return;
-    await orTellUser({ desktop }, 'Priečinok sa nepodarilo otvoriť', () =>
-      before?.newest ? desktop.reveal(before.newest.file) : desktop.openPath(folder),
-    );
+    await orTellUser({ desktop }, 'Priečinok sa nepodarilo otvoriť', async () => {
+      const before = await documentsOf(code);
+      const folder = await openFolder(code, patientId);
+      if (folder) await (before?.newest ? desktop.reveal(before.newest.file) : desktop.openPath(folder));
+    });
   });
 
   return {

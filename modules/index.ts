@@ -271,8 +271,8 @@ main().catch(async (error: unknown) => {
   const sentence = error instanceof ShellError ? SENTENCES[error.code] : error instanceof Error ? error.message : String(error);
   console.error(sentence);
   if (error instanceof ShellError) console.error(error.message);
-  // Without a terminal nobody would see it.
-  if (!process.stderr.isTTY) {
+  // Without a terminal nobody would see it. A script that only catches the output has one.
+  if (![process.stdin, process.stdout, process.stderr].some(({ isTTY }) => isTTY)) {
     const text = error instanceof UsageError ? `Program sa nespustil, lebo odkaz naň obsahuje nesprávnu voľbu:\n${sentence}` : sentence;
     await desktop.dialogs.message({ title: 'Vesk', text, buttons: ['Ok'], kind: 'error' }).catch(() => {});
   }

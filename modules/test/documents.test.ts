@@ -108,6 +108,15 @@ test('addresses are downloaded one by one, each failure is named', async () => {
   expect(names()).toEqual(['__id', 'b#002.pdf', 'b.pdf']);
 });
 
+test('a patient whose folder can not be made: the user is told, and the page gets its answer', async () => {
+  writeFileSync(join(base, 'docs', '4711'), 'a file in its place');
+  await upload({ data: [source('x.pdf')] });
+  expect(message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ text: expect.stringMatching(/^Chyby: EEXIST/) }));
+  expect(page.sent.at(-1)).toMatchObject({ channel: 're:documents-upload', payload: { code: '4711' } });
+  await expect(page.call('documents-open-folder', { code: '4711', patientId: 'p1' })).rejects.toThrow();
+  expect(message).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Priečinok sa nepodarilo otvoriť' }));
+});
+
 test('a folder tells of all files in it but its mark, which keeps the first patient', async () => {
   expect(await page.call('documents-get-info', { code: '4711' })).toEqual({ count: 0 });
   await upload({ type: 3, data: ['x'] });
