@@ -1,4 +1,5 @@
 import { Readable } from 'node:stream';
+import { finished } from 'node:stream/promises';
 import multipart from '@fastify/multipart';
 import fastify, { type FastifyError, type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
 import qs from 'qs';
@@ -68,10 +69,58 @@ export function needAdmin(accounts: Accounts, request: FastifyRequest): void {
   if (!identityOf(accounts, request).identity.roles.includes('admin')) throw told(403, 'Na túto akciu potrebujete oprávnenie správcu.');
 }
 
+/** Upkeep of the practice's data is for the account "admin" alone, whatever roles others have. */
+export function needAdminAccount(request: FastifyRequest): void {
+  if (sessionOf(request).account.userName !== 'admin') throw told(403, 'Túto akciu môže spustiť len užívateľ "admin".');
+}
+
 // Clients send whole records and long lists in the address.
 const MAX_HEADER = 1_000_000;
-const MAX_BODY = 100_000_000;
+/**
+ * Reading and storing a body is done in one piece, while everybody else waits: each route takes as much as its records need.
+ * Files are the exception, they are stored beside.
+ */
+const USUAL_BODY = 1_000_000;
+const MAX_FILE = 100_000_000;
+/** Of routes that take entries, which may hold pictures. */
+export const documents = { bodyLimit: 20_000_000 };
+/** Of routes that take many of them at once. */
+export const bundles = { bodyLimit: 50_000_000 };
+
+/** Deeper than any record, and less than what the database reads. */
+const DEEPEST = 100;
+
+function isTooDeep(json: string): boolean {
+  let depth = 0;
+  for (let at = 0; at < json.length; at++) {
+    const sign = json[at];
+    if (sign === '"') {
+      do at = json.indexOf('"', at + 1);
+      while (at > 0 && isEscaped(json, at));
+      if (at < 0) return false; // broken, which its reader will tell
+    } else if (sign === '{' || sign === '[') {
+      if (++depth > DEEPEST) return true;
+    } else if (sign === '}' || sign === ']') depth--;
+  }
+  return false;
+}
+
+function isEscaped(json: string, at: number): boolean {
+  let before = at;
+  while (json[before - 1] === '\\') before--;
+  return (at - before) % 2 === 1;
+}
+
 const readQuery = (text: string) => qs.parse(text, { depth: 20, arrayLimit: 10_000, parameterLimit: 100_000 });
+
+const tooLarge = () => told(413, 'Toto je pre server naraz príliš veľa, údaje neboli uložené. Veľké obrázky priložte ako súbory.');
+const fileTooLarge = () => told(413, `Súbor je príliš veľký, server prevezme najviac ${MAX_FILE / 1_000_000} MB.`);
+
+/** Errors of the libraries that a user can meet, in his language. */
+const inWords: Readonly<Record<string, () => ApiError>> = {
+  FST_ERR_CTP_BODY_TOO_LARGE: tooLarge,
+  FST_REQ_FILE_TOO_LARGE: fileTooLarge,
+};
 
 const describe = (error: FastifyError | ApiError): ServerError => ({
   message: error.message,
@@ -96,7 +145,7 @@ export function sendList(reply: FastifyReply, slices: AsyncIterable<readonly str
 /** The web server with what all its routes share: queries, bodies, the form of errors, calls from pages of other origins. */
 export function createHttp(log: Log): FastifyInstance {
   const app = fastify({
-    bodyLimit: MAX_BODY,
+    bodyLimit: USUAL_BODY,
     forceCloseConnections: true,
     http: { maxHeaderSize: MAX_HEADER },
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 1000, querystringParser: readQuery },
@@ -108,6 +157,7 @@ export function createHttp(log: Log): FastifyInstance {
   const readJson = app.getDefaultJsonParser('error', 'error');
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
     if (body === '') done(null, undefined);
+    else if (isTooDeep(body as string)) done(new ApiError(400, 'The request is nested too deeply.'));
     else readJson(request, body as string, done);
   });
 
@@ -122,7 +172,16 @@ export function createHttp(log: Log): FastifyInstance {
     await reply.code(204).send();
   });
 
-  app.setErrorHandler((error: FastifyError | ApiError, request, reply) => {
+  // It is read to its end before it is refused: else the page would only see a broken connection, and try again.
+  app.addHook('preParsing', async ({ headers, raw, routeOptions: { bodyLimit = USUAL_BODY } }) => {
+    const isForm = headers['content-type']?.startsWith('multipart/');
+    if (isForm || !(Number(headers['content-length']) > bodyLimit)) return;
+    await finished(raw.resume()).catch(() => {}); // whoever goes away meanwhile needs no answer
+    throw tooLarge();
+  });
+
+  app.setErrorHandler((thrown: FastifyError | ApiError, request, reply) => {
+    const error = ('code' in thrown && inWords[thrown.code]?.()) || thrown;
     const known = (error.statusCode ?? 500) < 500 || error instanceof ApiError;
     if (!known) log.error(`${request.method} ${request.routeOptions.url ?? 'unknown route'} failed`, error);
     const failure = isDiskFull(error) ? 'Na disku servera nie je miesto' : 'Na serveri nastala chyba';
@@ -147,7 +206,7 @@ const AWAITED = [
 export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
   app.register(
     async (api) => {
-      await api.register(multipart, { limits: { fileSize: MAX_BODY, files: 10, fieldSize: MAX_BODY } });
+      await api.register(multipart, { limits: { fileSize: MAX_FILE, files: 4, fieldSize: USUAL_BODY } });
       api.addHook('onRequest', async (request) => {
         const { login } = request.routeOptions.config;
         const token = request.headers.authorization;

@@ -96,8 +96,13 @@ export class PatientInfos {
     this.remove(fromCode);
   }
 
-  remove(patientCode: string): void {
-    this.#db.run('DELETE FROM patientInfo WHERE patientCode = ?', patientCode);
+  /** Forgets what some identities, or all of them, have stored about a patient. */
+  remove(patientCode: string, identities?: readonly string[]): void {
+    this.#db.run(
+      'DELETE FROM patientInfo WHERE patientCode = ?1 AND (?2 IS NULL OR identity IN (SELECT value FROM json_each(?2)))',
+      patientCode,
+      identities ? JSON.stringify(identities) : null,
+    );
   }
 
   /** All registrations of a patient and their ends, as the entries say. */

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { hrTypes } from 'shared/cs/entries';
 import { newId } from 'shared/new-id';
 import type { Database, Value } from '#database';
 import { ApiError, notFound, told } from '#errors';
@@ -38,6 +39,8 @@ export interface SaveOptions {
   readonly spark: string | undefined;
   /** Keep the own version though somebody else changed the record. */
   readonly override?: boolean;
+  /** Fails when the user may not change the record. A save that changes nothing needs no right. */
+  readonly allow?: (stored: Stored) => void;
 }
 
 /** Refuses a record that must not be stored so, or answers what is stored in its place. */
@@ -59,6 +62,8 @@ function checkTexts(patient: Stored): void {
   const wrong = PATIENT_TEXTS.find((name) => !['string', 'undefined'].includes(typeof (patient[name] ?? undefined)));
   if (wrong) throw told(422, `Údaj "${wrong}" pacienta nie je text.`);
 }
+
+export const isMemo = ({ type }: Incoming): boolean => type === hrTypes.memo;
 
 const nextStamp = (last?: string) => new Date(Math.max(Date.now(), last ? Date.parse(last) + 1 : 0)).toISOString();
 
@@ -90,6 +95,13 @@ export class Records {
     const stored = this.find(kind, id);
     if (!stored) throw notFound(id);
     return stored;
+  }
+
+  /** An entry of the health record. Memos are kept beside them, and reached by their own requests alone. */
+  entry(id: string): Stored {
+    const entry = this.get('hr', id);
+    if (isMemo(entry)) throw notFound(id);
+    return entry;
   }
 
   /** All records of a kind that belong to one patient or one entry, as the JSON text of their list. */
@@ -132,11 +144,12 @@ export class Records {
   }
 
   /** Changes a record. Members that the client didn't send stay as they are. */
-  update(kind: KindName, id: string, incoming: Incoming, { spark, override = false }: SaveOptions, check: Check): Stored {
+  update(kind: KindName, id: string, incoming: Incoming, { spark, override = false, allow }: SaveOptions, check: Check): Stored {
     return this.#db.transaction(() => {
       const stored = this.get(kind, id);
       const next = { ...stored, ...content(incoming), id, mt: stored.mt };
       if (isDeepStrictEqual(next, stored)) return stored;
+      allow?.(stored);
       const mt = typeof incoming.mt === 'string' ? incoming.mt : undefined;
       if (!override && mt && Date.parse(mt) < Date.parse(stored.mt)) throw this.#conflict(kind, stored, incoming, spark);
       const record = check({ ...next, mt: nextStamp(stored.mt) }, stored);

@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FastifyInstance } from 'fastify';
+import { withoutSecrets } from 'shared/without-secrets';
 import { readCodeList } from '#code-lists';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { innerOf, needAdmin, recordOf, sessionOf } from '#http';
+import { innerOf, needAdmin, needAdminAccount, recordOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import { indexPatients } from '#search';
 
@@ -33,7 +34,7 @@ export function administrationRoutes(api: FastifyInstance, { accounts, codeLists
   });
 
   api.post('/terminologyadmin/index/build', async (request) => {
-    needAdmin(accounts, request);
+    needAdminAccount(request);
     if (recordOf(request.body).sourceId !== 'pacient') throw told(501, 'Index iných zdrojov sa prestavovať nedá.');
     return { indexed: indexPatients(db, true) };
   });
@@ -53,6 +54,6 @@ export function administrationRoutes(api: FastifyInstance, { accounts, codeLists
   api.get('/customs/config-pzs-users', async () => {
     const identities = accounts.allIdentities().map(({ code, info }) => [code, { code: info.code, name: info.name, pzs: info.pzs }]);
     const providers = accounts.allIdentities().map(({ info: { pzs } }) => [pzs.code, { code: pzs.code, name: pzs.name, pzs }]);
-    return Object.fromEntries([...identities, ...providers]);
+    return withoutSecrets(Object.fromEntries([...identities, ...providers]));
   });
 }

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify';
 import type { MdSagaState } from 'shared/md';
 import { ApiError, told } from '#errors';
-import { innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
+import { documents, innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
 import { writeJournal } from '#journal';
 import type { Practice } from '#practice';
 import { WAITING_ROOM } from '#replication/access';
@@ -37,7 +37,7 @@ export function customRoutes(api: FastifyInstance, { counters, db, pages, push }
   });
 
   /** The safety net: what a page did in moments in which something might get lost. */
-  api.post('/customs/safe-net', async (request) => {
+  api.post('/customs/safe-net', documents, async (request) => {
     const { mainAction, data, ref } = recordOf(request.body);
     const { id, eventId } = innerOf(ref);
     const { userName } = sessionOf(request).account;

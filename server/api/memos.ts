@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { hrTypes } from 'shared/cs/entries';
 import { told } from '#errors';
-import { innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
+import { documents, innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
 import type { Practice } from '#practice';
 import type { Stored } from '#records';
 
@@ -34,16 +34,18 @@ export function memoRoutes(api: FastifyInstance, { accounts, db, records }: Prac
     const memo = find(readDescriptor(request, request.query.descriptor));
     return reply.type('application/json').send(JSON.stringify(memo ?? null));
   });
-  api.post('/hrs/memo-create', async (request) => {
+  api.post('/hrs/memo-create', documents, async (request) => {
     const { descriptor, doc } = recordOf(request.body);
     const of = readDescriptor(request, descriptor);
+    // Pages ask so whenever a memo is opened.
     return db.transaction(() => {
-      if (find(of)) throw told(409, 'Sumárny dekurz medzitým vznikol na inom počítači. Otvorte ho znova.');
+      const stored = find(of);
+      if (stored) return stored;
       const memo = { ...recordOf(doc), type: hrTypes.memo, patientId: of.patientId, ownerId: of.identity };
       return records.create('hr', memo, senderOf(request), accept);
     });
   });
-  api.post('/hrs/memo-update', async (request) => {
+  api.post('/hrs/memo-update', documents, async (request) => {
     const { descriptor, doc } = recordOf(request.body);
     const of = readDescriptor(request, descriptor);
     const memo = find(of);

@@ -46,10 +46,12 @@ export function patientInfoRoutes(api: FastifyInstance, practice: Practice): voi
     for (const identity of identities) announce(String(code), identity);
     return {};
   });
-  api.delete<ByCode>('/patientInfos/byCode', async ({ query }) => {
-    const patientCode = textOf(query.patientCode);
+  /** Comes before the deletion of a patient, with whom everything else goes. What other doctors keep about him stays until then. */
+  api.delete<ByCode>('/patientInfos/byCode', async (request) => {
+    const patientCode = textOf(request.query.patientCode);
     if (!patientCode) throw told(400, 'Chýba pacient, ktorého údaje sa majú zmazať.');
-    patientInfos.remove(patientCode);
+    const { account } = sessionOf(request);
+    patientInfos.remove(patientCode, [...Object.keys(accounts.identities(account)), ...accounts.groupOf(account)]);
     return {};
   });
 

@@ -1,6 +1,6 @@
 import type { FastifyInstance } from 'fastify';
 import { analyzePatientCode, mergeHrReporting } from 'shared/cleverUtils';
-import { hrModes, hrStates } from 'shared/cs/entries';
+import { hrModes, hrStates, hrTypes } from 'shared/cs/entries';
 import { moveDate, parseDate } from 'shared/dates';
 import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
@@ -51,6 +51,7 @@ const addRange = (conditions: Conditions, column: string, from: unknown, until: 
 export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, patientInfos, records }: Practice): void {
   api.get<{ Querystring: Query }>('/hrs/query', async ({ query }, reply) => {
     const conditions = new Conditions();
+    conditions.add(`record ->> 'type' IS NOT '${hrTypes.memo}'`);
     addRange(conditions, `record ->> 'time'`, query.examinedFrom, query.examinedUntil);
     conditions.oneOf(`record ->> 'type'`, query.type);
     conditions.oneOf(`record ->> 'billTo'`, query.billTo);

@@ -59,6 +59,14 @@ function refusalOf({ _id, _rev, _revisions, _rev_tree, _attachments }: StoredDoc
   return _attachments === undefined ? undefined : 'The server keeps no attachments of documents.';
 }
 
+const HIDDEN = 'The document belongs to other users.';
+
+/** The documents that are there already, but that the user doesn't see: he can't mean to change them. */
+async function hiddenAmong(database: PouchDB, documents: readonly StoredDocument[], sees: Access['sees']): Promise<ReadonlySet<string>> {
+  const { rows } = await database.allDocs({ keys: [...new Set(documents.map(({ _id }) => _id))], include_docs: true });
+  return new Set(rows.flatMap(({ id, doc }) => (doc && !sees(doc) ? [id] : [])));
+}
+
 /** What the request lets through, beside what the user may see. */
 function requestedFilter(query: Query, body: { selector?: unknown } | undefined): Access['sees'] {
   const { filter } = query;
@@ -197,10 +205,12 @@ export function serveReplication(
       });
 
       couch.post('/:name/_bulk_docs', async (request, reply) => {
-        const { database } = target(request);
+        const { database, sees } = target(request);
         const { docs, new_edits } = (request.body ?? {}) as { docs?: unknown; new_edits?: boolean };
         if (!Array.isArray(docs) || !docs.every(isDocument)) throw new ProtocolError(400, 'bad_request', 'Missing list "docs".');
-        const refusals = docs.map(refusalOf);
+        const sound = docs.filter((document) => !refusalOf(document));
+        const hidden = await hiddenAmong(database, sound, sees);
+        const refusals = docs.map((document) => refusalOf(document) ?? (hidden.has(document._id) ? HIDDEN : undefined));
         const refused = docs.flatMap(({ _id }, place) =>
           refusals[place] ? [{ id: _id, error: 'forbidden', reason: refusals[place] }] : [],
         );
