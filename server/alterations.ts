@@ -1,6 +1,6 @@
 import { hrAlterOperations, hrSuffix } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
-import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { get, HrHelper } from 'shared/hr-helper';
 import type { HrDocument } from 'shared/records';
 import { told } from '#errors';
@@ -40,12 +40,12 @@ const ofOneSection: Readonly<Record<string, Change>> = {
 };
 
 /** Sections of a code that hold one value get a priority, wherever they stand. */
-function prioritize(helper: HrHelper<HrDocument>, { section: code, cond, value, priority }: Payload): void {
+function prioritize(data: DekurzJSON, { section, cond, value, priority }: Payload): void {
   if (cond !== 'value.id.props.id') throw told(400, 'Podľa takejto podmienky sa sekcie meniť nedajú.');
-  for (const section of helper.getSectionsByType(String(code)) || []) {
-    if (!section.path || String(get(section.toJson(), cond, '')) !== String(value)) continue;
-    helper.modifySection(section.path, (record) => withProp(record, 'priority', priority));
-  }
+  const code = String(section);
+  if (code === '_' || !Object.hasOwn(data, code)) return;
+  const isMeant = (record: DekurzSectionRecord) => String(get(record, cond, '')) === String(value);
+  data[code] = (data[code] ?? []).map((record) => (isMeant(record) ? withProp(record, 'priority', priority) : record));
 }
 
 /** The entry as it is after the change. */
@@ -56,13 +56,13 @@ export function alter(entry: HrDocument, { action, sectionId, payload }: Alterat
     return { ...entry, type: given.deleted ? type + hrSuffix.deleted : type };
   }
   const altered = structuredClone(entry);
-  const helper = new HrHelper(altered);
   if (action === hrAlterOperations.sectionPriorityBulk) {
-    prioritize(helper, given);
+    prioritize(altered.data ?? {}, given);
     return altered;
   }
   const change = Object.hasOwn(ofOneSection, String(action)) ? ofOneSection[String(action)] : undefined;
   if (!change) throw told(501, `Tento server zatiaľ nepozná zmenu dekurzu "${action}".`);
+  const helper = new HrHelper(altered);
   const section = helper.findSection((each) => String(each.toJson().id) === String(sectionId));
   if (!section?.path) throw told(404, 'Sekcia, ktorú chcete zmeniť, už v dekurze nie je.');
   helper.modifySection(section.path, (record) => change(record, given));

@@ -122,6 +122,21 @@ const inWords: Readonly<Record<string, () => ApiError>> = {
   FST_REQ_FILE_TOO_LARGE: fileTooLarge,
 };
 
+/** In microseconds of the processor, so that a busy machine refuses nothing that an idle one does. */
+const LONGEST_WORK = 5_000_000;
+
+/**
+ * For work on many records that is done in one piece, while everybody else waits. Asked before each of them, the answer ends what
+ * would take too long.
+ */
+export function limitWork(): () => void {
+  const start = process.cpuUsage();
+  return () => {
+    const { user, system } = process.cpuUsage(start);
+    if (user + system > LONGEST_WORK) throw told(413, 'Naraz je toho príliš veľa, nič sa nezmenilo. Rozdeľte to na menšie časti.');
+  };
+}
+
 const describe = (error: FastifyError | ApiError): ServerError => ({
   message: error.message,
   statusCode: error.statusCode ?? 500,

@@ -1,7 +1,7 @@
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { Database } from '#database';
 import { told } from '#errors';
-import { innerOf } from '#http';
+import { innerOf, limitWork } from '#http';
 import type { Practice } from '#practice';
 import { type Incoming, isMemo, type Stored } from '#records';
 import type { Rights } from '#rights';
@@ -79,8 +79,11 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
     const taken = new Map<string, { readonly id: string; readonly isReportable: boolean }>();
     const kept = new Set<string>();
 
+    const checkTime = limitWork();
+
     /** Stores a record of the bundle, unless the one that is here has to stay. */
     function take(kind: 'hr' | 'reporting', { id, mt, ...record }: Incoming, more: Incoming, isFree: (known: Stored) => boolean) {
+      checkTime();
       const own = { ...record, ...more, time: record.time || new Date().toISOString(), patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
       if (known?.patientId !== patient.id)

@@ -9,6 +9,9 @@ interface ByCode {
   Querystring: { patientCode?: unknown; targetIdentities?: unknown; data?: unknown };
 }
 
+/** So many patients a list may ask about at once: as many as a search finds. */
+const MOST = 1000;
+
 /** What is known about patients beside their records. */
 export function patientInfoRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, appointments, db, patientInfos, push, records } = practice;
@@ -65,7 +68,9 @@ export function patientInfoRoutes(api: FastifyInstance, practice: Practice): voi
     const own = Object.keys(accounts.identities(sessionOf(request).account)).filter((each) => wanted.length === 0 || wanted.includes(each));
     const names = listOf(keys);
     const answer: Record<string, Record<string, Record<string, unknown>>> = {};
-    for (const pair of Array.isArray(codes) ? codes : []) {
+    const pairs = Array.isArray(codes) ? codes : [];
+    if (pairs.length > MOST) throw told(413, `Naraz sa dajú zistiť údaje najviac ${MOST} pacientov.`);
+    for (const pair of pairs) {
       const [code = '', id = ''] = (Array.isArray(pair) ? pair : [pair]).map(textOf);
       const patient = records.patientByCode(code) ?? records.find('patient', id);
       if (!patient) continue;

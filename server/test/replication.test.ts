@@ -97,6 +97,11 @@ test('a user gets the templates meant for him, and only by his login', async () 
     body: { docs: [{ id: 'private' }] },
   });
   expect(JSON.stringify(body)).not.toContain('owner');
+  await other.put({ _id: 'private', title: 'cudzí' });
+  await other.put({ ...(await other.get('for-all')), title: 'spoločný' });
+  expect((await other.replicate.to(remote(server, 'amb-templs', nurse))).doc_write_failures).toBe(1);
+  await own.replicate.from(remote(server, 'amb-templs', doctor));
+  expect([await own.get('private'), await own.get('for-all')]).toMatchObject([{ owner: 'doktor' }, { title: 'spoločný' }]);
 });
 
 test('the replicated databases open only to whom they belong', async () => {

@@ -75,15 +75,12 @@ export class HrHelper<T extends EntryLike = EntryLike> {
     const records = byOrder.map((section) => section.toJson());
     const groups = [...records.filter(({ props }) => props?.group).map(({ id }) => id), ...records.map(({ props }) => props?.parent)];
     const isNamed = (id: unknown) => id !== undefined && id !== null && id !== '';
+    const byGroup = new Map<string, DekurzSectionRecord[]>(groups.filter(isNamed).map((group) => [String(group), []]));
+    for (const record of records) byGroup.get(String(record.props?.parent ?? ''))?.push(record);
     return {
       byOrder,
       byId: Object.fromEntries(records.map(({ id, order }) => [id, order])),
-      byGroup: Object.fromEntries(
-        [...new Set(groups.filter(isNamed).map(String))].map((group) => [
-          group,
-          records.filter(({ props }) => isNamed(props?.parent) && String(props.parent) === group),
-        ]),
-      ),
+      byGroup: Object.fromEntries(byGroup),
     };
   }
 
