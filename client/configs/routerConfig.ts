@@ -23,6 +23,7 @@ const routes: readonly RouteRecord[] = [
     menu: { icon: 'dashboard' },
     page: () => import('#pages/home.tsx'),
   },
+  { name: 'editor', route: 'editor/:id?', title: 'Editor', page: () => import('#pages/editor.tsx') },
 ];
 
 const notFound: RouteRecord = { name: 'not-found', route: [], title: 'Vesk UI', page: () => import('#pages/not-found.tsx') };

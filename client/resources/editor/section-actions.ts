@@ -1,11 +1,17 @@
-import type { SectionActionContext } from 'zavuvavez/sections';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { dekurzToJSON, JSONToSectionsArray } from 'zavuvavez/data';
+import { Field } from 'zavuvavez/field';
+import { Section, type SectionActionContext } from 'zavuvavez/sections';
+import { SectionRecept } from 'zavuvavez/sections/prescriptions';
 import { writeText } from 'zavuvavez/write-html';
 import { createCbAlterSectionPriorityBulk } from '#libs/callback-repo';
-import { globalState } from '#libs/store';
-import { selCurrentPatient } from '#reducers/patient';
+import { dispatch, globalState } from '#libs/store';
+import { selCurrentPatient, serHrUpdateRecommendation } from '#reducers/patient';
 import { PromptCustomPredpis } from '#resources/components/prompt/custom-item.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
+import { entryAppData } from '#resources/entry/app-data';
 import { openDialog } from '#services/dialogs';
+import { SectionsEditor } from '#services/sections-editor';
 
 /** What sections leave to the application when the user chooses one of their actions. */
 
@@ -33,9 +39,41 @@ const prescribeUnlisted: Run = async ({ ctl }, { section, node, action }) => {
   ctl?.focusSection(node);
 };
 
+const RECOMMENDED = ['recommendedBy', 'recommendedDate', 'untilDate'];
+
+const recommendationOf = (section: DekurzSectionRecord | undefined): DekurzSectionRecord['value'] =>
+  Object.fromEntries(Object.entries(section?.value ?? {}).filter(([name]) => RECOMMENDED.includes(name)));
+
+/** One recommendation for several drugs and aids of the entry, on a page of its own. Whose line is taken away keeps its own. */
+const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) => {
+  const data = ctl ? dekurzToJSON(ctl.getValue() ?? '') : {};
+  const asked = data[code]?.find(({ id }) => String(id) === node.dataset.xId);
+  const fields = new SectionRecept().fields.filter(({ name }) => RECOMMENDED.includes(name));
+  const sections = [
+    new Section('odporucanie', 'Odporučanie', '', fields),
+    new Section('polozka', 'Polozka', '', [new Field('item').readonly()]).never(),
+  ];
+  const limited = JSONToSectionsArray(data).filter(
+    ({ props, value }) => ['r', 'r-p', 'pp'].includes(String(props.type)) && value.id?.props.id,
+  );
+  const value = {
+    odporucanie: [{ id: 1, order: 0, props: { type: 'odporucanie' }, value: recommendationOf(asked) }],
+    polozka: limited.map(({ id, props: { type }, value: { id: item } }, index) => ({
+      id: index + 2,
+      order: index + 1,
+      props: { type: 'polozka', sectionId: id, sectionCode: type, valueId: item?.props.id },
+      value: { item: { value: `${type}: ${item?.value}`, props: {} } },
+    })),
+  };
+  const request = { title: 'Zmena odporúčania', sections, value, appData: entryAppData, disableInsertSection: true };
+  const result = await SectionsEditor.open(request);
+  if (result?.output) dispatch(serHrUpdateRecommendation(result.output));
+};
+
 const runs = new Map<string, Run>([
   ['cancel_prescription', endChronic],
   ['custom_predpis', prescribeUnlisted],
+  ['update_recommendation', updateRecommendation],
 ]);
 
 export function runSectionAction(editor: EditorMulti, context: SectionActionContext): unknown {

@@ -143,6 +143,8 @@ const chronicActions: readonly SectionAction[] = [
   },
 ];
 
+const recommendation: SectionAction = { label: 'Zmena odporúčania', event: 'update_recommendation' };
+
 /** What was sent can be taken back; whoever does it says whether more was to be dispensed. */
 const cancellation: HistoryAction = {
   label: 'stornovať recept',
@@ -201,7 +203,7 @@ export class SectionRecept extends Section {
       .searchSections(['r', 'r-p', 'r-ml'])
       .dontCopyProps(['repeat'])
       .setHistoryActions([cancellation])
-      .addActions([...chronicActions, { label: 'Liek mimo číselníka', event: 'custom_predpis' }]);
+      .addActions([...chronicActions, { label: 'Liek mimo číselníka', event: 'custom_predpis' }, recommendation]);
   }
 }
 
@@ -242,6 +244,7 @@ export class SectionReceptMagistraliter extends Section {
     this.validate([recommendationCheck, repeatCheck])
       .iconHandlers(prescriptionIcons)
       .handleDelete(prescriptionDeleteHandler)
+      .addActions([recommendation])
       .trackId()
       .searchSections(['r', 'r-p', 'r-ml'])
       .dontCopyProps(['repeat']);
@@ -274,6 +277,7 @@ export class SectionPredpisanaPomocka extends Section {
       .iconHandlers(prescriptionIcons)
       .handleDelete(prescriptionDeleteHandler)
       .labelInfo('diagnoza', diagnosisLabelInfo)
+      .addActions([recommendation])
       .setHistoryActions([cancellation])
       .trackId()
       .ss()

@@ -1,0 +1,86 @@
+import './editor.css';
+import { Button } from '@mantine/core';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import hotkeyMap from 'shared/hotkeyMap';
+import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
+import { dispatch } from '#libs/store';
+import { availableOf, type UserAction } from '#libs/user-action';
+import { sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
+import { Html } from '#resources/components/html.tsx';
+import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { type PendingRequest, SectionsEditor, type SectionsOutput } from '#services/sections-editor';
+
+/** A form of sections that some part of the application asks for. Every request gets a page built anew. */
+export default function EditorPage() {
+  const request = useSyncExternalStore(SectionsEditor.subscribe, SectionsEditor.pending);
+  const [shown, setShown] = useState<{ readonly number: number; readonly request: PendingRequest }>();
+  // An answered request stays on the screen until its caller leads away.
+  if (request && request !== shown?.request) setShown({ number: (shown?.number ?? 0) + 1, request });
+  const isLost = !request && !shown;
+  useEffect(() => {
+    if (isLost) dispatch(serNavigateTo({ route: 'home' })); // the page was loaded anew: whoever asked is gone
+  }, [isLost]);
+  return shown ? <Form key={shown.number} request={shown.request} /> : null;
+}
+
+function useEditor({ options }: PendingRequest) {
+  return useMemo(() => {
+    const { sections = [], value, appData = {}, disableInsertSection, disableRemoveSection, disableMoveSection } = options;
+    const own = { sections, disableInsertSection, disableRemoveSection, disableMoveSection, disableHistorySearch: true };
+    const editor = new EditorMulti({ appData, options: own, cleanFilesOnDetached: true });
+    if (value) editor.setValue(JSONToDekurz(value, sections, 'sections-editor'), 'sections-editor', true);
+    return editor;
+  }, [options]);
+}
+
+function Form({ request }: { readonly request: PendingRequest }) {
+  const { title, subtitle, sections, message, labelOk = 'Potvrdiť', labelCancel = 'Zrušiť', actions = [] } = request.options;
+  const editor = useEditor(request);
+  const items = useMemo(() => {
+    const output = (): SectionsOutput => {
+      editor.blur();
+      return sections ? { output: dekurzToJSON(editor.getValue() ?? '') } : {};
+    };
+    const end = (wasCancelled: boolean, more = {}) => SectionsEditor.end(request, { wasCancelled, ...more, ...output() });
+    const ok = { label: labelOk, icon: 'done', keyShortcut: hotkeyMap.dialogSubmit, callback: () => end(false) };
+    const cancel = {
+      label: labelCancel,
+      icon: 'clear',
+      keyShortcut: hotkeyMap.dialogClose,
+      callback: () => editor.ctl?.getOpenDropdown() || end(true),
+    };
+    const others = actions.map(({ isDefault: _isDefault, ...action }) => ({
+      ...action,
+      callback: () => end(false, { action: action.id }),
+    }));
+    const first = others.filter((_action, index) => actions[index]?.isDefault);
+    return [...first, ok, ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
+  }, [request, editor, sections, labelOk, labelCancel, actions]);
+
+  useEffect(() => void dispatch(sagaSetSpeedDialItems({ items })), [items]);
+  useEffect(() => {
+    editor.focus();
+    return () => SectionsEditor.end(request, { wasCancelled: true, wasNavigatedAway: true });
+  }, [editor, request]);
+
+  return (
+    <section className="panel sections-editor" aria-label={title ?? 'Editor'}>
+      {title && (
+        <h2>
+          {title} {subtitle && <span className="chip">{subtitle}</span>}
+        </h2>
+      )}
+      {message && message.severity > 0 && <Html className={`message severity-${message.severity}`} text={message.text} />}
+      {sections && <EditorPlace editor={editor} />}
+      <footer>
+        {availableOf(items)
+          .toReversed()
+          .map(({ label, keyShortcut, callback }, index, all) => (
+            <Button key={label} variant={index === all.length - 1 ? 'filled' : 'default'} title={keyShortcut} onClick={() => callback()}>
+              {label}
+            </Button>
+          ))}
+      </footer>
+    </section>
+  );
+}

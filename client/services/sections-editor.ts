@@ -1,0 +1,100 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import type { Section } from 'zavuvavez/sections';
+import { createCbNavigateTo } from '#libs/callback-repo';
+import type { UserAction } from '#libs/user-action';
+import type { HostedEditor } from '#resources/editor/editor-multi.tsx';
+import { navigateBack } from '#services/router';
+
+/** What the user left on the page, however he left it. */
+export interface SectionsOutput {
+  /** Nothing when the request had no sections. */
+  readonly output?: DekurzJSON | undefined;
+}
+
+export interface SectionsEditorResult extends SectionsOutput {
+  readonly wasCancelled: boolean;
+  /** The user is elsewhere already: nobody may lead him back. */
+  readonly wasNavigatedAway?: boolean;
+  /** The name of the action that ended the request, unless it was the confirmation. */
+  readonly action?: string | undefined;
+}
+
+/** A further way to end the request: the result bears its name. */
+export interface SectionsAction extends Omit<UserAction, 'callback'> {
+  readonly id: string;
+  /** It stands first, and a click on the speed dial runs it. */
+  readonly isDefault?: boolean;
+}
+
+export interface SectionsRequest {
+  readonly title?: string;
+  readonly subtitle?: string;
+  readonly sections?: readonly Section[];
+  readonly value?: DekurzJSON;
+  /** The application's data for sections and fields, by name. */
+  readonly appData?: HostedEditor['appData'];
+  readonly disableInsertSection?: boolean;
+  readonly disableRemoveSection?: boolean;
+  readonly disableMoveSection?: boolean;
+  readonly labelOk?: string;
+  readonly labelCancel?: string;
+  readonly actions?: readonly SectionsAction[];
+  /** A line above the form. */
+  readonly message?: { readonly severity: number; readonly text: string };
+}
+
+export interface PendingRequest {
+  readonly options: SectionsRequest;
+  readonly settle: (result: SectionsEditorResult) => void;
+}
+
+let pending: PendingRequest | undefined;
+const listeners = new Set<() => void>();
+
+function set(next: PendingRequest | undefined): void {
+  pending = next;
+  for (const listener of listeners) listener();
+}
+
+/**
+ * Lets the user fill in a few sections on a page of their own, in place of a dialog: an appointment, the settings of a print, a mask.
+ * One request at a time; a newer one ends it.
+ */
+export const SectionsEditor = {
+  pending: (): PendingRequest | undefined => pending,
+  subscribe(listener: () => void): () => void {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  },
+
+  /** Ends a request, unless it is over already. */
+  end(request: PendingRequest, result: SectionsEditorResult): void {
+    if (pending !== request) return;
+    set(undefined);
+    request.settle(result);
+  },
+
+  /** Answers what came of it. The caller leads the user away from the page, unless he has gone himself. */
+  async ask(options: SectionsRequest): Promise<SectionsEditorResult> {
+    const earlier = pending;
+    let settle = (_result: SectionsEditorResult) => {};
+    const answer = new Promise<SectionsEditorResult>((resolve) => {
+      settle = resolve;
+    });
+    const request = { options, settle };
+    set(request);
+    earlier?.settle({ wasCancelled: true, wasNavigatedAway: true });
+    const { title: id } = options;
+    // An entry that can't be left keeps the user where he is.
+    const cbDone = (failure: unknown) => failure && SectionsEditor.end(request, { wasCancelled: true, wasNavigatedAway: true });
+    createCbNavigateTo('editor', { id }, cbDone)();
+    return answer;
+  },
+
+  /** The same, and the user finds himself where he was before. Answers nothing unless he has confirmed. */
+  async open(options: SectionsRequest): Promise<SectionsEditorResult | undefined> {
+    const result = await SectionsEditor.ask(options);
+    if (!result.wasNavigatedAway) navigateBack();
+    return result.wasCancelled ? undefined : result;
+  },
+};

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { Field } from 'zavuvavez/field';
+import { Section } from 'zavuvavez/sections';
+import EditorPage from '../../pages/editor.tsx';
+import { SectionsEditor } from '../../services/sections-editor.ts';
+import { show } from './page.tsx';
+
+const form = (title: string) => ({
+  title,
+  sections: [new Section('print', 'Tlač', '', [new Field('copies', 'kópie')])],
+  value: { print: [{ id: 1, order: 0, props: { type: 'print' }, value: { copies: { value: '1', props: {} } } }] },
+});
+const copies = (result: Awaited<ReturnType<typeof SectionsEditor.ask>>) => result.output?.print?.[0]?.value.copies?.value;
+
+test('a form is filled in and confirmed, given up, or left; a newer request ends it', async () => {
+  const { render } = await show(<EditorPage />);
+  const first = SectionsEditor.ask(form('prvý'));
+  await expect.element(page.getByRole('heading', { name: 'prvý' })).toBeVisible();
+  const second = SectionsEditor.ask(form('druhý'));
+  expect(await first).toEqual({ wasCancelled: true, wasNavigatedAway: true });
+  await expect.element(page.getByRole('heading', { name: 'druhý' })).toBeVisible();
+  const field = () => document.querySelector<HTMLElement>('[data-name="copies"]') as HTMLElement;
+  await userEvent.click(field());
+  await userEvent.keyboard('2');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  const confirmed = await second;
+  expect([confirmed.wasCancelled, copies(confirmed)]).toEqual([false, expect.stringContaining('2')]);
+
+  const third = SectionsEditor.ask(form('tretí'));
+  await expect.element(page.getByRole('heading', { name: 'tretí' })).toBeVisible();
+  await userEvent.click(page.getByRole('button', { name: 'Zrušiť' }));
+  expect(await third).toMatchObject({ wasCancelled: true });
+  const fourth = SectionsEditor.ask(form('štvrtý'));
+  await expect.element(page.getByRole('heading', { name: 'štvrtý' })).toBeVisible();
+  render(<p>iná stránka</p>);
+  expect(await fourth).toMatchObject({ wasCancelled: true, wasNavigatedAway: true });
+});
