@@ -11,6 +11,9 @@ const TARGETS: Readonly<Record<string, string>> = {
   SER_SWITCH_CURRENT_SESSION: 'sessionId',
 };
 
+/** All pages get it with each of their steps. */
+const idOf = (value: unknown) => textOf(value)?.slice(0, 100);
+
 export function customRoutes(api: FastifyInstance, { counters, db, pages, push }: Practice): void {
   /** A page announces each of its steps, and learns what the others hold. */
   api.post('/customs/dispatch', async (request): Promise<{ mdSagaState: MdSagaState }> => {
@@ -26,10 +29,10 @@ export function customRoutes(api: FastifyInstance, { counters, db, pages, push }
         const { [TARGETS[String(type)] ?? '']: target = sessionId } = innerOf(payload);
         pages.set(spark, {
           user: account.userName,
-          patientId: textOf(patientId),
-          sessionId: textOf(target),
-          mode: textOf(mode),
-          identity: textOf(identity),
+          patientId: idOf(patientId),
+          sessionId: idOf(target),
+          mode: idOf(mode),
+          identity: idOf(identity),
         });
       }
     }

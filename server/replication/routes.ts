@@ -4,6 +4,7 @@ import type { Change, ChangesOptions, default as PouchDB, StoredDocument } from 
 import { isRecord } from 'shared/is-record';
 import type { Accounts } from '#accounts';
 import type { Database } from '#database';
+import { bundles } from '#http';
 import type { Log } from '#log';
 import { type Access, accessTo, FILTERS, replicationToken } from '#replication/access';
 import type { ReplicationStore } from '#replication/store';
@@ -204,7 +205,7 @@ export function serveReplication(
         return { results: await Promise.all(results.map(answerOf)) };
       });
 
-      couch.post('/:name/_bulk_docs', async (request, reply) => {
+      couch.post('/:name/_bulk_docs', bundles, async (request, reply) => {
         const { database, sees } = target(request);
         const { docs, new_edits } = (request.body ?? {}) as { docs?: unknown; new_edits?: boolean };
         if (!Array.isArray(docs) || !docs.every(isDocument)) throw new ProtocolError(400, 'bad_request', 'Missing list "docs".');

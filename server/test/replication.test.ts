@@ -73,7 +73,7 @@ test('a user gets the templates meant for him, and only by his login', async () 
   const own = local('own');
   await own.bulkDocs(
     [
-      { _id: 'for-all' },
+      { _id: 'for-all', content: 'x'.repeat(2_000_000) }, // templates hold pictures, too
       { _id: 'private', owner: 'doktor', allowedUsers: ['doktor'] },
       { _id: 'nurses', allowedUsers: ['#sestra'] },
       { _id: 'shared-set', source: 'unknown', allowedUsers: ['sestra'] },
