@@ -29,6 +29,7 @@ export default defineConfig({
           environment: 'node',
           include: ['*/test/**/*.test.ts'],
           exclude: [browserTests, 'server/**'],
+          globalSetup: './server/test/build.mjs', // the client's tests of saving talk to a real server
           sequence: { groupOrder: 0 },
         },
       },
