@@ -1,4 +1,4 @@
-import { hrStates, testHrState } from 'shared/cs/entries';
+import { hrStates, hrSuffix, testHrState } from 'shared/cs/entries';
 import type { ServerErrorDetails } from 'shared/md';
 import { mergeDeep } from 'shared/merge-deep';
 
@@ -96,14 +96,15 @@ export function isGone(failure: unknown): boolean {
 }
 
 /**
- * Whether a record can't be saved as it is, however often it is sent: it is gone, closed or somebody else's. What the user can
+ * Whether a record can't be saved as it is, however often it is sent: it is deleted, closed or somebody else's. What the user can
  * correct, or decides as a conflict of two open versions, is no such refusal.
  */
 export function isRefusedForGood(failure: unknown): boolean {
   const { statusCode = 0, context, codes, clientData, serverData } = (failure as Partial<Failure> | undefined)?.details ?? {};
   if (context === 'model-conflict') {
-    const isGranted = Boolean((clientData as { grantSave?: unknown } | undefined)?.grantSave);
-    return !isGranted && testHrState((serverData as { state?: number } | undefined)?.state, hrStates.closed);
+    const { state, type } = (serverData ?? {}) as { readonly state?: number; readonly type?: string };
+    const isGranted = Boolean((clientData as { readonly grantSave?: unknown } | undefined)?.grantSave);
+    return Boolean(type?.endsWith(hrSuffix.deleted)) || (!isGranted && testHrState(state, hrStates.closed));
   }
   return isGone(failure) || [403, 409].includes(statusCode) || (statusCode === 422 && Object.hasOwn(codes ?? {}, 'patientId'));
 }

@@ -12,10 +12,13 @@ import {
   type remotePatientHrAltered,
   sagaCalculatePatientSummary,
   selCurrentPatientId,
+  selCurrentPatientSessionId,
+  selSeesSessionEditor,
   selSession,
   selSessionChanges,
   type serHrAlterOnMd,
   type serStoreHrToMd,
+  sessionIsDeleted,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
 import {
@@ -167,11 +170,14 @@ export function* workRemotePatientHrAltered({
   if (altered.length === 0) return;
   yield* call(pushEditorsToModel); // what is being typed is a change too, and goes on being typed
   const pending = new Set((yield* pendingEntries()).map(({ ref }) => recordKey(ref)));
+  const written = (yield* select(selSeesSessionEditor)) ? yield* select(selCurrentPatientSessionId) : null;
   for (const { patientId, hr } of altered) {
     const data = apiToValues(hr);
     const ref = buildRef('session', patientId, firstIdOf(data.id ?? ''));
     if (!ref.secId || pending.has(recordKey(ref))) continue;
     const sessionId = findRecord(ref)?.ref.secId ?? data.id ?? '';
+    // It isn't deleted under the doctor's hands. When he goes on writing, he is asked what is to become of it.
+    if (sessionIsDeleted(data) && sessionId === written) continue;
     yield* put(redSessionPartialUpdate({ patientId, sessionId, data, refreshCurrent: false }));
   }
 }

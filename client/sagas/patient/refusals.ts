@@ -11,7 +11,14 @@ import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/
 import { selBusy } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { type SessionRecord, selCurrentPatientSessionId, selPatient, type serDecideRefused, sessionKill } from '#reducers/patient';
+import {
+  type SessionRecord,
+  selCurrentPatientSessionId,
+  selPatient,
+  type serDecideRefused,
+  sessionIsDeleted,
+  sessionKill,
+} from '#reducers/patient';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
 import { findLiveModel, isEmptyDocument } from '#resources/models/live';
 import { findRecord, firstIdOf, getMdModelHandler, idsOf } from '#resources/models/records';
@@ -120,7 +127,7 @@ function explain({ primId }: Ref, { entry, patient }: Whereabouts, failure: Fail
     const reason = `Pacienta medzitým niekto iný zlúčil: všetko o ňom má teraz ${nameOf(patient)} (${patient.code}).`;
     return { reason, place: 'Nový dekurz pribudne tam.' };
   }
-  if (isGone(failure)) return { reason: 'Dekurz medzitým niekto iný zmazal.' };
+  if (isGone(failure) || (entry && sessionIsDeleted(entry))) return { reason: 'Dekurz medzitým niekto iný zmazal.' };
   return { reason: testHrState(entry?.state, hrStates.closed) ? 'Dekurz medzitým niekto iný uzavrel.' : failure.message };
 }
 
@@ -174,7 +181,8 @@ function* decide(id: string, failure: Failure): Generator<unknown, Decided | und
     return { patientId: where.patient?.id ?? null };
   }
   const record = handler.data as SessionRecord;
-  const data = ref.type === 'session' ? ownSections(record.data ?? {}, where.entry?.data) : {};
+  const { entry } = where;
+  const data = ref.type === 'session' ? ownSections(record.data ?? {}, entry && !sessionIsDeleted(entry) ? entry.data : {}) : {};
   const canKeep = !isEmptyDocument(data);
   const patientId = ref.primId ?? '';
   const model = findLiveModel(ref, record.id);

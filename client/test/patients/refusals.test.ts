@@ -27,6 +27,8 @@ async function refused(disturb: string) {
   const address = `patients/${patient.id}/hrs/${entry?.id}`;
   const disturbances: Record<string, () => Promise<unknown>> = {
     'entry deleted': () => other.call('DELETE', `hrs/${entry?.id}`),
+    'entry put into the bin': () =>
+      other.call('POST', 'hrs/alter', { bulkPayload: [{ action: 'hrDeleted', hrId: entry?.id, payload: { deleted: true } }] }),
     'entry closed': () => other.call('PUT', address, { ...entry, state: 1 }),
     'entry given to another doctor': () => other.call('PUT', address, { ownerId: 'P99999999999' }),
     'patient merged': () => other.call('PATCH', `patients/merge?targetId=${twin.id}&sourceIds[]=${patient.id}`),
@@ -56,6 +58,7 @@ async function refused(disturb: string) {
 
 test.each([
   ['entry deleted', 'patient', ['bolesti hlavy'], []],
+  ['entry put into the bin', 'patient', ['bolesti', 'bolesti hlavy'], ['bolesti']],
   ['entry closed', 'patient', ['bolesti', 'bolesti hlavy'], ['bolesti']],
   ['entry given to another doctor', 'patient', ['bolesti', 'bolesti hlavy'], ['bolesti']],
   ['patient merged', 'twin', ['bolesti', 'bolesti hlavy'], ['bolesti']],
