@@ -73,6 +73,10 @@ export const mdFetchPatientByCode = (code: string) =>
 export const mdPostPatient = (patient: PatientRecord) =>
   reported('mdPostPatient', async () => apiToValues(await apiS.post<PatientRecord>(path`patients`, patient)));
 
+/** Changes some of a patient's data and leaves the others as the server has them. */
+export const mdChangePatient = (id: string, changes: Partial<PatientRecord>) =>
+  reported('mdChangePatient', async () => apiToValues(await apiS.update<PatientRecord>(path`patients/${id}`, changes)));
+
 /** Deletes what is below a path. Whatever the server doesn't have any more counts as deleted. */
 async function remove<T>(resource: Path, criteria?: Criteria): Promise<T | undefined> {
   try {

@@ -15,3 +15,14 @@ export function takeUntouched(mine: PatientRecord, theirs: PatientRecord): Parti
   const untouched = names.filter((name) => plain(member(mine, name)) === plain(member(before, name)));
   return Object.fromEntries(untouched.map((name) => [name, member(theirs, name) ?? null]));
 }
+
+// They tell who a patient is: a change of theirs was meant for one record only.
+const IDENTIFYING = ['id', 'mt', 'code', 'rc'];
+
+/** What the user has changed of a patient's data, without what tells who he is. */
+export function takeChanged(mine: PatientRecord): Partial<PatientRecord> {
+  const before = versions.get(mine.id ?? '');
+  const untouched = takeUntouched(mine, mine);
+  const isChanged = ([name]: [string, unknown]) => !Object.hasOwn(untouched, name) && !IDENTIFYING.includes(name) && !name.startsWith('@');
+  return before ? Object.fromEntries(Object.entries(mine).filter(isChanged)) : {};
+}

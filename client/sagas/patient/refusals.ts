@@ -23,8 +23,9 @@ import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-cha
 import { findLiveModel, isEmptyDocument } from '#resources/models/live';
 import { findRecord, firstIdOf, getMdModelHandler, idsOf } from '#resources/models/records';
 import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
-import { mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
+import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { refusalOf, workSaveHr } from '#sagas/apis/md-post';
+import { takeChanged } from '#sagas/apis/patient-versions';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
@@ -58,7 +59,16 @@ async function locate(ref: Ref, { id }: { readonly id?: string | null }): Promis
   return { entry, patient: await find<PatientRecord>(patientId) };
 }
 
-// --- The text as an entry of its own --------------------------------------------------------------------------------
+// --- What the user keeps --------------------------------------------------------------------------------------------
+
+/** What the user has decided: who is open in the end, and the entry that his text has become. */
+export interface Decided {
+  readonly patientId: string | null;
+  readonly sessionId?: string | undefined;
+}
+
+/** Answers nothing when the server didn't take it. */
+type Keeping = Generator<unknown, Decided | undefined>;
 
 /**
  * What only the user's version says. What the server has of the entry stays there: a performance must not be billed twice, nor a
@@ -93,20 +103,27 @@ function* standInFor(patientId: string): Generator<unknown, PatientRecord | unde
   return made;
 }
 
-/** Answers the new entry once the server has it. */
-function* keepAsNew(record: SessionRecord, data: DekurzJSON, patient: PatientRecord): Generator<unknown, string | undefined> {
+/** The text becomes an entry of the user's own, with the patient or who stands in for him. */
+function* keepEntry(record: SessionRecord, data: DekurzJSON, whose: PatientRecord | undefined): Keeping {
+  const patient = whose ?? (yield* standInFor(record.patientId));
+  if (!patient?.id) return undefined;
   const user = yield* select(selCurrentUser);
-  const fresh = prepareNewHr(user, yield* select(selCurrentUserIdentity), patient.id ?? '', patient, record.summary ?? '');
+  const fresh = prepareNewHr(user, yield* select(selCurrentUserIdentity), patient.id, patient, record.summary ?? '');
   // With its own time it is known again should the answer get lost.
   const saved = yield* workSaveHr({ ...fresh, time: record.time, type: record.type, data });
   if (typeof saved !== 'object' || !saved.id) return undefined;
   yield* put(redAddUiMessage({ id: buildRefKey('session', patient.id), text: true })); // an earlier attempt may have failed
-  return saved.id;
+  return { patientId: patient.id, sessionId: saved.id };
+}
+
+/** What was changed of a patient's data. */
+function* keepPatient(record: PatientRecord, mergedInto: PatientRecord | undefined): Keeping {
+  const kept = mergedInto?.id ? yield* call(mdChangePatient, mergedInto.id, takeChanged(record)) : yield* standInFor(record.id ?? '');
+  return kept && { patientId: kept.id ?? null };
 }
 
 // --- The decision ---------------------------------------------------------------------------------------------------
 
-const KEEP = { id: 'keep', title: 'Ponechaj ako nový dekurz', focus: true };
 const DISMISS = { id: 'dismiss', title: 'Zahoď moje zmeny' };
 
 const nameOf = (patient: PatientRecord | undefined) => buildFullNameFromPatientDoc(patient ?? {});
@@ -117,18 +134,37 @@ function titleOf(ref: Ref, record: Partial<SessionRecord>, patient: PatientRecor
   return `${nameOf(patient)}, dekurz: ${time} "${record.summary || 'bez názvu'}"`;
 }
 
-/** Why it can't be saved, and where the text goes when it is kept. */
-function explain({ primId }: Ref, { entry, patient }: Whereabouts, failure: Failure): Pick<RefusedModel, 'reason' | 'place'> {
-  if (!patient) {
-    const place = 'Nový dekurz dostane dočasný pacient s rovnakým menom. Môžete ho neskôr zlúčiť so správnym pacientom.';
-    return { reason: 'Pacienta medzitým niekto iný zmazal.', place };
+function reasonFor({ primId }: Ref, { entry, patient }: Whereabouts, failure: Failure): string {
+  if (!patient) return 'Pacienta medzitým niekto iný zmazal.';
+  if (!idsOf(primId).includes(patient.id ?? ''))
+    return `Pacienta medzitým niekto iný zlúčil: všetko o ňom má teraz ${nameOf(patient)} (${patient.code}).`;
+  if (isGone(failure) || (entry && sessionIsDeleted(entry))) return 'Dekurz medzitým niekto iný zmazal.';
+  return testHrState(entry?.state, hrStates.closed) ? 'Dekurz medzitým niekto iný uzavrel.' : failure.message;
+}
+
+/** A way to keep the changes. */
+interface Way {
+  readonly title: string;
+  /** Where they go. */
+  readonly place?: string | undefined;
+  readonly keep: () => Keeping;
+}
+
+function wayFor({ type, primId }: Ref, record: SessionRecord | PatientRecord, { entry, patient }: Whereabouts): Way | undefined {
+  const isSame = idsOf(primId).includes(patient?.id ?? '');
+  const standIn = 'dočasný pacient s rovnakým menom. Môžete ho neskôr zlúčiť so správnym pacientom.';
+  if (type === 'session') {
+    const written = record as SessionRecord;
+    const data = ownSections(written.data ?? {}, entry && !sessionIsDeleted(entry) ? entry.data : {});
+    if (isEmptyDocument(data)) return undefined;
+    const place = patient ? 'Nový dekurz pribudne tam.' : `Nový dekurz dostane ${standIn}`;
+    return { title: 'Ponechaj ako nový dekurz', place: isSame ? undefined : place, keep: () => keepEntry(written, data, patient) };
   }
-  if (!idsOf(primId).includes(patient.id ?? '')) {
-    const reason = `Pacienta medzitým niekto iný zlúčil: všetko o ňom má teraz ${nameOf(patient)} (${patient.code}).`;
-    return { reason, place: 'Nový dekurz pribudne tam.' };
-  }
-  if (isGone(failure) || (entry && sessionIsDeleted(entry))) return { reason: 'Dekurz medzitým niekto iný zmazal.' };
-  return { reason: testHrState(entry?.state, hrStates.closed) ? 'Dekurz medzitým niekto iný uzavrel.' : failure.message };
+  if (type !== 'patient' || isSame) return undefined;
+  const keep = () => keepPatient(record, patient);
+  if (!patient) return { title: 'Ponechaj ako nového pacienta', place: `Vznikne ${standIn}`, keep };
+  if (Object.keys(takeChanged(record)).length === 0) return undefined;
+  return { title: 'Ponechaj moje zmeny', place: 'Údaje, ktoré ste zmenili, sa zapíšu tam.', keep };
 }
 
 /** The record is as the server has it, and nothing of it waits to be saved. */
@@ -148,12 +184,6 @@ function* forget(id: string, { entry }: Whereabouts): Generator<unknown, void> {
   yield* workRemotePatientHrAltered({ payload: [{ patientId, hr: entry }] });
   // The history shows it as it was being written.
   eventAggregator.publish('history-redraw-hr', { refId: sessionId, type: entry.type, json: entry.data ?? {} });
-}
-
-/** What the user has decided: who is open in the end, and the entry that his text has become. */
-export interface Decided {
-  readonly patientId: string | null;
-  readonly sessionId?: string | undefined;
 }
 
 /** Opening a patient is several steps in the queue: who has just put one off is not asked again by the others. */
@@ -180,22 +210,23 @@ function* decide(id: string, failure: Failure): Generator<unknown, Decided | und
     yield* forget(id, where); // it was deleted here meanwhile
     return { patientId: where.patient?.id ?? null };
   }
-  const record = handler.data as SessionRecord;
-  const { entry } = where;
-  const data = ref.type === 'session' ? ownSections(record.data ?? {}, entry && !sessionIsDeleted(entry) ? entry.data : {}) : {};
-  const canKeep = !isEmptyDocument(data);
-  const patientId = ref.primId ?? '';
+  const standIn = ref.type === 'patient' ? standIns.get(ref.primId ?? '') : undefined;
+  if (standIn) {
+    yield* forget(id, where); // he has got these changes too
+    return { patientId: standIn.id ?? null };
+  }
+  const { data: record } = handler;
+  const way = wayFor(ref, record as SessionRecord, where);
   const model = findLiveModel(ref, record.id);
   model?.freeze('workDecideRefused');
   try {
-    const { reason, place } = explain(ref, where, failure);
     const dialog: RefusedModel = {
       title: 'Zmeny neboli uložené',
-      actions: canKeep ? [DISMISS, KEEP] : [DISMISS],
+      actions: [DISMISS, ...(way ? [{ id: 'keep', title: way.title, focus: true }] : [])],
       hasCancel: true,
-      record: titleOf(ref, record, yield* select(selPatient, patientId)),
-      reason,
-      place: canKeep ? place : undefined,
+      record: titleOf(ref, record as SessionRecord, yield* select(selPatient, ref.primId)),
+      reason: reasonFor(ref, where, failure),
+      place: way?.place,
     };
     const { output } = yield* call(() => openDialog(SaveRefused, dialog, true));
     if (!output) {
@@ -204,16 +235,12 @@ function* decide(id: string, failure: Failure): Generator<unknown, Decided | und
       return undefined;
     }
     keepInJournals('ui-refused', { hrId: record.id, record, resolve: output.id }, 'resolve', record.id?.slice(0, 13));
-    if (output.id !== KEEP.id) {
-      yield* forget(id, where);
-      return { patientId: where.patient?.id ?? null };
-    }
-    const patient = where.patient ?? (yield* standInFor(patientId));
-    const sessionId = patient && (yield* keepAsNew(record, data, patient));
-    if (!sessionId) return undefined;
+    const isKept = way && output.id !== DISMISS.id;
+    const decided = isKept ? yield* way.keep() : { patientId: where.patient?.id ?? null };
+    if (!decided) return undefined;
     yield* forget(id, where);
-    if (patient.id === patientId) yield* workRefreshHrFromMd(sessionId);
-    return { patientId: patient.id ?? null, sessionId };
+    if (decided.sessionId && decided.patientId === ref.primId) yield* workRefreshHrFromMd(decided.sessionId);
+    return decided;
   } finally {
     if (model?.isFrozen()) model.unfreeze();
     yield* call(returnFocus);

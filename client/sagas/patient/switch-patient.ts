@@ -433,13 +433,14 @@ export function* workSerSwitchCurrentPatient({
   return false;
 }
 
-/** Shows what has become of the open entry: the new one, or the history of its patient. Without him there is nothing to be shown. */
+/** Shows what has become of the open entry: the new one, or the card of its patient. Without him there is nothing to be shown. */
 export function* openDecided({ patientId, sessionId }: Decided): Generator<unknown, void> {
-  const isSplit = (yield* select(selCurrentPatientMode)) === patientModes.MODE_SPLIT;
-  const writing = isSplit ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION;
+  const { MODE_DEMOGRAPHICS, MODE_HISTORY, MODE_SESSION, MODE_SPLIT } = patientModes;
+  const mode = yield* select(selCurrentPatientMode);
+  const writing = mode === MODE_SPLIT ? MODE_SPLIT : MODE_SESSION;
   const entry = sessionId && { sessionId, changeMode: writing, editorAction: { action: 'write_on', data: {} } };
-  const history = patientId && { changeMode: patientModes.MODE_HISTORY };
-  yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, ...(entry || history) }));
+  const card = patientId && { changeMode: mode === MODE_DEMOGRAPHICS ? MODE_DEMOGRAPHICS : MODE_HISTORY };
+  yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId, ...(entry || card) }));
   if (!patientId) yield* workSerNavigateTo(serNavigateTo({ route: 'home', forced: true }), { ref: 'openDecided' });
 }
 

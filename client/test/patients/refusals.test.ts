@@ -132,6 +132,28 @@ test('a refusal is told by itself once; who puts it off keeps his text, and is a
   await isOpen(next.id);
 });
 
+test.each([
+  ['patient merged', 'Pacient 3'],
+  ['patient deleted', 'Pacient 1'],
+])('%s while his data are changed: the changes are not lost either', async (disturb, name) => {
+  const { page, other, patient } = await refused('');
+  const { patientDataModel } = await import('../../resources/models/live.ts');
+  const { serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  const twin = (await other.call('GET', 'patients/byCode?code=3')).patient;
+  await page.open(patient.id, { changeMode: 'demographics', safeFlushModels: true });
+  if (disturb === 'patient merged') await other.call('PATCH', `patients/merge?targetId=${twin.id}&sourceIds[]=${patient.id}`);
+  else {
+    await other.call('DELETE', `patients/${patient.id}/hrs`);
+    await other.call('DELETE', `patients/${patient.id}`);
+  }
+  patientDataModel.edit('telephone', '+421905111222');
+  page.store.dispatch(serStoreProcessChanges());
+  expect(await page.answer('keep')).toBe(QUESTION);
+  await vi.waitFor(() => expect([page.at(), page.patientId()]).toEqual(['patient/demographics', expect.not.stringMatching(patient.id)]));
+  expect(await other.call('GET', `patients/${page.patientId()}`)).toMatchObject({ lastName: name, telephone: '+421905111222' });
+  expect(page.pending()).toEqual([]);
+});
+
 test('patients clicked in a row: the last one opens, each text is in its own record', async () => {
   const { page, patient, next, twin, texts, goToNext, isOpen } = await refused('entry deleted');
   const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
