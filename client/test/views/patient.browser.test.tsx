@@ -98,7 +98,7 @@ test('an entry has a menu: what may not be done with it is not in there', async 
     await userEvent.click(document.querySelectorAll('.history .entry-header')[place] as HTMLElement, { button: 'right' });
     return [...document.querySelectorAll('.context-menu li')].map((row) => row.textContent?.replace(/^\w+_?\w*(?=[A-ZŽ])/, ''));
   };
-  const ofAll = ['Rozbaliť všetko', 'Zabaliť všetko'];
+  const ofAll = ['Rozbaliť všetko', 'Zabaliť všetko', 'Skopírovať do nového dekurzu'];
   expect(await menuOf(1)).toEqual(['Zmazať dekurz', ...ofAll]);
   expect(await menuOf(0)).toEqual(['Edituj dekurz', 'Zmazať dekurz', ...ofAll]);
   await userEvent.click(page.getByText('Zmazať dekurz'));
