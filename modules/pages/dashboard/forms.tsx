@@ -1,5 +1,5 @@
 import { Button, TextInput } from '@mantine/core';
-import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { readAddress } from './address.ts';
 import { submitLogin, takeCertificate } from './login.ts';
 import type { ServerEntry, Servers } from './servers.ts';
@@ -92,7 +92,12 @@ export function CertificateForm({ servers, server }: { servers: Servers; server:
 export function LoginForm({ servers, server }: { servers: Servers; server: ServerEntry }) {
   const [email, setEmail] = useState(server.username ?? '');
   const [password, setPassword] = useState('');
-  const login = (remember: boolean) => void submitLogin(servers, { email, password }, remember);
+  const field = useRef<HTMLInputElement>(null);
+  const login = async (remember: boolean) => {
+    await submitLogin(servers, { email, password }, remember);
+    // A wrong password is there to be typed over, unless the next one is being typed already.
+    if (document.activeElement === field.current && field.current?.value === password) field.current.select();
+  };
   return (
     <Form className="login-form" onSubmit={() => login(false)} onCancel={() => servers.closeLoginForm()}>
       <TextInput
@@ -103,6 +108,7 @@ export function LoginForm({ servers, server }: { servers: Servers; server: Serve
         onChange={({ currentTarget }) => setEmail(currentTarget.value)}
       />
       <TextInput
+        ref={field}
         type="password"
         autoComplete="new-password"
         placeholder="Heslo"

@@ -30,7 +30,7 @@ test('the keyboard alone logs in: a wrong password is told, the right one is han
   await status().toHaveTextContent('Zadajte heslo užívateľa.');
   await userEvent.keyboard('x{Enter}');
   await status().toHaveTextContent('Uživateľ alebo heslo nie je správne');
-  await userEvent.keyboard('{Backspace}demo{Enter}');
+  await userEvent.keyboard('demo{Enter}');
   await handedOver();
   expect(host.lastSent('md-login-success')).toEqual({
     uiUrl: expect.stringMatching(/^http:\/\/10\.0\.0\.5:3000\/ui\/\?v=\d+#\/stack$/),
