@@ -61,7 +61,6 @@ export default defineConfig({
         test: {
           ...patience,
           name: 'browser',
-          testTimeout: 60_000, // what never comes is waited for until then
           include: [`*/test/${browserTests}`],
           sequence: { groupOrder: 1 },
           browser: {

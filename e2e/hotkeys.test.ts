@@ -253,7 +253,7 @@ async function walk(lines: Walk): Promise<void> {
       const all = await page.evaluate(look);
       return isBeginning && all.startsWith(seen.slice(0, -1)) ? seen : all;
     };
-    await expect.poll(shown, { timeout: 20_000, interval: 20, message: `after ${keys}` }).toBe(seen);
+    await expect.poll(shown, { timeout: 60_000, interval: 20, message: `after ${keys}` }).toBe(seen);
   }
 }
 

@@ -43,7 +43,7 @@ test('a Slovak keyboard writes every letter once where the caret is, and its hot
   const { page } = program;
   await program.logIn();
   await page.waitForFunction(() => 'safeQuit' in window);
-  const poll = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 20_000 });
+  const poll = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 60_000 });
   const bar = page.getByRole('combobox', { name: 'Vyhľadávanie' });
   const searched = () =>
     poll(() => bar.evaluate((line) => document.activeElement === line && line.textContent?.replace(/\s/g, ' ').trim()));

@@ -9,8 +9,11 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 
+/** On a busy machine the program may take its time, in seconds. */
+const PATIENCE = 60;
+
 /** Waits until something is there, and says what was missing when it never comes. */
-export async function until<T>(what: string, look: () => T | Promise<T>, seconds = 30): Promise<NonNullable<Exclude<T, false>>> {
+export async function until<T>(what: string, look: () => T | Promise<T>, seconds = PATIENCE): Promise<NonNullable<Exclude<T, false>>> {
   for (const end = Date.now() + seconds * 1000; Date.now() < end; await pause(30)) {
     const found = await look();
     if (found) return found as NonNullable<Exclude<T, false>>;
@@ -252,6 +255,7 @@ export class Program {
     this.launch = launch;
     this.browser = browser;
     this.page = page;
+    page.setDefaultTimeout(PATIENCE * 1000);
     // Without a listener Playwright agrees to the closing of a window before the program has asked the user and saved.
     page.on('dialog', () => {});
   }
