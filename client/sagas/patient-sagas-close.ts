@@ -3,6 +3,7 @@ import { hrStates, patientModes, receptStatuses, testHrState } from 'shared/cs/e
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { SessionEnd } from 'shared/md';
+import type { HrDocument } from 'shared/records';
 import { call, delay, fork, join, put, race, select, spawn, take } from 'typed-redux-saga';
 import { prefDefaults } from '#configs/defaults';
 import { simpleConfirmDialog } from '#libs/dialogs';
@@ -158,7 +159,7 @@ const isFilled = ({ value }: DekurzSectionRecord) => Boolean(value.id?.value || 
 const asSending = (section: DekurzSectionRecord) =>
   !isFilled(section) || hasBarcode(section) || [sentSuccess.val, unknown.val].some((status) => status === statusOf(section))
     ? undefined
-    : { status: field(sending.val), error: field('') };
+    : { status: field(sending.val), error: field(''), ...(section.value.error_zp && { error_zp: field('') }) };
 
 /** What still has no barcode may be with the insurer, or not. */
 const asUnclear = (section: DekurzSectionRecord) =>
@@ -183,10 +184,17 @@ interface Ended {
 
 const idOf = ({ payload }: EndAction) => payload.dataForAfterSave.session?.id;
 
-/** Reads how the server has the entry now. */
+/** Reads how the server has the entry now. One that doesn't answer is asked again when it is back: the entry may be closed by then. */
 function* readState(id: string): Saga<Ended | undefined> {
   const fetched = yield* call(fetchHr, id);
+  if (!fetched) yield* spawn(readStateLater, id);
   return fetched && { session: fetched.hr as SessionRecord };
+}
+
+function* readStateLater(id: string): Saga {
+  yield* take(primusOpen);
+  const state = yield* readState(id);
+  if (state) yield* put(remoteSagaSessionClosed({ dataForAfterSave: { session: state.session as HrDocument }, wasSilent: true }));
 }
 
 /** Waits for the message about the entry. When none comes, or was missed while the connection was away, the server is asked. */

@@ -102,6 +102,7 @@ export async function checkHrDialog(toCheck: ToCheck, purpose: Purpose, editor: 
   const errors = await checkHr(toCheck);
   if (errors.length === 0) {
     dispatch(redAddUiMessage(ALL_WELL));
+    if (purpose.test) editor?.focusEditor?.(); // he goes on writing
     return { confirmed: true, errors, isRelevant: false };
   }
   const isRelevant = errors.some(({ eVysetrenieRelevant }) => eVysetrenieRelevant);

@@ -89,7 +89,8 @@ test('a refused entry is open again, and can be closed once the reason is gone',
   await close();
   await confirm();
   await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
-  expect([(await prescribed())?.status?.value, page.messages().filter(({ patient }) => patient)]).toEqual(['1', []]);
+  const { status, error_zp } = (await prescribed()) ?? {};
+  expect([status?.value, error_zp?.value, page.messages().filter(({ patient }) => patient)]).toEqual(['1', '', []]);
 });
 
 test('a prescription of which nobody knows whether it was sent keeps the doctor with the entry, which is closed', async () => {
@@ -135,6 +136,28 @@ test('a closing that the server can not take changes nothing; one whose answer i
   await confirm();
   await vi.waitFor(() => expect([page.at(), busy()]).toEqual(['patient/history', 0]));
   expect([(await stored())?.state, (await prescribed())?.status?.value]).toEqual([1, '1']);
+});
+
+test('a closing that was carried out while the server could not be asked is seen once it is back', async () => {
+  const { page, busy, confirm, stored, close } = await practice({ outcome: 'never' });
+  const { primusOpen } = await import('../../reducers/app.ts');
+  const send = globalThis.fetch;
+  let isAway = false;
+  const failing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    const isClosing = String(init?.body).includes('"state":1');
+    if (isClosing) await send(address, init);
+    isAway ||= isClosing;
+    if (isAway) throw new TypeError('connection lost');
+    return send(address, init);
+  });
+  onTestFinished(() => failing.mockRestore());
+  await close();
+  await confirm();
+  await vi.waitFor(() => expect([isAway, page.at(), busy()]).toEqual([true, 'patient/session', 0]));
+  failing.mockRestore();
+  expect((await stored())?.state).toBe(1);
+  page.store.dispatch(primusOpen());
+  await vi.waitFor(() => expect([page.at(), page.entry()]).toEqual(['patient/history', undefined]));
 });
 
 test.each([
