@@ -69,11 +69,11 @@ export function alter(entry: HrDocument, { action, sectionId, payload }: Alterat
   return altered;
 }
 
-/** Tells all pages of entries that changed behind their backs. */
-export function announceAltered({ push, records }: Pick<Practice, 'push' | 'records'>, entries: readonly Stored[]): void {
+/** Tells all pages of entries that changed behind their backs; the page that wrote them itself is left out. */
+export function announceAltered({ push, records }: Pick<Practice, 'push' | 'records'>, entries: readonly Stored[], writer?: string): void {
   const altered = (entries as readonly (Stored & HrDocument)[]).map((hr) => {
     const code = records.find('patient', hr.patientId)?.code;
     return { patientId: hr.patientId, ...(typeof code === 'string' && { patientCode: code }), hr };
   });
-  if (altered.length > 0) setImmediate(() => push.send('PATIENT_HR_ALTERED', altered)); // the answer to the request comes first
+  if (altered.length > 0) setImmediate(() => push.send('PATIENT_HR_ALTERED', altered, ({ id }) => id !== writer)); // the answer to the request comes first
 }

@@ -35,9 +35,19 @@ const read = (row: Row): Appointment => JSON.parse(row.record);
 
 export class Appointments {
   readonly #db: Database;
+  readonly #watchers: ((patientId: string) => void)[] = [];
 
   constructor(db: Database) {
     this.#db = db;
+  }
+
+  /** Called with the patients whose terms change. */
+  onChange(take: (patientId: string) => void): void {
+    this.#watchers.push(take);
+  }
+
+  #tell(patientId: string | null | undefined): void {
+    if (patientId) for (const take of this.#watchers) take(patientId);
   }
 
   /** By its id, or by its id inside an entry. */
@@ -77,6 +87,7 @@ export class Appointments {
     const content = Object.entries(given).filter(([name]) => !SHOWN_ONLY.has(name));
     const appointment = { ...Object.fromEntries(content), id, start } as Appointment;
     const { objId, patientId } = appointment.ref ?? {};
+    const former = this.find(id)?.ref?.patientId;
     this.#db.run(
       `INSERT INTO appointment (id, objId, patientId, start, record) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET objId = excluded.objId, patientId = excluded.patientId, start = excluded.start, record = excluded.record`,
@@ -86,15 +97,19 @@ export class Appointments {
       new Date(start).toISOString(),
       JSON.stringify(appointment),
     );
+    for (const each of new Set([former, patientId])) this.#tell(each);
     return appointment;
   }
 
   remove(id: string): void {
-    this.#db.run('DELETE FROM appointment WHERE id = ?', id);
+    const [removed] = this.#db.all<{ patientId: string | null }>('DELETE FROM appointment WHERE id = ? RETURNING patientId', id);
+    this.#tell(removed?.patientId);
   }
 
   removeOf(patientId: string): string[] {
-    return this.#db.all<{ id: string }>('DELETE FROM appointment WHERE patientId = ? RETURNING id', patientId).map(({ id }) => id);
+    const removed = this.#db.all<{ id: string }>('DELETE FROM appointment WHERE patientId = ? RETURNING id', patientId);
+    if (removed.length > 0) this.#tell(patientId);
+    return removed.map(({ id }) => id);
   }
 }
 

@@ -2,12 +2,14 @@ import { isoDate2YYYYMMDD } from 'shared/cleverData';
 import { getSpecLekara, specKapLog } from 'shared/cleverUtils';
 import { hrTypes } from 'shared/cs/entries';
 import { moveDate } from 'shared/dates';
-import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
 import type { KapLogItem, PatientInfo, PatientRecord } from 'shared/records';
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
 import type { Database, LongList, Value } from '#database';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
 
 type Patient = PatientRecord & { readonly id: string };
 
@@ -46,6 +48,53 @@ const registrationsOf = ({ patientId, time, ownerId, zp, ...sections }: Registra
       item: { d: isoDate2YYYYMMDD(String(value.date?.props.propValue ?? time)), dHr: time, ownerId, zp, s },
     })),
   );
+
+/** What an entry says of registrations; the same text as long as nothing of it changes. */
+const registrationIn = (entry: Stored | undefined): string => {
+  const { kp, xkp } = (entry?.data ?? {}) as DekurzJSON;
+  return entry && (kp || xkp) ? JSON.stringify([kp, xkp, entry.type, entry.time, entry.ownerId, entry.billTo]) : '';
+};
+
+/** Tells the pages of identities what each of them knows about the patient now. */
+export function announceInfo(
+  { patientInfos, push }: Pick<Practice, 'patientInfos' | 'push'>,
+  patient: Stored,
+  identities: readonly string[],
+) {
+  const known = identities.map((identity) => ({ identity, patientCode: String(patient.code), data: patientInfos.of(patient, identity) }));
+  // The answer to the request comes first.
+  setImmediate(() => {
+    for (const each of known) push.send('PATIENT_INFO_CHANGED', each);
+  });
+}
+
+/** Pages learn at once when an entry registers a patient or ends that, and when his terms change. */
+export function followPatients(practice: Practice): void {
+  const { accounts, appointments, log, push, records } = practice;
+  const changed = new Set<string>();
+  const tell = () => {
+    const identities = new Set(push.connections().flatMap(({ session }) => Object.keys(accounts.identities(session.account))));
+    const patients = [...changed].map((id) => records.find('patient', id));
+    changed.clear();
+    for (const patient of patients) if (patient) announceInfo(practice, patient, [...identities]);
+  };
+  const note = (patientId: string) => {
+    if (changed.size === 0)
+      setImmediate(() => {
+        try {
+          tell();
+        } catch (error) {
+          log.error('what is known of patients was not announced', error);
+        }
+      });
+    changed.add(patientId);
+  };
+  appointments.onChange(note);
+  records.onChange(({ kind, former, record }) => {
+    if (kind !== 'hr' || registrationIn(former) === registrationIn(record)) return;
+    for (const entry of [former, record]) if (entry) note(String(entry.patientId));
+  });
+}
 
 /** What is known about a patient beside his own record. */
 export class PatientInfos {

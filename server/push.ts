@@ -16,6 +16,7 @@ type TakeFrame = (frame: PageFrame, from: Connection) => void;
 export interface Push {
   /** Sends to every connected page, or to those that `to` chooses. */
   send<K extends keyof PushMessages>(type: K, payload: PushMessages[K], to?: (connection: Connection) => boolean): void;
+  connections(): readonly Connection[];
   onFrame(take: TakeFrame): void;
   connection(id: string | undefined): Connection | undefined;
   onClose(take: (connection: Connection) => void): void;
@@ -66,6 +67,7 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
     send(type, payload, to = () => true) {
       for (const { spark, connection } of open.values()) if (to(connection)) spark.write({ type, payload });
     },
+    connections: () => [...open.values()].map(({ connection }) => connection),
     onFrame: (take) => void takers.push(take),
     connection: (id) => (id === undefined ? undefined : open.get(id)?.connection),
     onClose: (take) => void closed.push(take),

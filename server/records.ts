@@ -43,6 +43,11 @@ export interface SaveOptions {
   readonly allow?: (stored: Stored) => void;
 }
 
+/** A record was stored or deleted. It may have been new. */
+export type Change =
+  | { readonly kind: KindName; readonly former: Stored | undefined; readonly record: Stored }
+  | { readonly kind: KindName; readonly former: Stored; readonly record: undefined };
+
 /** Refuses a record that must not be stored so, or answers what is stored in its place. */
 export type Check = (next: Stored, stored?: Stored) => Stored;
 
@@ -81,9 +86,19 @@ const conflictActions = (refType: Kind['refType']) => [
 
 export class Records {
   #db: Database;
+  readonly #watchers: ((change: Change) => void)[] = [];
 
   constructor(db: Database) {
     this.#db = db;
+  }
+
+  /** Called within the transaction, which may still come to nothing. */
+  onChange(take: (change: Change) => void): void {
+    this.#watchers.push(take);
+  }
+
+  #tell(change: Change): void {
+    for (const take of this.#watchers) take(change);
   }
 
   find(kind: KindName, id: string): Stored | undefined {
@@ -139,6 +154,7 @@ export class Records {
       if (this.find(kind, id)) throw told(409, 'Záznam s týmto číslom už existuje.');
       const checked = check(record);
       this.#write(kind, checked, spark);
+      this.#tell({ kind, former: undefined, record: checked });
       return checked;
     });
   }
@@ -154,6 +170,7 @@ export class Records {
       if (!override && mt && Date.parse(mt) < Date.parse(stored.mt)) throw this.#conflict(kind, stored, incoming, spark);
       const record = check({ ...next, mt: nextStamp(stored.mt) }, stored);
       this.#write(kind, record, spark);
+      this.#tell({ kind, former: stored, record });
       return record;
     });
   }
@@ -168,6 +185,7 @@ export class Records {
       if (kind === 'patient') forgetPatient(this.#db, id);
       this.#db.run(`DELETE FROM ${kind} WHERE id = ?`, id);
       writeJournal(this.#db, { userName, action: 'delete', event: kind, ref: id, data: stored });
+      this.#tell({ kind, former: stored, record: undefined });
     });
   }
 

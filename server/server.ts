@@ -41,7 +41,7 @@ import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
 import { openOutbox } from '#outbox';
 import { Pages } from '#pages';
-import { PatientInfos } from '#patient-infos';
+import { followPatients, PatientInfos } from '#patient-infos';
 import type { Practice } from '#practice';
 import { openPush } from '#push';
 import { Records } from '#records';
@@ -151,6 +151,8 @@ async function run(options: Options): Promise<void> {
     replicas: store,
     log,
   };
+
+  followPatients(practice);
 
   let stopping = false;
   const stop = async () => {

@@ -36,6 +36,8 @@ export interface ViewModel {
   pushEditorToModel?(returnAction?: boolean, ref?: unknown): unknown;
   /** Waits for what the editor is still looking up of what was typed; nothing when it has all. */
   settled?(): Promise<void> | undefined;
+  /** Something is half typed or being chosen for a field of the editor, and must find that field there. */
+  isHalfDone?(): boolean;
   signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
   focusEditor?(): void;
   /** The page may open a closed entry for writing the next time it is shown. */

@@ -92,7 +92,7 @@ import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
-import { workRemotePatientHrAltered, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
+import { workHrAlteredElsewhere, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
 import {
   workSerDecideRefused,
   workSerDisposePatientNow,
@@ -133,7 +133,7 @@ export const serialMap: SerialMap = {
   [serChangeCurrentPatientMode.type]: workSagaChangeCurrentPatientMode,
   [serReloadPatientIfExists.type]: workSerReloadPatientIfExists,
   [serCreatePatient.type]: workSagaCreatePatient,
-  [remotePatientHrAltered.type]: workRemotePatientHrAltered,
+  [remotePatientHrAltered.type]: workHrAlteredElsewhere,
   [serUnsetCurrentSession.type]: workSerUnsetCurrentSession,
   [serSwitchCurrentPatient.type]: workSerSwitchCurrentPatient,
   [serSwitchCurrentPatientDone.type]: workSerSwitchCurrentPatientDone,

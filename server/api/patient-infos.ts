@@ -3,6 +3,7 @@ import { escapeHtml } from 'shared/escape-html';
 import { dateTimeSlovak } from 'shared/time-helper';
 import { told } from '#errors';
 import { identityOf, innerOf, listOf, recordOf, sessionOf, textOf } from '#http';
+import { announceInfo } from '#patient-infos';
 import type { Practice } from '#practice';
 
 interface ByCode {
@@ -14,7 +15,7 @@ const MOST = 1000;
 
 /** What is known about patients beside their records. */
 export function patientInfoRoutes(api: FastifyInstance, practice: Practice): void {
-  const { accounts, appointments, db, patientInfos, push, records } = practice;
+  const { accounts, appointments, db, patientInfos, records } = practice;
 
   const patientOf = (code: unknown) => {
     const patient = records.patientByCode(textOf(code) ?? '');
@@ -22,31 +23,24 @@ export function patientInfoRoutes(api: FastifyInstance, practice: Practice): voi
     return patient;
   };
 
-  /** Tells the pages of an identity what it knows about the patient now. */
-  function announce(patientCode: string, identity: string): void {
-    const data = patientInfos.of(patientOf(patientCode), identity);
-    setImmediate(() => push.send('PATIENT_INFO_CHANGED', { identity, patientCode, data }));
-  }
-
   api.get<ByCode>('/patientInfos/byCode', async (request) =>
     patientInfos.of(patientOf(request.query.patientCode), identityOf(accounts, request).code),
   );
   api.post('/patientInfos/byCode', async (request) => {
-    const { code } = patientOf(recordOf(request.body).patientCode);
-    announce(String(code), identityOf(accounts, request).code);
+    announceInfo(practice, patientOf(recordOf(request.body).patientCode), [identityOf(accounts, request).code]);
     return {};
   });
   api.put<ByCode>('/patientInfos/byCode', async (request) => {
     const { patientCode, targetIdentities, data } = request.query;
-    const { code } = patientOf(patientCode);
+    const patient = patientOf(patientCode);
     const own = Object.keys(accounts.identities(sessionOf(request).account));
     const wanted = listOf(targetIdentities);
     const identities = own.filter((each) => wanted.length === 0 || wanted.includes(each));
     if (identities.length === 0) throw told(403, 'Údaje iných lekárov o pacientovi nemôžete meniť.');
     db.transaction(() => {
-      for (const identity of identities) patientInfos.update(String(code), identity, innerOf(data));
+      for (const identity of identities) patientInfos.update(String(patient.code), identity, innerOf(data));
     });
-    for (const identity of identities) announce(String(code), identity);
+    announceInfo(practice, patient, identities);
     return {};
   });
   /** Comes before the deletion of a patient, with whom everything else goes. What other doctors keep about him stays until then. */
@@ -113,8 +107,8 @@ export function patientInfoRoutes(api: FastifyInstance, practice: Practice): voi
 
   /** Has everybody take over anew what is known about a patient. */
   api.get<{ Querystring: { id?: unknown } }>('/patients/signal-info', async (request) => {
-    const { code } = records.get('patient', textOf(request.query.id) ?? '');
-    for (const identity of Object.keys(accounts.identities(sessionOf(request).account))) announce(String(code), identity);
+    const patient = records.get('patient', textOf(request.query.id) ?? '');
+    announceInfo(practice, patient, Object.keys(accounts.identities(sessionOf(request).account)));
     return {};
   });
 }

@@ -112,6 +112,47 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   await vi.waitFor(async () => expect(await holds()).not.toHaveProperty(spark));
 });
 
+test('pages learn at once what others write of a patient, with whom he is registered and when he comes', async () => {
+  const server = await startServer(newFolder());
+  const { id: token } = await server.login();
+  const [writer, reader] = [connect(server, token), connect(server, token)];
+  const spark = await writer.connected();
+  await reader.connected();
+  const call = async (method: string, path: string, body?: object) =>
+    (await server.call(method, `/api/${path}`, { token, headers: { spark }, ...(body && { body }) })).body;
+  const told = async (type: string, count = 1) => {
+    const found = () => reader.frames.filter((frame) => frame.type === type);
+    await vi.waitFor(() => expect(found().length).toBeGreaterThanOrEqual(count));
+    return found().at(-1)?.payload;
+  };
+  const patient = await call('POST', 'patients', { code: '1' });
+  const entry = await call('POST', 'hrs', { patientId: patient.id, type: 'examination', data: {} });
+  expect(await told('PATIENT_HR_ALTERED')).toEqual([{ patientId: patient.id, patientCode: '1', hr: entry }]);
+
+  const kp = [{ id: 1, order: 0, props: {}, value: { date: { value: '', props: { propValue: '2026-02-01' } } } }];
+  const address = `patients/${patient.id}/hrs/${entry.id}`;
+  const registered = await call('PUT', address, { data: { kp } });
+  expect(await told('PATIENT_HR_ALTERED', 2)).toEqual([expect.objectContaining({ hr: registered })]);
+  expect(await told('PATIENT_INFO_CHANGED')).toMatchObject({
+    patientCode: '1',
+    data: { kapLog: [{ s: 'kp', dHr: entry.time }], appos: [] },
+  });
+  const { length } = reader.frames;
+  await call('PUT', address, { data: { kp } }); // nothing new
+  await call('PUT', address, { data: { kp, t: [] } });
+  await told('PATIENT_HR_ALTERED', 3);
+  expect(reader.frames.slice(length).map(({ type }) => type)).toEqual(['PATIENT_HR_ALTERED']);
+
+  const term = await call('POST', 'appointments/calendar', { start: '2030-01-05T08:00:00.000Z', ref: { patientId: patient.id } });
+  await vi.waitFor(async () => expect((await told('PATIENT_INFO_CHANGED')).data.appos).toHaveLength(1));
+  await call('DELETE', `appointments/calendar/${term.id}/0`);
+  await vi.waitFor(async () => expect((await told('PATIENT_INFO_CHANGED')).data.appos).toEqual([]));
+
+  // The page that writes knows it already; what follows from it is news there, too.
+  const types = new Set(writer.frames.map(({ type }) => type));
+  expect(types).toEqual(new Set(['PATIENT_INFO_CHANGED']));
+});
+
 test('a page learns what was prescribed to the patient whom it opens', async () => {
   const server = await startServer(newFolder());
   const { token, make } = await page(server);

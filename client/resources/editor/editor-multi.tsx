@@ -231,6 +231,10 @@ export class EditorMulti {
       setTimeout(done, LONGEST_WORK);
     });
   }
+  /** Something is being looked up or chosen for one of the fields. */
+  isAnswerAwaited(): boolean {
+    return this.#works > 0 || (this.#routing?.isAnswerAwaited() ?? false);
+  }
   isEmpty(): boolean {
     return this.ctl?.isEmpty() ?? true;
   }

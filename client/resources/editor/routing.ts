@@ -21,7 +21,7 @@ import { statusBarMessage, statusBarStatus } from '#reducers/app';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
 import { selCurrentPatientId, serCreateVzor } from '#reducers/patient';
-import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
+import { endCharacter, redSearchSaveUi, sagaSearchEmit, selSearchIsOpen } from '#reducers/search';
 import { toolboxShow } from '#reducers/toolbox';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
@@ -151,6 +151,10 @@ export class EditorRouting {
   forget(): void {
     this.#dialogField = undefined;
     this.#searching = undefined;
+  }
+
+  isAnswerAwaited(): boolean {
+    return this.#dialogField !== undefined || (this.#searching !== undefined && selSearchIsOpen(globalState()));
   }
 
   #takeFocusBack(): void {

@@ -1,15 +1,15 @@
 import { isTempSessionId } from 'shared/cleverData';
 import type { HrAltered } from 'shared/md';
-import { call, put, select } from 'typed-redux-saga';
+import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { keepInJournals } from '#libs/journal';
 import { buildRef, buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
-import { pushEditorsToModel } from '#libs/view-models';
+import { getVmPushable, pushEditorsToModel } from '#libs/view-models';
 import {
   clearSessionChanges,
   type PushModels,
   redPushModelsToStore,
   redSessionPartialUpdate,
-  type remotePatientHrAltered,
+  remotePatientHrAltered,
   sagaCalculatePatientSummary,
   selCurrentPatientId,
   selCurrentPatientSessionId,
@@ -157,6 +157,10 @@ export function* workSerHrAlterOnMd({ payload: { bulkPayload } }: ReturnType<typ
   }
 }
 
+/** What this page has saved since may arrive before it. */
+const isOlder = ({ mt }: { readonly mt?: string | null }, known?: { readonly mt?: string | null }): boolean =>
+  Boolean(mt && known?.mt && Date.parse(mt) < Date.parse(known.mt));
+
 /**
  * Takes over entries of the open patient that were changed elsewhere. One that has unsaved changes here stays as it is: its next
  * save asks the user which version to keep.
@@ -175,11 +179,28 @@ export function* workRemotePatientHrAltered({
     const data = apiToValues(hr);
     const ref = buildRef('session', patientId, firstIdOf(data.id ?? ''));
     if (!ref.secId || pending.has(recordKey(ref))) continue;
-    const sessionId = findRecord(ref)?.ref.secId ?? data.id ?? '';
+    const known = findRecord(ref);
+    if (isOlder(data, known?.record)) continue;
+    const sessionId = known?.ref.secId ?? data.id ?? '';
     // It isn't deleted under the doctor's hands. When he goes on writing, he is asked what is to become of it.
     if (sessionIsDeleted(data) && sessionId === written) continue;
     yield* put(redSessionPartialUpdate({ patientId, sessionId, data, refreshCurrent: false }));
   }
+}
+
+const FIELD_IS_LEFT = 1000;
+
+/** The same for what the server pushes: who fills in a field of such an entry comes to an end with it first. */
+export function* workHrAlteredElsewhere({ payload }: ReturnType<typeof remotePatientHrAltered>): Generator<unknown, void> {
+  const all = [payload].flat() as readonly HrAltered[];
+  const isFilledIn = getVmPushable('session')?.isHalfDone?.() === true;
+  const later = isFilledIn ? all.filter(({ hr }) => hr.id === sessionDataModel.values.id) : [];
+  yield* workRemotePatientHrAltered({ payload: all.filter((each) => !later.includes(each)) });
+  if (later.length === 0) return;
+  yield* spawn(function* () {
+    yield* delay(FIELD_IS_LEFT);
+    yield* put(remotePatientHrAltered(later));
+  });
 }
 
 /** Reads an entry from the server again. What fails is shown, and the store stays as it is. */

@@ -160,6 +160,10 @@ test('an entry changed elsewhere is taken over, unless it has unsaved changes he
     store.dispatch(remotePatientHrAltered([{ patientId: patient.id, hr: { ...hr, data: sections(text) } as HrDocument }]));
   alter('zmenené');
   await vi.waitFor(() => expect(written()).toBe('zmenené'));
+  const old = { ...hr, mt: '2020-01-05T08:00:00.000Z', data: sections('dávne') } as HrDocument;
+  store.dispatch(remotePatientHrAltered([{ patientId: patient.id, hr: old }])); // overtaken by what this page has saved
+  await pause(30);
+  expect(written()).toBe('zmenené');
   write('moje');
   alter('znova');
   await pause(30);
