@@ -92,7 +92,8 @@ export class Attachments {
 
   #resolve(path: string): string {
     const names = path.split('/').filter(Boolean);
-    if (names.some((name) => cleanName(name) !== name)) throw told(400, 'Súbor s takýmto názvom na serveri nie je.');
+    const isOurs = names[0]?.toLowerCase() === UNFINISHED; // what stands there doesn't outlast the next start
+    if (isOurs || names.some((name) => cleanName(name) !== name)) throw told(400, 'Súbor s takýmto názvom na serveri nie je.');
     return join(this.#root, ...names);
   }
 

@@ -1,6 +1,7 @@
 import type { Database } from '#database';
 
 const KEPT_DAYS = 90;
+const DAY = 24 * 3600 * 1000;
 
 interface JournalEntry {
   readonly userName: string;
@@ -24,5 +25,13 @@ export function writeJournal(db: Database, { userName, action, event, ref, data 
   );
 }
 
+/**
+ * Each entry stays for so many days, and until as many later ones have entries of their own: a clock that is wrong for a moment
+ * doesn't make everything old.
+ */
 export const forgetOldJournal = (db: Database): unknown =>
-  db.run('DELETE FROM journal WHERE time < ?', Date.now() - KEPT_DAYS * 24 * 3600 * 1000);
+  db.run(
+    `DELETE FROM journal WHERE time < ? AND
+       time / ${DAY} < (SELECT min(day) FROM (SELECT DISTINCT time / ${DAY} AS day FROM journal ORDER BY day DESC LIMIT ${KEPT_DAYS}))`,
+    Date.now() - KEPT_DAYS * DAY,
+  );

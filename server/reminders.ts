@@ -49,6 +49,9 @@ function waysTo(patient: PatientRecord, commType: Task['commType']): { type: 'em
   });
 }
 
+/** A run of tomorrow or later was one of a clock that went wrong: it doesn't count. */
+const isSameDay = (one: Date, other: Date): boolean => startOf(one, 'day').getTime() === startOf(other, 'day').getTime();
+
 export class Reminders {
   readonly #db: Database;
   readonly #practice: { readonly appointments: Appointments; readonly records: Records; readonly outbox: Outbox };
@@ -86,7 +89,7 @@ export class Reminders {
   run(now = new Date()): void {
     const today = startOf(now, 'day');
     for (const task of this.list()) {
-      const isDue = formatDate(now, 'HH:mm') >= timeOf(task.time) && (!task.lastRun || new Date(task.lastRun) < today);
+      const isDue = formatDate(now, 'HH:mm') >= timeOf(task.time) && !(task.lastRun && isSameDay(new Date(task.lastRun), now));
       if (task.disable || !isDue) continue;
       this.#db.transaction(() => {
         this.put({ ...task, lastRun: now.toISOString() });

@@ -124,7 +124,7 @@ async function run(options: Options): Promise<void> {
   indexPatients(db); // those of an older version of the program
   forgetOldJournal(db);
 
-  const store = openReplicationStore(join(options.data, '_pdb'));
+  const store = openReplicationStore(join(options.data, '_pdb'), log);
   await seedDesigns(store);
 
   const app = createHttp(log);

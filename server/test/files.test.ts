@@ -35,6 +35,7 @@ test('files are stored under their names, and none leads out of its folder', asy
     expect([path, (await call('DELETE', `attachments/remove/${encodeURIComponent(path)}`)).status >= 400]).toEqual([path, true]);
   }
   expect((await upload('../outside', 'x')).status).toBe(400);
+  expect((await upload('.Unfinished/a', 'x')).status).toBe(400); // the next start clears it
   expect((await upload('a', '../../x.txt')).files.file.path).toBe('md://a/x.txt');
   expect((await call('GET', `attachments/rename/${stored}/${encodeURIComponent('../x')}`)).status).toBe(400);
   expect((await call('DELETE', 'attachments/remove/7501011111')).status).toBe(400); // a folder is no file

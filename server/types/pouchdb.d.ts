@@ -91,6 +91,8 @@ declare module 'pouchdb-adapter-leveldb' {
 declare module 'leveldown' {
   type Done = (error?: Error) => void;
   interface Store {
+    _open(options: object, done: Done): void;
+    _clear(range: { readonly gte: string; readonly lt: string; readonly limit: number }, done: Done): void;
     _put(key: unknown, value: unknown, options: object, done: Done): void;
     _batch(operations: unknown, options: object, done: Done): void;
   }
