@@ -18,9 +18,14 @@ export async function readForm(request: FastifyRequest): Promise<Form> {
   if (!request.isMultipart()) throw told(400, 'Chýba formulár so súborom.');
   const files: [string, UploadedFile][] = [];
   const fields: [string, string][] = [];
-  for await (const part of request.parts()) {
-    if (part.type === 'file') files.push([part.fieldname, { name: part.filename, type: part.mimetype, content: await part.toBuffer() }]);
-    else fields.push([part.fieldname, String(part.value)]);
+  try {
+    for await (const part of request.parts()) {
+      if (part.type === 'file') files.push([part.fieldname, { name: part.filename, type: part.mimetype, content: await part.toBuffer() }]);
+      else fields.push([part.fieldname, String(part.value)]);
+    }
+  } catch (error) {
+    if ((error as { statusCode?: number }).statusCode) throw error; // too large, for example
+    throw told(400, 'Formulár sa nedá prečítať, súbor nebol uložený.');
   }
   return { files: Object.fromEntries(files), fields: Object.fromEntries(fields) };
 }

@@ -76,6 +76,9 @@ export function needAdminAccount(request: FastifyRequest): void {
 
 // Clients send whole records and long lists in the address.
 const MAX_HEADER = 1_000_000;
+/** The largest file comes in that time over a slow line; a request that takes longer never ends. */
+const LONGEST_REQUEST = 15 * 60_000;
+
 /**
  * Reading and storing a body is done in one piece, while everybody else waits: each route takes as much as its records need.
  * Files are the exception, they are stored beside.
@@ -110,7 +113,6 @@ function isEscaped(json: string, at: number): boolean {
   while (json[before - 1] === '\\') before--;
   return (at - before) % 2 === 1;
 }
-
 const readQuery = (text: string) => qs.parse(text, { depth: 20, arrayLimit: 10_000, parameterLimit: 100_000 });
 
 const tooLarge = () => told(413, 'Toto je pre server naraz príliš veľa, údaje neboli uložené. Veľké obrázky priložte ako súbory.');
@@ -161,6 +163,7 @@ export function sendList(reply: FastifyReply, slices: AsyncIterable<readonly str
 export function createHttp(log: Log): FastifyInstance {
   const app = fastify({
     bodyLimit: USUAL_BODY,
+    requestTimeout: LONGEST_REQUEST,
     forceCloseConnections: true,
     http: { maxHeaderSize: MAX_HEADER },
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 1000, querystringParser: readQuery },

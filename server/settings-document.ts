@@ -127,7 +127,7 @@ function readProviderSection(name: string, { value }: DekurzSectionRecord): obje
     if (!OF_PROVIDER.has(field)) return [];
     if (!field.endsWith('address')) return [[field, readField(stored)]];
     const prefix = field.slice(0, -'address'.length);
-    const { propStreet, propCity, propZip } = stored.props as Address;
+    const { propStreet, propCity, propZip } = (stored.props ?? {}) as Address;
     return [
       [`${prefix}street`, propStreet],
       [`${prefix}city`, propCity],
@@ -149,12 +149,20 @@ function withProfile(info: IdentityInfo, { printId, profileId, _delete, ...profi
 
 // --- The document ---------------------------------------------------------------------------------------------------
 
+const isObject = (value: unknown): value is Values => typeof value === 'object' && value !== null;
+const isField = (field: unknown): boolean =>
+  isObject(field) && (typeof field.value === 'string' || (isObject(field.props) && (field.props.propValue ?? null) !== null));
+const isSection = (section: unknown): boolean =>
+  isObject(section) && isObject(section.props) && isObject(section.value) && Object.values(section.value).every(isField);
+
 /**
  * Takes over a document of settings, as the settings page and the printer profiles send it. It changes only what it holds:
  * settings of an identity need its role "admin", and nobody changes identities or providers that aren't his.
  */
 export async function applySettings(db: Database, accounts: Accounts, account: Account, document: DekurzJSON): Promise<void> {
-  const sections = Object.entries(document).flatMap(([code, list]) => (code === '_' ? [] : list.map((record) => ({ code, record }))));
+  const lists = Object.entries(document).filter(([code]) => code !== '_');
+  if (!lists.every(([, list]) => Array.isArray(list) && list.every(isSection))) throw told(400, 'Nastavenia sa nedajú prečítať.');
+  const sections = lists.flatMap(([code, list]) => list.map((record) => ({ code, record })));
   const own = (code: string) => {
     const found = sections.find((section) => section.code === code);
     return found && valuesOf(found.record);

@@ -11,11 +11,23 @@ const NOTICES = new Set([
   'UI_IDENTITY_CHANGE',
 ]);
 
+const MINUTE = 60_000;
+/** Each is kept on disk before the next is heard. Nobody asks for so much, but a page that has gone wrong may. */
+const MOST_IN_A_MINUTE = 60;
+
 /** Requests to services outside the practice come over the push channel, and are answered there. */
-export function outsideServices(_api: FastifyInstance, { push, outbox }: Practice): void {
+export function outsideServices(_api: FastifyInstance, { push, outbox, log }: Practice): void {
+  /** How many each user has sent in the present minute. */
+  const counts = new Map<string, number>();
+  setInterval(() => counts.clear(), MINUTE).unref();
+
   push.onFrame(({ msg, payload, identity }, from) => {
     if (NOTICES.has(msg)) return;
-    outbox(msg, { payload, identity, user: from.session.account.userName });
+    const { id: accountId, userName } = from.session.account;
+    const count = (counts.get(accountId) ?? 0) + 1;
+    counts.set(accountId, count);
+    if (count === MOST_IN_A_MINUTE + 1) log.error(`too many requests of ${userName} for outside services`);
+    if (count <= MOST_IN_A_MINUTE) outbox(msg, { payload, identity, user: userName });
     const text = 'Požiadavka neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.';
     push.send('MESSAGE', { id: `outside|${msg}`, text, severity: 5, autoremove: 15_000 }, ({ id }) => id === from.id);
   });

@@ -107,6 +107,10 @@ test('pages learn what others hold, and when an entry is closed', async () => {
     content: { user: 'doktor' },
   });
   expect(two.frames.filter(({ type }) => type === 'MESSAGE')).toEqual([]);
+  // A page that has gone wrong doesn't hold up the others, nor fill the disk.
+  for (let each = 0; each < 3000; each++) one.socket.write({ msg: `UNKNOWN_${each}` });
+  await vi.waitFor(() => expect(one.frames.at(-1)?.payload.id).toBe('outside|UNKNOWN_2999'));
+  expect(readdirSync(join(data, 'outbox')).length).toBeLessThan(200);
 
   one.socket.end();
   await vi.waitFor(async () => expect(await holds()).not.toHaveProperty(spark));
