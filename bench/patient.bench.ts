@@ -5,6 +5,7 @@ import { median } from './timing.ts';
 
 const ENTRIES = 1000;
 const PASTED = 50;
+const CLOSED = 60;
 const RUNS = 5;
 
 async function inProgram<Result>(run: (page: Page, user: TestUser) => Promise<Result>): Promise<Result> {
@@ -94,6 +95,31 @@ async function paste(page: Page): Promise<{ readonly time: number; readonly text
   return { time, text };
 }
 
+/** From the key that confirms what the checks found until the closed entry can be read in the history; with the longest request. */
+async function close(page: Page, text: string): Promise<{ readonly time: number; readonly asked: number }> {
+  await page.keyboard.press('F6');
+  await page.locator('.check-hr-dialog').waitFor();
+  await page.evaluate(() => performance.clearResourceTimings());
+  await mark(page, 'keydown');
+  await page.keyboard.press('Enter');
+  await page.locator('.session-view .dekurz').waitFor({ state: 'detached' });
+  await page.locator('.history .entry', { hasText: text }).waitFor();
+  return page.evaluate(async () => {
+    await new Promise(requestAnimationFrame);
+    const began = performance.getEntriesByName('began').at(-1)?.startTime ?? 0;
+    const requests = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/api/'));
+    return { time: performance.now() - began, asked: Math.max(0, ...requests.map(({ duration }) => duration)) };
+  });
+}
+
+/** Writes so many sections into the entry that is open. */
+async function writeSections(page: Page, count: number): Promise<void> {
+  for (let line = 1; line <= count; line++) {
+    if (line > 1) await page.keyboard.press('F1');
+    await page.keyboard.type(`${line}. bez ťažkostí`);
+  }
+}
+
 const milliseconds = (times: readonly number[]) => `${median(times).toFixed(0)} ms`;
 
 export const rows: readonly BenchRow[] = [
@@ -120,10 +146,7 @@ export const rows: readonly BenchRow[] = [
     run: () =>
       inProgram(async (page) => {
         await openPatient(page, 'hor');
-        for (let line = 1; line <= PASTED; line++) {
-          if (line > 1) await page.keyboard.press('F1');
-          await page.keyboard.type(`${line}. bez ťažkostí`);
-        }
+        await writeSections(page, PASTED);
         await page.keyboard.press('Control+a');
         await page.keyboard.press('Control+c');
         await openPatient(page, 'nov');
@@ -137,6 +160,23 @@ export const rows: readonly BenchRow[] = [
         return {
           value: milliseconds(runs.map(({ time }) => time)),
           baseline: `${milliseconds(runs.map(({ text }) => text))} the same HTML set as text`,
+        };
+      }),
+  },
+  {
+    name: `an entry of ${CLOSED} sections closed, from the confirming key to the history`,
+    goal: '400 ms',
+    run: () =>
+      inProgram(async (page) => {
+        const runs: Awaited<ReturnType<typeof close>>[] = [];
+        for (const letters of ['hor', 'nov', 'kov']) {
+          await openPatient(page, letters);
+          await writeSections(page, CLOSED);
+          runs.push(await close(page, `${CLOSED}. bez ťažkostí`));
+        }
+        return {
+          value: milliseconds(runs.map(({ time }) => time)),
+          baseline: `${milliseconds(runs.map(({ asked }) => asked))} the longest request meanwhile`,
         };
       }),
   },
