@@ -1,4 +1,5 @@
 import type { KeptLogin } from './md.ts';
+import type { PrintAll, PrintAsPdf, PrintedAsPdf, PrintedPart, PrintPart, PrintWindowRequest } from './print.ts';
 
 /** What pages send to the host with `send`, by channel. */
 export interface HostChannels {
@@ -25,6 +26,10 @@ export interface HostChannels {
   'documents-upload': DocumentsUpload;
   'data-safenet': { readonly action: string; readonly data: Readonly<Record<string, unknown>>; readonly id?: unknown };
 
+  'ui-print-all': { readonly opts: PrintAll };
+  'ui-print-wait': PrintPart;
+  'ui-print-as-pdf': PrintAsPdf;
+
   // No module of the host takes these yet.
   'devices-get-data': { readonly device: unknown; readonly data: unknown };
   'devices-get-list': undefined;
@@ -47,6 +52,14 @@ export interface HostAnswers {
   'ui-save-files': { readonly folder: string; readonly failed: readonly string[] } | null;
 }
 
+/** What the host sends to print pages and to those that ask for prints. */
+export interface PrintMessages {
+  /** The user prints from the window's menu. */
+  'dispatch-print': { readonly quickPrint?: boolean };
+  'ui-print-wait-next': PrintedPart;
+  'ui-print-as-pdf:reply': PrintedAsPdf;
+}
+
 /** What pages ask the host with `sendSync`, and what it answers. */
 export interface HostCalls {
   /** Tells the host who is logged in. Answers the settings of this computer that pages may know. */
@@ -67,6 +80,20 @@ export interface HostCalls {
   'certificate-replace': (taken: { readonly url: string; readonly fingerprint: string }) => void;
   protect: (text: string) => string;
   unprotect: (text: string) => string | undefined;
+
+  /** Opens a print window and answers its name; null when that failed. */
+  qvOpenPrintWindow: (request: PrintWindowRequest) => string | null;
+  /** Answers the PDF of a print window, a character for each byte, and closes the window. */
+  qvPrintGeneratePdf: (window: { readonly name: string }) => string | false;
+  'ui-print-pdf': (made: { readonly pdf: Uint8Array; readonly options?: { readonly silentDest?: string } }) => { readonly close: boolean };
+  'ui-print-escp': (raw: {
+    readonly buffer: string | Uint8Array;
+    readonly options?: {
+      readonly base64?: boolean;
+      readonly printerName?: string;
+      readonly printerProfile?: { readonly printerId?: string | null };
+    };
+  }) => { readonly close: true };
 
   // No module of the host answers these yet.
   'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;
