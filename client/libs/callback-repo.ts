@@ -7,6 +7,7 @@ import { selPreferredPatientMode } from '#reducers/current-user';
 import {
   type HrAlteration,
   type PatientMode,
+  type ReportingMode,
   type SwitchPatient,
   sagaNavigateToHr,
   selCurrentPatientId,
@@ -97,6 +98,12 @@ export const createCbNavigateToEditClosedDekurz =
   (sessionId: string): Callback =>
   () =>
     createCbGotoPatient(null, isSplit() ? null : patientModes.MODE_SESSION, sessionId, { allowEditClosed: true })();
+
+/** Opens an accounting copy of an entry. The entry itself stays closed. */
+export const createCbNavigateToReporting =
+  (sessionId: string, mode: ReportingMode): Callback =>
+  () =>
+    createCbGotoPatient(null, mode, sessionId, { allowEditClosed: true })();
 
 export const createCbNavigateToHistory =
   (sessionId?: string): Callback =>

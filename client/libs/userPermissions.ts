@@ -8,6 +8,7 @@ import { veskAcl } from '#services/ability';
 export const canEditClosedSession = (entry: SessionRecord, state = globalState()): boolean => veskAcl('edit', entry, state.currentUser);
 export const canCancelClosedSession = canEditClosedSession;
 export const canDeleteHr = (entry: SessionRecord, state = globalState()): boolean => veskAcl('delete', entry, state.currentUser);
+export const canHaveReporting = (): boolean => true;
 export const canDeletePatient = (_patient: unknown): boolean => true;
 export const hasRoleAdmin = (state = globalState()): boolean => selCiHasAnyRoles(state, 'admin');
 export const canHaveAccountingDocument = (state = globalState()): boolean => selCiHasAnyRoles(state, ['admin', 'lekar']);

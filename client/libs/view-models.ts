@@ -95,7 +95,7 @@ export const blurActiveElement = (): void => (document.activeElement as HTMLElem
 /** Ends the editing of a field. A workflow also waits for the code that was typed there: once its entry is left, nobody looks it up. */
 export function blurEditors(): Promise<void> | undefined {
   blurActiveElement();
-  return getVmPushable('session')?.settled?.();
+  return (getVmPushable('session') ?? getVmPushable('reporting'))?.settled?.();
 }
 
 /** So that a workflow finds what the user has typed. */
@@ -112,8 +112,8 @@ export function signalPushModelsToMD(immediately?: boolean, info?: unknown): voi
 }
 
 export function focusEditorIfPossible(): void {
-  const session = getVmRef('session');
-  if (session) session.focusEditor?.();
+  const view = getVmRef('session') || getVmRef('reporting');
+  if (view) view.focusEditor?.();
 }
 
 export const armSession = (up: boolean, name: VmName): void => getVmPushable(name)?.arm?.(up);

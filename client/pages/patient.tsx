@@ -23,6 +23,7 @@ import { selPreferredPatientMode } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { redAddUiMessage } from '#reducers/messages';
 import {
+  isAReportingMode,
   type PatientMode,
   redPatientOrganize,
   redSetCurrentHistoryMode,
@@ -38,6 +39,7 @@ import {
   serSwitchCurrentPatient,
 } from '#reducers/patient';
 import { Boundary } from '#resources/components/boundary.tsx';
+import ReportingView from '#resources/entry/reporting-view.tsx';
 import SessionView from '#resources/entry/session-view.tsx';
 import { Hotkeys } from '#resources/hotkeys/hotkeys';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
@@ -88,8 +90,9 @@ function activate({ mode: asked }: RouteParams): void {
       warn('Aktuálny dekurz je už uzatvorený. Nie je možné ho priamo upravovať.');
       mode = MODE_HISTORY;
       dispatch(serSwitchCurrentPatient({ patientId, changeMode: mode }));
-    } else mayEditClosed = false;
+    }
   }
+  mayEditClosed = false;
   dispatch(serChangeCurrentPatientMode({ mode }));
 }
 
@@ -153,7 +156,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     const state = globalState();
     const currentMode = selCurrentPatientMode(state);
     if (currentMode === MODE_HISTORY || selPageSplit(state).focusedView === 'history') history.current?.focusEntry();
-    else if (writes(currentMode)) focusEditorIfPossible();
+    else if (writes(currentMode) || isAReportingMode(currentMode)) focusEditorIfPossible();
   }, [isBusy]);
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items: actions })), [actions]);
   useHistoryKeys();
@@ -178,6 +181,11 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
               <SessionView />
             </Boundary>
           </div>
+        )}
+        {patientId && isAReportingMode(mode) && (
+          <Boundary>
+            <ReportingView />
+          </Boundary>
         )}
       </div>
     </div>

@@ -8,6 +8,7 @@ import { buildRefKey } from '#libs/ref-helpers';
 import { blurActiveElement } from '#libs/view-models';
 import { cuIdentityChanged, selCurrentUser } from '#reducers/current-user';
 import {
+  isAReportingMode,
   openNewPatient,
   redChangeCurrentPatientMode,
   redPushModelsToStore,
@@ -31,7 +32,11 @@ import {
   sagaPatientChangeZpOrCode,
   sagaPatientCheckKapitovany,
   sagaPatientInfoRefresh,
+  sagaReportingLoadOrPrecreate,
+  sagaReportingReset,
+  sagaReportingTouch,
   selCurrentPatientId,
+  selCurrentPatientMode,
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
   serCreatePatient,
@@ -54,6 +59,7 @@ import {
   serPatientDataChanged,
   serPrepareNewHr,
   serReloadPatientIfExists,
+  serReportingKill,
   serSessionCancel,
   serSessionClose,
   serSessionCloseAlreadyClosed,
@@ -117,15 +123,28 @@ import {
   workSerSessionCloseAlreadyClosed,
   workSerSessionTest,
 } from '#sagas/patient-sagas-close';
+import {
+  workLeaveReporting,
+  workOpenReporting,
+  workSagaReportingLoadOrPrecreate,
+  workSagaReportingReset,
+  workSagaReportingTouch,
+  workSerReportingKill,
+} from '#sagas/patient-sagas-reporting';
 import { debounceWorkerLeading, handleErrorFromSaga, runSafely, type SerialMap, takeEach, takeLeading } from '#sagas/saga-helpers';
 
 // What these workflows put is completed from the live models.
 addCompletion(completeLiveData);
 
 /** The card has looked at what it may show. */
-function* workSagaChangeCurrentPatientMode({ payload }: ReturnType<typeof serChangeCurrentPatientMode>): Generator<unknown, void> {
-  yield* put(redChangeCurrentPatientMode(payload.mode));
-  yield* workLeaveClosedEntryForHistory(payload.mode);
+function* workSagaChangeCurrentPatientMode({
+  payload: { mode },
+}: ReturnType<typeof serChangeCurrentPatientMode>): Generator<unknown, void> {
+  const before = yield* select(selCurrentPatientMode);
+  if (isAReportingMode(before)) yield* workLeaveReporting();
+  yield* put(redChangeCurrentPatientMode(mode));
+  yield* workLeaveClosedEntryForHistory(mode);
+  if (isAReportingMode(mode)) yield* workOpenReporting(mode, before);
 }
 
 export const serialMap: SerialMap = {
@@ -162,6 +181,7 @@ export const serialMap: SerialMap = {
   [serHrAppendDekurz.type]: workSerHrAppendDekurz,
   [serHrAppendLvsAsText.type]: workSerHrAppendLvsAsText,
   [serHrUpdateRecommendation.type]: workSerHrUpdateRecommendation,
+  [serReportingKill.type]: workSerReportingKill,
   [remoteSagaSessionClosed.type]: workRemoteSagaSessionEnded,
   [remoteSagaSessionCanceled.type]: workRemoteSagaSessionEnded,
 };
@@ -216,6 +236,9 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
   yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
   yield* takeEach(remoteSagaSessionRWarning, workRemoteSagaSessionRWarning);
+  yield* takeEach(sagaReportingLoadOrPrecreate, workSagaReportingLoadOrPrecreate);
+  yield* takeEach(sagaReportingReset, workSagaReportingReset);
+  yield* takeEach(sagaReportingTouch, workSagaReportingTouch);
   yield* takeEach(serSwitchCurrentPatient, closeEntryForm);
   yield* takeEach(serSwitchCurrentSession, closeEntryForm);
   yield* takeLeading(sagaModelConflictDecision, (action) => runSafely(action.type, () => workSagaModelConflictDecision(action)));

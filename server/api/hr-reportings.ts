@@ -43,17 +43,21 @@ export function hrReportingRoutes(api: FastifyInstance, { accounts, records }: P
     return reply.type('application/json').send(records.listText('reporting', 'patientId', patientId));
   });
 
-  /** After an entry was saved: its copies take over whose entry it is and of when. What they report stays as it was written. */
+  /**
+   * After an entry was saved: its copies take over whose entry it is and of when. What they report stays as it was written. Who has
+   * one of them open learns what it has got, or his next save would collide with that.
+   */
   api.patch<{ Params: { hrId: string }; Querystring: { mode?: unknown } }>('/hrReportings/:hrId/touch', async (request) => {
     const { time, summary, code, billTo, ownerId } = records.get('hr', request.params.hrId);
     const { mode } = request.query;
+    const taken = { time, summary, code, billTo, ownerId };
     return records
       .idsOf('reporting', 'hrId', request.params.hrId)
       .filter((id) => !mode || records.get('reporting', id).mode === mode)
-      .map(
-        (id) =>
-          records.update('reporting', id, { time, summary, code, billTo, ownerId }, { ...senderOf(request), override: true }, check).id,
-      );
+      .map((id) => {
+        const { mt } = records.update('reporting', id, taken, { ...senderOf(request), override: true }, check);
+        return { id, mt, ...taken };
+      });
   });
 
   const userOf = (request: FastifyRequest) => sessionOf(request).account.userName;

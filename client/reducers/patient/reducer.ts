@@ -8,7 +8,14 @@ import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import type { StoreState } from '#reducers/index';
 import * as actions from '#reducers/patient/actions';
 import { isHeldByOthers } from '#reducers/patient/holds';
-import { initialPatientState, type LogRecord, type PatientState, type ReportingRecord, type SessionRecord } from '#reducers/patient/state';
+import {
+  initialPatientState,
+  type LogRecord,
+  type PatientState,
+  type ReportingMode,
+  type ReportingRecord,
+  type SessionRecord,
+} from '#reducers/patient/state';
 import { plainReducer } from '#reducers/slice';
 import {
   aCollection,
@@ -69,10 +76,10 @@ function findDefaultOpenSession(state: PatientState, patientId: string, root: St
   return found ?? null;
 }
 
-export const isAReportingMode = (mode: string | null | undefined): boolean =>
+export const isAReportingMode = (mode: string | null | undefined): mode is ReportingMode =>
   mode === hrModes.rProper || mode === hrModes.rAmend || mode === hrModes.rAdditive;
 
-/** Store key of the accounting copy of an entry for a page mode. */
+/** Store key of the accounting copy of an entry for a page mode. Of several the last one counts, as when it is reported. */
 export function findReportingKey(
   state: PatientState,
   patientId: string | null,
@@ -81,8 +88,9 @@ export function findReportingKey(
 ): string | null {
   if (!patientId || !sessionId || !isAReportingMode(mode)) return null;
   const { items, list } = state.reportings[patientId] ?? emptyCollection;
-  const isWanted = ({ originHrId, mode: itsMode }: ReportingRecord) => originHrId === sessionId && itsMode === mode;
-  return list.find((key) => isWanted(items[key] as unknown as ReportingRecord)) ?? null;
+  const entryId = state.sessions[patientId]?.items[sessionId]?.id ?? sessionId;
+  const isWanted = ({ originHrId, mode: itsMode }: ReportingRecord) => originHrId === entryId && itsMode === mode;
+  return list.findLast((key) => isWanted(items[key] as unknown as ReportingRecord)) ?? null;
 }
 
 function switchSession(state: PatientState, sessionId: string | null, root: StoreState): PatientState {

@@ -11,7 +11,7 @@ import { isKapitujuci, selResolveIdentityCodeToParent } from '#reducers/current-
 import type { StoreState } from '#reducers/index';
 import { isSessionActiveSomewhere } from '#reducers/patient/holds';
 import { sessionIsDeleted } from '#reducers/patient/listed-entries';
-import { findReportingKey, newestFirst } from '#reducers/patient/reducer';
+import { findReportingKey, isAReportingMode, newestFirst } from '#reducers/patient/reducer';
 import type { HistoryMode, LogRecord, PatientBilance, ReportingRecord, SessionRecord } from '#reducers/patient/state';
 import { type Collection, emptyCollection } from '#reducers/slice-reducers-helpers';
 
@@ -34,7 +34,9 @@ export const selCurrentPatientSessionReportingId = (state: StoreState) => state.
 export const selSeesSessionEditor = (state: StoreState): boolean =>
   selRouteName(state) === 'patient' &&
   (state.patient.currentPatientMode === patientModes.MODE_SESSION || state.patient.currentPatientMode === patientModes.MODE_SPLIT);
-export const selSeesReportingEditor = selSeesSessionEditor;
+/** The same for the editor of its accounting copies. */
+export const selSeesReportingEditor = (state: StoreState): boolean =>
+  selRouteName(state) === 'patient' && isAReportingMode(state.patient.currentPatientMode);
 
 /** A patient who was begun and left without being saved: neither open nor waiting to be sent. */
 export function selUnusedPatientTempId({ patient, reduxStoreChanges }: StoreState): string | null {

@@ -4,6 +4,8 @@ import type { SessionsFilter } from '#reducers/session-filters';
 import type { Collection, CollectionItem } from '#reducers/slice-reducers-helpers';
 
 export type PatientMode = (typeof patientModes)[keyof typeof patientModes];
+/** The modes in which an accounting copy of the entry is shown. */
+export type ReportingMode = 'rProper' | 'rAmend' | 'rAdditive';
 export type HistoryMode = (typeof historyModes)[keyof typeof historyModes];
 
 interface StoredItem extends CollectionItem {
@@ -14,7 +16,7 @@ interface StoredItem extends CollectionItem {
 /** An entry as the store holds it. */
 export type SessionRecord = HrDocument & StoredItem;
 /** An accounting copy as the store holds it. */
-export type ReportingRecord = HrReportingDocument & StoredItem;
+export type ReportingRecord = HrReportingDocument & StoredItem & Pick<HrDocument, '@tempId'>;
 
 /** An e-mail or text message to the patient. */
 export interface LogRecord extends CollectionItem {

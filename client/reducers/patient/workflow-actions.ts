@@ -1,7 +1,8 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { OpenNewPatient } from 'shared/md';
 import type { HrDocument, PatientRecord } from 'shared/records';
-import type { PatientMode } from '#reducers/patient/state';
+import type { Ref } from '#libs/ref-helpers';
+import type { PatientMode, ReportingMode } from '#reducers/patient/state';
 import { action, remote } from '#reducers/slice';
 import type { SessionFlag } from '#reducers/slice-reducers-helpers';
 
@@ -163,10 +164,10 @@ export const serReportingKill = action('SER_REPORTING_KILL');
 export const sagaReportingLoadOrPrecreate = action<{
   readonly patientId: string;
   readonly sessionId: string;
-  readonly targetMode: PatientMode;
+  readonly targetMode?: ReportingMode;
 }>('SAGA_REPORTING_LOAD_OR_PRECREATE');
 export const sagaReportingLoadOrPrecreateDone = action('SAGA_REPORTING_LOAD_OR_PRECREATE_DONE');
-export const sagaReportingTouch = action<{ readonly ref: unknown }>('SAGA_REPORTING_TOUCH');
+export const sagaReportingTouch = action<{ readonly ref: Ref }>('SAGA_REPORTING_TOUCH');
 export const sagaReportingReset = action('SAGA_REPORTING_RESET');
 
 // --- Patients -------------------------------------------------------------------------------------------------------

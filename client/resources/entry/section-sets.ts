@@ -1,3 +1,4 @@
+import { hrReportingFilter } from 'shared/cs/entries';
 import type { Section } from 'zavuvavez/sections';
 import { getVeskSections, getVeskSectionsForAccountingDocument, getVeskSectionsForCase } from 'zavuvavez/vesk-setup';
 import { sectionsForHrType } from '#configs/session-info';
@@ -34,4 +35,12 @@ export function buildSectionSets(): (type: string) => readonly Section[] {
     }
     return sectionsForHrType<readonly Section[]>(type, sets);
   };
+}
+
+/** An accounting copy shows all that it holds. What can be added is what is reported. */
+export function buildReportingSections(): readonly Section[] {
+  const sections = getVeskSections({ ...selCurrentUserSectionShortcutMap(globalState()), qvDispatchUiMessage }, true);
+  const reported = hrReportingFilter.rProper as readonly string[];
+  for (const section of sections) if (!reported.includes(section.code)) section.constraintNever = true;
+  return sections;
 }

@@ -10,28 +10,34 @@ import {
   createCbHrDelete,
   createCbNavigateToEditClosedDekurz,
   createCbNavigateToEditDekurz,
+  createCbNavigateToReporting,
 } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { labResultsAsText } from '#libs/lab-results';
 import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
-import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession } from '#libs/userPermissions';
+import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession, canHaveReporting } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredPatientSessionMode, selPreferredSessionMode } from '#reducers/current-user';
 import {
+  isAReportingMode,
   type PatientMode,
+  type ReportingMode,
   redSetCurrentHistoryMode,
   redToggleSessionExpanded,
   type SessionRecord,
+  sagaReportingReset,
   selCurrentHistoryMode,
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSession,
+  selCurrentPatientSessionId,
   serDeleteHrs,
   serDevDeletePatient,
   serHrAppendLvsAsText,
   serPrepareNewHr,
+  serReportingKill,
   serSessionCancel,
   serSessionTest,
 } from '#reducers/patient';
@@ -111,6 +117,17 @@ function labResultsMenu({ data = {} }: SessionRecord): readonly ContextMenuItem[
   ];
 }
 
+const reportings: readonly (readonly [mode: ReportingMode, label: string])[] = [
+  [patientModes.MODE_REPORTING_PROPER, 'Uprav bežné výkazníctvo'],
+  [patientModes.MODE_REPORTING_AMEND, 'Uprav opravné výkazníctvo'],
+  [patientModes.MODE_REPORTING_ADDITIVE, 'Uprav aditívne výkazníctvo'],
+];
+
+function reportingMenu({ id, type }: SessionRecord): readonly ContextMenuItem[] {
+  if (!id || isForeignHr(type) || !canHaveReporting()) return [];
+  return reportings.map(([mode, label]) => ({ icon: 'account_balance', label, callback: createCbNavigateToReporting(id, mode) }));
+}
+
 /** What can be done with an entry of the history, for its menu. */
 export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
   if (!listsEntries()) {
@@ -119,6 +136,7 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
   }
   return [
     { icon: 'mode_edit', label: 'Edituj dekurz', isAvailable: () => canEdit(entry), callback: () => edit(entry) },
+    ...reportingMenu(entry),
     { icon: 'delete', label: 'Zmazať dekurz', isAvailable: () => canDelete(entry), callback: () => remove(entry) },
     { icon: 'expand_more', label: 'Rozbaliť všetko', callback: () => expandAll(true) },
     { icon: 'expand_less', label: 'Zabaliť všetko', callback: () => expandAll(false) },
@@ -130,6 +148,16 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
     },
     ...labResultsMenu(entry),
   ];
+}
+
+/** The accounting copy begins again with what the entry holds. */
+async function resetReporting(): Promise<void> {
+  if (!(await simpleConfirmDialog('Obsah výkazníctva bude prepísaný. Pokračovať?'))) return;
+  dispatch(sagaReportingReset());
+  const state = globalState();
+  const mode = selCurrentPatientMode(state);
+  const sessionId = selCurrentPatientSessionId(state);
+  if (sessionId && isAReportingMode(mode)) createCbNavigateToReporting(sessionId, mode)();
 }
 
 /**
@@ -145,8 +173,21 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
     dispatch(serPrepareNewHr({ switch: true, targetMode }));
   };
   const isWriting = () => listsEntries() && isIn(MODE_SPLIT, MODE_SESSION) && Boolean(selCurrentPatientSession(globalState()));
+  const isReporting = () => listsEntries() && isAReportingMode(selCurrentPatientMode(globalState()));
+  /** The closed entry that a copy can be made of. */
+  const entryToReport = () => {
+    const entry = showsHistory() ? focusedEntry() : isIn(MODE_SESSION) ? selCurrentPatientSession(globalState()) : undefined;
+    return entry && testHrState(entry.state, hrStates.closed) && !isForeignHr(entry.type) ? entry.id : undefined;
+  };
   const closing = { icon: 'done', isAvailable: isWriting };
   return [
+    {
+      label: 'Uzavrieť výkazníctvo',
+      icon: 'done',
+      keyShortcut: hotkeyMap.pagePacientCloseDekurz,
+      isAvailable: isReporting,
+      callback: createCbGotoPatient(null, MODE_HISTORY, null, { safeFlushModels: true }),
+    },
     {
       ...closing,
       label: 'Uzavrieť dekurz',
@@ -209,6 +250,27 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
         const patientId = selCurrentPatientId(globalState());
         if (patientId) dispatch(serDevDeletePatient({ patientId }));
       },
+    },
+    {
+      label: 'Uprav bežné výkazníctvo',
+      icon: 'account_balance',
+      keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
+      isAvailable: () => listsEntries() && canHaveReporting() && Boolean(entryToReport()),
+      callback: () => createCbNavigateToReporting(entryToReport() ?? '', patientModes.MODE_REPORTING_PROPER)(),
+    },
+    {
+      label: 'Prepíš výkazníctvo výkonmi z dekurzu',
+      icon: 'account_balance',
+      keyShortcut: hotkeyMap.pagePacientHistoryEditSessionReporting,
+      isAvailable: () => isReporting() && canHaveReporting(),
+      callback: () => void resetReporting(),
+    },
+    {
+      label: 'Zruš výkazníctvo',
+      icon: 'account_balance',
+      keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
+      isAvailable: () => isReporting() && canHaveReporting(),
+      callback: () => void dispatch(serReportingKill()),
     },
     {
       label: 'Skontrolovať dekurz',

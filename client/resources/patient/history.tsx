@@ -46,6 +46,7 @@ import { contextMenu } from '#resources/components/context-menu';
 import { Icon } from '#resources/components/icon.tsx';
 import { truncate } from '#resources/converters/truncate';
 import { entryMenu } from '#resources/patient/actions';
+import { EntryBody } from '#resources/patient/entry-body.tsx';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
 import { listHistory, type ReportingsByEntry, reportingsByEntry } from '#resources/patient/history-list';
 import { RenderedEntries } from '#resources/patient/rendered-entries';
@@ -410,7 +411,7 @@ function EntryView(props: EntryProps) {
       </div>
       {isExpanded && (
         <>
-          <Body
+          <EntryBody
             className={classes('dekurz', fontSize, `renderer-${digit}`)}
             bodies={bodies}
             refId={storeKey}
@@ -424,7 +425,7 @@ function EntryView(props: EntryProps) {
               <h3>
                 {hrModesLabel[copy.mode]} {copy.mt && <small>({formatDate(new Date(copy.mt), 'DD.MM.YY HH:mm')})</small>}
               </h3>
-              <Body
+              <EntryBody
                 className={classes('dekurz rep', fontSize, `renderer-${digit}`)}
                 bodies={bodies}
                 refId={storeKey}
@@ -466,32 +467,4 @@ function setRenderer(storeKey: string, renderer: string): void {
 function chooseRenderer(anchor: Element, storeKey: string): void {
   const items = renderers.map(({ v, label }) => ({ label: `Mód ${v[1]} - ${label}`, callback: () => setRenderer(storeKey, v) }));
   actionDropdown.open(anchor, items);
-}
-
-interface BodyProps {
-  readonly className: string;
-  readonly bodies: RenderedEntries;
-  readonly refId: string;
-  readonly otherKey?: string | undefined;
-  /** Of an accounting copy. */
-  readonly mode?: string;
-  readonly type: string;
-  readonly renderer: string;
-  readonly data: SessionRecord['data'];
-}
-
-/** The element belongs to `bodies`; React only mounts it. */
-function Body({ className, bodies, refId, otherKey, mode, type, renderer, data }: BodyProps) {
-  const element = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const task = { refId, type, renderer, json: data ?? {}, ...(mode && { idx: mode, rep: true }) };
-    if (element.current) bodies.show(element.current, task, otherKey);
-  }, [bodies, refId, otherKey, mode, type, renderer, data]);
-  useLayoutEffect(() => {
-    const { current } = element;
-    return () => {
-      if (current) bodies.drop(current);
-    };
-  }, [bodies]);
-  return <div ref={element} className={className} />;
 }

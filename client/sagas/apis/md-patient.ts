@@ -3,7 +3,7 @@ import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from
 import { createError, isGone } from '#libs/errors';
 import { globalState } from '#libs/store';
 import { type HrAlteration, isPatientEdited } from '#reducers/patient';
-import { apiToValues, orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
+import { apiToValues, orError, reported } from '#sagas/apis/api-helpers';
 import { noteVersion } from '#sagas/apis/patient-versions';
 import { apiS, type Criteria, type Path, path } from '#services/endpoints';
 
@@ -177,9 +177,18 @@ export const mdFetchSessionReportings = (originHrId: string) =>
     return valuesOf(copies).map(withoutContent);
   });
 
-/** Tells the server that the entry's accounting copy of the mode may have to follow it. */
-export const mdTouchReporting = (hrId: string, mode: string) =>
-  reportedAnswer('touchReporting', async () => void (await apiS.patch(path`hrReportings/${hrId}/touch`, { mode })));
+/** What accounting copies have taken over from their entry. */
+export type TouchedReporting = Pick<HrReportingDocument, 'time' | 'summary' | 'code' | 'billTo' | 'ownerId'> & {
+  readonly id: string;
+  readonly mt: string;
+};
+
+/** The accounting copies of an entry follow it, those of one mode or all. Answers what they have now. */
+export const mdTouchReporting = (hrId: string, mode?: string) =>
+  reported('touchReporting', async () => {
+    const touched = await apiS.patch<readonly TouchedReporting[]>(path`hrReportings/${hrId}/touch`, { ...(mode && { mode }) });
+    return { touched: valuesOf(touched) };
+  });
 
 export const mdDeleteHrReporting = (ids: string | readonly string[]) =>
   orError(async () => {

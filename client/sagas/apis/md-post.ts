@@ -255,6 +255,20 @@ function journalOverlap(ref: Ref, refKey: string): void {
   sent.catch((error) => console.error('the journal can not be written', error));
 }
 
+/** Takes a step while nothing is under way of the records; what is to be saved of them then waits for its end. */
+export function* whileIdle<T>([key, ...others]: readonly string[], step: () => Generator<unknown, T>): Generator<unknown, T> {
+  if (!key) return yield* step();
+  for (let other = inFlight.get(key); other; other = inFlight.get(key)) yield other;
+  let end = () => {};
+  inFlight.set(key, new Promise((done) => (end = done)));
+  try {
+    return yield* whileIdle(others, step);
+  } finally {
+    inFlight.delete(key);
+    end();
+  }
+}
+
 export type SaveOutcome = true | { readonly err: unknown };
 
 /**
@@ -268,22 +282,16 @@ export function* postToMd(refKey: string, model?: SavedModel, allowsEmpty = fals
   const key = recordKey(ref);
   if (!primId || !key) return true;
 
-  if (inFlight.has(key)) {
-    if (secId) journalOverlap(ref, refKey);
-    for (let other = inFlight.get(key); other; other = inFlight.get(key)) yield other;
-  }
-  let end = () => {};
-  inFlight.set(key, new Promise((done) => (end = done)));
-  try {
-    yield* save(ref, model, type === 'session' && allowsEmpty);
-    if (type === 'session') yield* put(sagaReportingTouch({ ref }));
-    return true;
-  } catch (err) {
-    return { err };
-  } finally {
-    inFlight.delete(key);
-    end();
-  }
+  if (inFlight.has(key) && secId) journalOverlap(ref, refKey);
+  return yield* whileIdle([key], function* saving(): Generator<unknown, SaveOutcome> {
+    try {
+      yield* save(ref, model, type === 'session' && allowsEmpty);
+      if (type === 'session') yield* put(sagaReportingTouch({ ref }));
+      return true;
+    } catch (err) {
+      return { err };
+    }
+  });
 }
 
 /** Saves an entry given as a record. With `isNew` the server doesn't have it yet, though it has an id. */

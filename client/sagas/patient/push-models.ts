@@ -92,6 +92,9 @@ function* isChanged({ refKey }: LiveModel): Generator<unknown, boolean> {
   return Object.keys(yield* select(selReduxStoreChanges)).some((id) => recordKey(reduxChangeKeyToRef(id)) === record);
 }
 
+/** An accounting copy that only this page has: whoever has looked it through wants it reported, also as it is. */
+const isNewCopy = ({ refKey, values }: typeof sessionReportingDataModel): boolean => refKey !== undefined && !values.id;
+
 /**
  * Saves what was changed of what is open: the entry and its accounting copy, and the patient when asked to. Who only looks at a
  * record never collides with somebody who changes it.
@@ -106,7 +109,8 @@ export function* workPushModelsToMd(
     const isRead = !push || (yield* workPushEditorsToModel()) === true;
     const patientSaved = !patient || !(yield* isChanged(patientDataModel)) || (yield* workPushPatientModelToMd());
     const sessionSaved = !(yield* isChanged(sessionDataModel)) || (yield* workPushSessionModelToMd(false));
-    const reportingSaved = !(yield* isChanged(sessionReportingDataModel)) || (yield* workPushSessionReportingModelToMd(false));
+    const isReportingDue = isNewCopy(sessionReportingDataModel) || (yield* isChanged(sessionReportingDataModel));
+    const reportingSaved = !isReportingDue || (yield* workPushSessionReportingModelToMd(false));
     return isRead && patientSaved && sessionSaved && reportingSaved;
   } catch (err) {
     const { _storePatientId: patientId, _storeSessionId: hrId } = sessionDataModel;

@@ -261,7 +261,7 @@ function* openEntry(request: SwitchPatient, patientId: string, kept: string | nu
   const isWriting = mode !== patientModes.MODE_HISTORY && mode !== patientModes.MODE_SPLIT;
   if (sessionId) {
     const entry = yield* select(selSession, patientId, sessionId);
-    if (entry && allowEditClosed && testHrState(entry.state, hrStates.closed))
+    if (entry && allowEditClosed && !isAReportingMode(mode) && testHrState(entry.state, hrStates.closed))
       yield* workOpenClosedEntryForEdit(entry, patientId, sessionId);
     yield* put(redSwitchCurrentSession({ sessionId }));
     if (isWriting) {

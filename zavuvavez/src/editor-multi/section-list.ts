@@ -132,8 +132,8 @@ export class SectionList extends CaretList<Section> {
   }
 }
 
-/** Inserts the section whose shortcut or code was typed. Free text has none. */
+/** Inserts the section whose shortcut or code was typed. Free text has none, and what is never offered doesn't come so either. */
 export function autocompleteSection(editor: EditorMultiCtl, text: string, position: InsertPosition): boolean {
   const type = editor.sectionList.find(text);
-  return type !== undefined && type.code !== 't' && editor.insertSection(type, position) !== undefined;
+  return type !== undefined && !type.constraintNever && type.code !== 't' && editor.insertSection(type, position) !== undefined;
 }
