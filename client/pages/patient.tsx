@@ -1,5 +1,5 @@
 import '../styles/patient.css';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { useSelector } from 'react-redux';
 import { isTempSessionId } from 'shared/cleverData';
 import { hrStates, patientModes, testHrState } from 'shared/cs/entries';
@@ -47,7 +47,7 @@ import { cardActions, expandAll } from '#resources/patient/actions';
 import { CardHeader, updateHistoryOrder } from '#resources/patient/card-header.tsx';
 import { Demographics } from '#resources/patient/demographics.tsx';
 import { History, type HistoryHandle } from '#resources/patient/history.tsx';
-import { dialogActive } from '#services/dialogs';
+import { dialogActive, subscribeDialogs } from '#services/dialogs';
 import type { RouteParams } from '#services/router';
 
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_DEMOGRAPHICS } = patientModes;
@@ -149,15 +149,16 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     // Deleted entries are looked at in the history; beside an editor they would pass for all that there is.
     if (mode !== MODE_HISTORY) dispatch(redSetCurrentHistoryMode('sessions'));
   }, [mode]);
-  // Work that the user had to wait for has taken the focus from him.
+  // Work that the user had to wait for has taken the focus from him, and a question that came of it found nobody to give it back to.
   const isBusy = useSelector(selIsBusy);
+  const isAsked = useSyncExternalStore(subscribeDialogs, dialogActive);
   useEffect(() => {
-    if (isBusy || document.activeElement !== document.body || dialogActive()) return;
+    if (isBusy || isAsked || document.activeElement !== document.body) return;
     const state = globalState();
     const currentMode = selCurrentPatientMode(state);
     if (currentMode === MODE_HISTORY || selPageSplit(state).focusedView === 'history') history.current?.focusEntry();
     else if (writes(currentMode) || isAReportingMode(currentMode)) focusEditorIfPossible();
-  }, [isBusy]);
+  }, [isBusy, isAsked]);
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items: actions })), [actions]);
   useHistoryKeys();
 

@@ -2,9 +2,13 @@ import '../../styles/patient.css';
 import { createRef } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { openMessageDialog } from '../../libs/dialogs.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
+import { blurEditors } from '../../libs/view-models.ts';
 import { addResponseListener } from '../../libs/worker-helpers.ts';
+import Patient from '../../pages/patient.tsx';
 import {
+  redChangeCurrentPatientMode,
   redSessionPartialUpdate,
   redSetCurrentHistoryMode,
   redSwitchCurrentPatient,
@@ -76,6 +80,21 @@ test('the history is read by the keyboard alone', async () => {
   await vi.waitFor(() => expect(document.activeElement?.getBoundingClientRect().bottom).toBeLessThan(520));
   await userEvent.keyboard('{ArrowDown}{Enter}');
   expect(focused()).toBe('e0');
+});
+
+test('who is refused an entry of the history reads on with the keys', async () => {
+  const { store } = await show(<Patient params={{ mode: 'history' }} />);
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', billTo: '25' }, sessions: [day(0), day(1)] }));
+  store.dispatch(redChangeCurrentPatientMode('history'));
+  const isOnEntry = () => vi.waitFor(() => expect(document.activeElement?.closest('.history .entry')).toBeTruthy());
+  await isOnEntry();
+  blurEditors(); // as each workflow does that leaves an entry
+  const refusal = openMessageDialog({ body: 'Nemáte práva upravovať tento dekurz.' });
+  await expect.element(page.getByRole('button', { name: 'Zrušiť' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await refusal;
+  await isOnEntry();
 });
 
 test('a header says whether the entry was sent; Alt with a double click opens nothing that is closed', async () => {
