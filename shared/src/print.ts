@@ -132,3 +132,16 @@ export interface PatientFile {
   readonly fileName: string;
   readonly openFile: boolean;
 }
+
+/**
+ * What a print page asks the page "main" over the host's bus has this member beside its own fields. The answer is the event
+ * "re:" with the request's name, sent only to the window that asked.
+ */
+export interface PrintPageRequest {
+  readonly requestId: string;
+}
+
+export interface PrintPageAnswer {
+  readonly requestId: string;
+  readonly data?: unknown;
+}
