@@ -48,7 +48,10 @@ async function practice(outcome?: object) {
 }
 
 test('a visit is checked, closed and shown in the history, with the barcode of its prescription', async () => {
-  const { page, busy, confirm, stored, prescribed, close } = await practice({});
+  const { page, patientId, busy, confirm, stored, prescribed, close, sessionDataModel } = await practice({});
+  const { stackRepo } = await import('../../sagas/apis/stack.ts');
+  const add = vi.spyOn(stackRepo, 'add').mockResolvedValue(true);
+  sessionDataModel.edit('summary', 'angína');
   await close();
   expect(await confirm()).toMatchObject({ header: 'Uzavrieť vyšetrenie', body: expect.stringContaining('…s eVyšetrením') });
   await vi.waitFor(() => expect([page.at(), page.entry(), busy()]).toEqual(['patient/history', undefined, 0]));
@@ -56,6 +59,7 @@ test('a visit is checked, closed and shown in the history, with the barcode of i
   expect(await prescribed()).toMatchObject({ status: { value: '1' }, barcode: { value: expect.stringMatching(/^\d{13}$/) } });
   const [shown] = Object.values(page.state().patient.sessions[page.patientId() ?? '']?.items ?? {});
   expect([shown?.state, shown?.data?.r?.[0]?.value.status?.value, page.pending()]).toEqual([1, '1', []]);
+  expect(add.mock.calls).toEqual([[expect.objectContaining({ patientId, reason: 'angína' }), { targetList: 'pastPatientsList' }]]);
 });
 
 test('what the national service would refuse is told, and the entry is closed without it', async () => {
@@ -184,8 +188,11 @@ test('a closed entry is cancelled, and shown so everywhere', async () => {
   await confirm();
   await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
   const { serSessionCancel } = await import('../../reducers/patient.ts');
+  const { stackRepo } = await import('../../sagas/apis/stack.ts');
+  const move = vi.spyOn(stackRepo, 'move').mockResolvedValue(true);
   page.store.dispatch(serSessionCancel({ patientId, sessionId: (await stored())?.id ?? '' }));
   await vi.waitFor(async () => expect((await stored())?.state).toBe(3));
   const shown = () => Object.values(page.state().patient.sessions[patientId]?.items ?? {}).map(({ state }) => state);
   await vi.waitFor(() => expect([shown(), page.state().app.busy.active]).toEqual([[3], 0]));
+  expect(move.mock.calls).toEqual([[{ patientId }, 'past']]);
 });
