@@ -69,9 +69,17 @@ export interface PrintWindowOptions {
   readonly runMenuExitAfter?: boolean;
 }
 
-/** A window that shows a report, or HTML that another print page has made: that reaches neither host nor page. */
+/**
+ * A window that shows a report, HTML that another print page has made, or with the role "web-link" an outside page. The last
+ * two reach neither host nor page.
+ */
 export type PrintWindowRequest = PrintWindowOptions &
-  ({ readonly qvprint: QvPrint } | { readonly content: string } | { readonly body: string; readonly style?: string });
+  (
+    | { readonly qvprint: QvPrint }
+    | { readonly content: string }
+    | { readonly body: string; readonly style?: string }
+    | { readonly href: string }
+  );
 
 /** The page that every report is drawn in, beside the scripts of the reports; relative to the UI page. */
 export const REPORT_PAGE = 'data/reports/print.html';
