@@ -1,4 +1,5 @@
 import { hrStates, testHrState } from 'shared/cs/entries';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Database } from '#database';
 import { told } from '#errors';
 import { innerOf, limitWork } from '#http';
@@ -112,6 +113,41 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
 export const mergedPatient = (db: Database, id: string): string | undefined =>
   db.get<{ target: string }>('SELECT target FROM merged WHERE id = ?', id)?.target;
 
+/** One entry's sections behind another's. */
+function joined(first: DekurzJSON = {}, second: DekurzJSON = {}): DekurzJSON {
+  const sections = Object.entries(first).flatMap(([code, list]) => (code === '_' ? [] : list));
+  const highest = (numbers: readonly unknown[]) => Math.max(0, ...numbers.map(Number).filter(Number.isFinite));
+  const lastOrder = highest(sections.map(({ order }) => order));
+  const lastId = highest(sections.map(({ id }) => id));
+  const lastTid = highest([first._?.tid, ...sections.map(({ tid }) => tid)]);
+  const moved = (id: unknown) => (Number.isFinite(Number(id)) ? Number(id) + lastId : `${id}-${lastId}`);
+  const all: Record<string, readonly DekurzSectionRecord[]> = { ...first };
+  for (const [code, list] of Object.entries(second)) {
+    if (code === '_') continue;
+    const behind = list.map(({ tid, props: { parent, ...props }, ...section }) => ({
+      ...section,
+      id: moved(section.id),
+      order: section.order + lastOrder + 1,
+      ...(tid !== undefined && { tid: tid + lastTid }),
+      props: { ...props, ...(parent !== undefined && { parent: String(moved(parent)) }) },
+    }));
+    all[code] = [...(all[code] ?? []), ...behind];
+  }
+  const tid = lastTid + highest([second._?.tid]);
+  return { ...all, ...(tid > 0 && { _: { ...first._, tid } }) };
+}
+
+/** An identity keeps one memo about a patient: what it wrote about the others goes on in the first. */
+function joinMemos(records: Practice['records'], patientId: string, userName: string): void {
+  const first = new Map<unknown, Stored>();
+  for (const memo of records.list('hr', 'patientId', patientId).filter(isMemo)) {
+    const kept = first.get(memo.ownerId);
+    const data = kept && joined(kept.data as DekurzJSON, memo.data as DekurzJSON);
+    first.set(memo.ownerId, kept ? records.update('hr', kept.id, { data }, { spark: undefined, override: true }, (next) => next) : memo);
+    if (kept) records.remove('hr', memo.id, userName);
+  }
+}
+
 /** Makes one patient of several: the target gets everything of the others, and they go. */
 export function mergePatients(
   { appointments, db, patientInfos, records }: Practice,
@@ -138,6 +174,7 @@ export function mergePatients(
       db.run('UPDATE merged SET target = ? WHERE target = ?', target.id, source.id);
       db.run('INSERT OR REPLACE INTO merged (id, target) VALUES (?, ?)', source.id, target.id);
     }
+    joinMemos(records, target.id, userName);
     return moved;
   });
 }

@@ -132,6 +132,33 @@ test('a patient moves to another installation, and two records of one patient be
   expect([merged.length > 1, (await to.call('GET', `patients/${id}`)).status]).toEqual([true, 404]);
 });
 
+test('what a doctor keeps about two records of one patient stands in one memo afterwards', async () => {
+  const { call, make } = await page(await startServer(newFolder()));
+  const [first, second] = [await make('patients', { code: '1' }), await make('patients', { code: '2' })];
+  const { user } = (await call('GET', 'hello')).body;
+  const text = (id: number, order: number, value: string, props = {}) => ({
+    id,
+    order,
+    props: { type: 't', ...props },
+    value: { t: { value, props: {} } },
+  });
+  const of = ({ id: patientId }: { id: string }) => ({ identity: user.ci, patientId });
+  await make('hrs/memo-create', { descriptor: of(first), doc: { data: { t: [text(1, 0, 'alergia')] } } });
+  await make('hrs/memo-create', {
+    descriptor: of(second),
+    doc: { data: { t: [text(1, 0, 'kardiostimulátor'), text(2, 1, 'od 2020', { parent: '1' })] } },
+  });
+  await call('PATCH', `patients/merge?targetId=${first.id}&sourceIds[]=${second.id}`);
+  const { data } = (await call('GET', `hrs/memo-get?descriptor[identity]=${user.ci}&descriptor[patientId]=${first.id}`)).body;
+  const sections = data.t.toSorted((a: { order: number }, b: { order: number }) => a.order - b.order);
+  expect(sections.map(({ value }: { value: { t: { value: string } } }) => value.t.value)).toEqual([
+    'alergia',
+    'kardiostimulátor',
+    'od 2020',
+  ]);
+  expect([new Set(data.t.map(({ id }: { id: number }) => id)).size, sections[2].props.parent]).toEqual([3, String(sections[1].id)]);
+});
+
 test('lists show with whom a patient is registered, his terms and his last visit', async () => {
   const server = await startServer(newFolder());
   const { call, make } = await page(server);
