@@ -2,6 +2,7 @@ import { buildFullNameFromPatientDoc, prepareDummyPatient, prepareNewHr } from '
 import { hrStates, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { type Failure, isGone } from '#libs/errors';
@@ -85,6 +86,10 @@ export function ownSections(mine: DekurzJSON, theirs: DekurzJSON = {}): DekurzJS
   return Object.fromEntries(kept.filter(([, list]) => list.length > 0));
 }
 
+const textOnly = (text: string): DekurzJSON => ({
+  t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value: escapeHtml(text), props: {} } } }],
+});
+
 /** Patients who stand in for deleted ones, by these: all that was written about one goes to the same record. */
 const standIns = new Map<string, PatientRecord>();
 
@@ -155,7 +160,9 @@ function wayFor({ type, primId }: Ref, record: SessionRecord | PatientRecord, { 
   const standIn = 'dočasný pacient s rovnakým menom. Môžete ho neskôr zlúčiť so správnym pacientom.';
   if (type === 'session') {
     const written = record as SessionRecord;
-    const data = ownSections(written.data ?? {}, entry && !sessionIsDeleted(entry) ? entry.data : {});
+    let data = ownSections(written.data ?? {}, entry && !sessionIsDeleted(entry) ? entry.data : {});
+    // An entry needs more than a summary.
+    if (isEmptyDocument(data) && written.summary && written.summary !== entry?.summary) data = textOnly(written.summary);
     if (isEmptyDocument(data)) return undefined;
     const place = patient ? 'Nový dekurz pribudne tam.' : `Nový dekurz dostane ${standIn}`;
     return { title: 'Ponechaj ako nový dekurz', place: isSame ? undefined : place, keep: () => keepEntry(written, data, patient) };

@@ -89,6 +89,17 @@ test('the first words about a patient who was merged meanwhile go to the one who
   expect([await texts(twin.id), page.at(), page.pending()]).toEqual([['bolesti hlavy', 'kašeľ'], 'patient/session', []]);
 });
 
+test('a summary alone is kept too', async () => {
+  const { page, other, patient, next, goToNext, isOpen } = await refused('entry closed');
+  page.type('bolesti');
+  (await import('../../resources/models/live.ts')).sessionDataModel.edit('summary', 'volať v piatok');
+  goToNext();
+  await page.answer('keep');
+  await isOpen(next.id);
+  const summaries = (await other.entries(patient.id)).map(({ summary }) => summary);
+  expect(summaries).toContain('volať v piatok');
+});
+
 test('what was written about a deleted patient waits in a record of its own', async () => {
   const { page, other, next, texts, goToNext, isOpen } = await refused('patient deleted');
   goToNext();
