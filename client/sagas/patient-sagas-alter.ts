@@ -34,6 +34,7 @@ import {
   type TargetHrTactics,
 } from '#reducers/patient';
 import { redStoreChangeSave } from '#reducers/store-changes';
+import { isEmptyDocument } from '#resources/models/live';
 import { workSerNavigateTo } from '#sagas/application-sagas';
 import { findStoreKey } from '#sagas/patient/empty-entry';
 import { workSerSwitchCurrentSession } from '#sagas/patient/entries';
@@ -83,7 +84,10 @@ function* workAlterHrInStore(title: string, tactics: TargetHrTactics, change: Ch
     const entry = yield* select(selSession, patientId, sessionId);
     if (!entry) throw createError('Nie je známy cieľový dekurz.');
     const refKey = buildRefKey('session', patientId, sessionId);
-    yield* put(redSessionPartialUpdate({ patientId, sessionId, data: change(entry, yield* select()) }));
+    // One that was only prepared for the doctor is as good as new.
+    const isNew = !entry.id && !entry.summary && isEmptyDocument(entry.data);
+    const data = change(isNew ? { ...entry, summary: title } : entry, yield* select());
+    yield* put(redSessionPartialUpdate({ patientId, sessionId, data }));
     yield* put(redStoreChangeSave({ id: refKey, dbgRef: REF }));
     yield* saveRecord(refKey);
     return { patientId, sessionId: (yield* findStoreKey(patientId, sessionId)) ?? sessionId };

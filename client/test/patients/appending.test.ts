@@ -51,6 +51,13 @@ test('what is being written today comes first, the section follows it', async ()
   expect(page.entry()?.data?.xpn?.[0]).toMatchObject({ order: 1, value: { id: { value: 'A000001' } } });
 });
 
+test('an entry that was only prepared gets the title of what is added first', async () => {
+  const { page, patientId, stored, actions } = await practice();
+  await page.open(patientId, { changeMode: 'session' });
+  page.store.dispatch(actions.serHrAppendXr({ barcodes: ['1'] }));
+  await vi.waitFor(async () => expect(await stored()).toContainEqual(['Storno receptu', ['xr']]));
+});
+
 test('a section that the server refuses for a moment is stored later by itself', async () => {
   const { page, patientId, stored, actions } = await practice();
   const { serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
