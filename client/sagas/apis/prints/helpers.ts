@@ -1,0 +1,193 @@
+import { reportPriorities, reportTypes } from 'shared/cs/entries';
+import type { IdentityInfo } from 'shared/md';
+import { JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
+import type { Field } from 'zavuvavez/field';
+import { FieldDate, FieldFilepath, FieldLabel, FieldList, FieldN, FieldSwitchX, Field as FieldText } from 'zavuvavez/fields';
+import type { ListItem } from 'zavuvavez/fields/list';
+import { Section } from 'zavuvavez/sections';
+import { createError } from '#libs/errors';
+import { handleErrorFromApi } from '#libs/report-error';
+import { globalState } from '#libs/store';
+import { type CurrentUserState, selCurrentUserIdentity } from '#reducers/current-user';
+import { fetchKnihaAmbulantna, fetchPatientQuery, fetchPrehladyAmbulancie, type HrsCriteria } from '#sagas/apis/md-report';
+import { PRINT_ERROR_MESSAGE } from '#sagas/apis/prints/constants';
+import type { PrintDescriptor, SetupDefinition } from '#sagas/apis/prints/descriptor';
+import { Busy } from '#services/Busy';
+
+// --- For descriptors --------------------------------------------------------------------------------------------------
+
+/** A form that belongs to a section is offered first while the user is in such a one. */
+export function sectionOrHrPriority(codes: string | readonly string[], section: unknown): number {
+  const { props } = (section ?? {}) as { readonly props?: { readonly type?: string } };
+  return props?.type !== undefined && [codes].flat().includes(props.type) ? reportPriorities.section : reportPriorities.hr;
+}
+
+type WithConfig = { readonly config?: IdentityInfo['config'] } | null | undefined;
+
+/** Whether the practice uses the online services of an insurer. */
+const uses = (name: string) => (identity: WithConfig) => {
+  const settings = identity?.config?.[name] as { readonly enable?: unknown } | undefined;
+  return settings?.enable === 1;
+};
+export const isBloEnabled = uses('blo');
+export const isVszpEnabled = uses('vszp');
+export const isUnionEnabled = uses('union');
+
+/** The content of the template with this title as HTML, without what only marks places to write in. */
+export async function getVzorHtml(title: string): Promise<string | null | undefined> {
+  try {
+    const { templatesRepo } = await import('#sagas/apis/templates');
+    const [template] = await templatesRepo.getByTitle(title);
+    if (!template) return null;
+    const { data, content = '' } = template.doc;
+    return (data ? JSONToDekurz(data, undefined, 'view') : content).replaceAll('\u200B', '');
+  } catch (error) {
+    console.error(`the template "${title}" can not be read`, error);
+    return undefined;
+  }
+}
+
+// --- Lists of the server ------------------------------------------------------------------------------------------------
+
+/** The user has been told already why there is no answer; a print must not show an empty list for it. */
+async function whileBusy<T>(ask: () => Promise<T | undefined>): Promise<T> {
+  Busy.on();
+  try {
+    const answer = await ask();
+    if (!answer) throw createError(PRINT_ERROR_MESSAGE);
+    return answer;
+  } finally {
+    Busy.off();
+  }
+}
+
+interface BookOptions extends HrsCriteria {
+  /** With "dekurz" the entries come with their content. */
+  readonly show?: string | readonly string[];
+}
+
+export const printAmbulantnaKniha = (options: BookOptions = {}) =>
+  whileBusy(async () => {
+    const { examinedFrom, examinedUntil, billTo, hrState, patientId, ownerId, show } = options;
+    const criteria = { examinedFrom, examinedUntil, billTo, hrState, patientId, ownerId };
+    const answer = await fetchKnihaAmbulantna(Object.fromEntries(Object.entries(criteria).filter(([, value]) => value !== undefined)));
+    if (!answer) return undefined;
+    const hrs = answer.hrs ?? [];
+    const withContent = () => hrs.map((entry) => ({ ...entry, _content: JSONToDekurz(entry.data, undefined, 'view') }));
+    return { _options: options, hrs: show?.includes('dekurz') ? withContent() : hrs };
+  });
+
+export const printZoznamPacientov = (options: Readonly<Record<string, unknown>> = {}) =>
+  whileBusy(async () => {
+    const answer = await fetchPatientQuery(options);
+    return answer && { ...answer, _options: options };
+  });
+
+export const printPrehladyAmbulancie = fetchPrehladyAmbulancie;
+
+// --- Prints that settings and the server add ------------------------------------------------------------------------------
+
+type ConfiguredPrint = Pick<PrintDescriptor, 'id' | 'title' | 'altTitle' | 'searchBy' | 'payloadSlim'>;
+
+/** Outside pages that the user's or the practice's configuration offers. Of two with one title the user's own counts. */
+export function getDynamicPrints(): readonly PrintDescriptor[] {
+  const state = globalState();
+  const ofConfig = (owner: unknown) =>
+    (owner as { info?: { config?: { prints?: readonly ConfiguredPrint[] } } })?.info?.config?.prints ?? [];
+  const prints = [...ofConfig(state.currentUser), ...ofConfig(selCurrentUserIdentity(state))];
+  const first = new Map(prints.toReversed().map((print) => [print.title, print]));
+  const role = 'web-link';
+  return prints
+    .filter((print) => first.get(print.title) === print && print.payloadSlim?.href)
+    .map((print) => ({ ...print, payloadSlim: { src: role, printWindowName: role, role, ...print.payloadSlim } }));
+}
+
+interface ServerField {
+  readonly type?: string;
+  readonly name: string;
+  readonly label?: string;
+  readonly default?: unknown;
+  /** False: it stands beside the field before it. */
+  readonly nextLine?: boolean;
+  readonly list?: readonly ListItem[];
+}
+
+/** A form that the server asks for. */
+export interface ServerForm {
+  readonly title: string;
+  readonly setup?: {
+    readonly editor?: { readonly fields?: readonly ServerField[]; readonly dontSave?: boolean };
+    readonly queryBuilder?: object;
+  };
+}
+
+/** A report that the server makes. */
+export interface ServerReport extends ServerForm {
+  readonly printId: string;
+  readonly type?: number;
+}
+
+const fieldKinds: Readonly<Record<string, (name: string, label: string, field: ServerField) => Field>> = {
+  date: (name, label) => new FieldDate(name, label),
+  bool: (name, label) => new FieldSwitchX(name, label),
+  folder: (name, label) => new FieldFilepath(name, label, '', { title: label }),
+  file: (name, label) => new FieldFilepath(name, label, '', { title: label, file: true }),
+  select: (name, label, { list = [] }) => new FieldList(name, label, '', list),
+  int: (name, label) => new FieldN(name, label),
+  label: (name, label) => new FieldLabel(name, label).heading(),
+};
+
+function fieldOf(given: ServerField): Field {
+  const { type = '', name, label = name, nextLine } = given;
+  const make = Object.hasOwn(fieldKinds, type) ? fieldKinds[type] : undefined;
+  const field = make?.(name, label, given) ?? new FieldText(name, label);
+  if ('default' in given) field.setDefault(given.default as string);
+  return field.onNextLine(nextLine !== false);
+}
+
+const SETTINGS = 'settings';
+
+/** Making a report anew takes the server long: it is asked for each time. */
+const withoutRegenerate: NonNullable<SetupDefinition['modifyValueBefore']> = async (value = {}) => {
+  const [section, ...others] = value[SETTINGS] ?? [];
+  if (!section?.value.regenerate) return value;
+  const regenerate = { value: '', props: { propValue: 0 } };
+  return { ...value, [SETTINGS]: [{ ...section, value: { ...section.value, regenerate } }, ...others] };
+};
+
+/** The form that the server describes. */
+export function editorDefFromConfig({ title, setup }: ServerForm): SetupDefinition {
+  const definition = { title, disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
+  const { fields = [], dontSave = false } = setup?.editor ?? {};
+  if (fields.length === 0) return definition;
+  const sections = [new Section(SETTINGS, 'Nastavenia', '', fields.map(fieldOf))];
+  return { ...definition, sections, value: sectionsToJSON(sections), dontSave, modifyValueBefore: withoutRegenerate };
+}
+
+function describeReport(report: ServerReport): PrintDescriptor {
+  const { printId, title, type = reportTypes.tlac, setup } = report;
+  return {
+    id: printId,
+    title,
+    enableExport: true,
+    isDisabled: () => ({ type }),
+    ...(setup && { forceSetup: true, setup: { editorDef: () => editorDefFromConfig(report), storageKey: true } }),
+    executeReport: async (item) => {
+      try {
+        const { value: editor = {}, query } =
+          (await item._getConfigurator?.(item).getConfigJson(item._data, item._followParams?.preset)) ?? {};
+        const regenerate = editor[SETTINGS]?.[0]?.value.regenerate?.props.propValue;
+        const { rules } = (query ?? {}) as { readonly rules?: unknown };
+        await printPrehladyAmbulancie({ printId, regenerate, setup: { editor, query: rules } });
+      } catch (error) {
+        await handleErrorFromApi(printId, error, { details: { message: PRINT_ERROR_MESSAGE } });
+      }
+    },
+  };
+}
+
+/** The reports that the server makes. Those that ask for a filter wait until there is a form for it. */
+export function getDataReports(): readonly PrintDescriptor[] {
+  const { reports = [] } = globalState().currentUser as CurrentUserState & { readonly reports?: readonly ServerReport[] };
+  return reports.filter(({ setup }) => !setup?.queryBuilder).map(describeReport);
+}

@@ -1,0 +1,70 @@
+import { reportTypes } from 'shared/cs/entries';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createPageStore } from '../../libs/page-store.ts';
+import { redCuUpdate } from '../../reducers/current-user.ts';
+import type { PrintItem } from '../../sagas/apis/prints/descriptor.ts';
+import {
+  editorDefFromConfig,
+  getDataReports,
+  getDynamicPrints,
+  isVszpEnabled,
+  sectionOrHrPriority,
+} from '../../sagas/apis/prints/helpers.ts';
+import { apiS } from '../../services/endpoints.ts';
+import { user } from '../store.ts';
+
+const logIn = (members: object) => createPageStore().store.dispatch(redCuUpdate({ currentUser: { ...user(), ...members } }));
+beforeEach(() => void vi.restoreAllMocks());
+
+test('a form is offered first in its section; only the switched-on service of an insurer counts', () => {
+  const section = { props: { type: 'r' } };
+  expect([sectionOrHrPriority('r', section), sectionOrHrPriority(['pn', 'pp'], section), sectionOrHrPriority('r', null)]).toEqual([
+    3000, 2000, 2000,
+  ]);
+  expect([1, '1', true].map((enable) => isVszpEnabled({ config: { vszp: { enable } } }))).toEqual([true, false, false]);
+  expect(isVszpEnabled(undefined)).toBe(false);
+});
+
+test('configuration adds outside pages: the own one of two, none without an address', () => {
+  const page = (title: string, href?: string) => ({ title, payloadSlim: { href } });
+  const { ci, identities } = user();
+  const identity = identities[ci];
+  const info = { ...identity?.info, config: { prints: [page('Sklad', 'https://b.test'), page('Portál', 'https://c.test')] } };
+  logIn({
+    info: { config: { prints: [page('Sklad', 'https://a.test'), page('Nič')] } },
+    identities: { [ci]: { ...identity, info } },
+  });
+  expect(getDynamicPrints().map(({ title, payloadSlim }) => [title, payloadSlim?.href, payloadSlim?.role])).toEqual([
+    ['Sklad', 'https://a.test', 'web-link'],
+    ['Portál', 'https://c.test', 'web-link'],
+  ]);
+});
+
+test('a report of the server asks for what the server wants to know, and for a new making each time', async () => {
+  const fields = [
+    { type: 'select', name: 'rok', default: 2, list: [1, 2].map((id) => ({ id, label: `202${id}` })) },
+    { type: 'bool', name: 'regenerate', label: 'Vytvoriť nanovo' },
+  ];
+  const queryBuilder = { filters: [] };
+  logIn({
+    reports: [
+      { printId: 'rocny', title: 'Ročný výkaz', type: reportTypes.akcia, setup: { editor: { fields } } },
+      { printId: 'filter', title: 'Výber', setup: { queryBuilder } },
+    ],
+  });
+  const [report, ...others] = getDataReports();
+  expect([report?.id, report?.forceSetup, others]).toEqual(['rocny', true, []]);
+
+  const definition = editorDefFromConfig({ title: 'Ročný výkaz', setup: { editor: { fields } } });
+  expect(definition.value?.settings?.[0]?.value.rok).toMatchObject({ value: '2022' });
+  const value = { settings: [{ id: 1, order: 0, props: {}, value: { regenerate: { value: 'x', props: { propValue: 1 } } } }] };
+  expect((await definition.modifyValueBefore?.(value, {}, 'load'))?.settings?.[0]?.value.regenerate).toEqual({
+    value: '',
+    props: { propValue: 0 },
+  });
+
+  const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
+  const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value }) }) } as unknown as PrintItem;
+  await report?.executeReport?.(item);
+  expect(post.mock.calls[0]?.[1]).toEqual({ printId: 'rocny', regenerate: 1, setup: { editor: value } });
+});
