@@ -48,11 +48,20 @@ type Saga<T = void> = Generator<unknown, T>;
 
 // --- Opening and leaving --------------------------------------------------------------------------------------------
 
-/** Brings the entry's copies from the server. Here nobody's unsaved words are replaced, nor a version that is newer already. */
+/**
+ * Brings the entry's copies as the server has them: others may have changed or deleted them. Unsaved words are never replaced, nor a
+ * version that is newer already.
+ */
 function* loadCopies(patientId: string, entryId: string): Saga {
   const fetched = yield* call(mdFetchSessionReportings, entryId);
   if ('err' in fetched) throw fetched.err;
   const pending = new Set(Object.keys(yield* select(selReduxStoreChanges)).map((key) => recordKey(reduxChangeKeyToRef(key))));
+  const ids = new Set(fetched.map(({ id }) => id));
+  for (const [sessionId, { id, originHrId }] of Object.entries(yield* select(selPatientReportingItems, patientId))) {
+    const isDeleted = id && originHrId === entryId && !ids.has(id);
+    if (isDeleted && !pending.has(recordKey(buildRef('reporting', patientId, sessionId))))
+      yield* put(sessionReportingKill({ patientId, sessionId }));
+  }
   for (const data of fetched) {
     const ref = buildRef('reporting', patientId, firstIdOf(data.id ?? ''));
     const known = findRecord(ref);
@@ -106,18 +115,15 @@ export function* workOpenReporting(mode: ReportingMode, before: PatientMode | nu
     yield* put(redChangeCurrentPatientMode(back));
     return;
   }
-  const find = () => select(findCurrentSessionReportingKeyByMode, mode);
-  let sessionReportingId = yield* find();
-  if (!sessionReportingId && !entry.id) {
+  if (!entry.id) {
     const text = 'reporting denied: este asi nie je saved, a teda nemoze mat ani reporting';
     yield* handleErrorFromSaga(DENIED, new Error(text));
     yield* put(redChangeCurrentPatientMode(patientModes.MODE_DEMOGRAPHICS));
     return;
   }
-  if (!sessionReportingId) {
-    yield* workSagaReportingLoadOrPrecreate({ payload: { patientId, sessionId, targetMode: mode } });
-    sessionReportingId = yield* find();
-  }
+  yield* workSagaReportingLoadOrPrecreate({ payload: { patientId, sessionId, targetMode: mode } });
+  // Without the server there is still the copy that was read with the patient.
+  const sessionReportingId = yield* select(findCurrentSessionReportingKeyByMode, mode);
   if (!sessionReportingId) {
     yield* put(redChangeCurrentPatientMode(back)); // why it could not be loaded is told already
     return;

@@ -114,7 +114,7 @@ export function* workCleanPatientStore(): Generator<unknown, void> {
   }
 }
 
-/** Gives up the pending changes of a deleted entry and of its accounting copy. */
+/** Gives up the pending changes of an entry or of an accounting copy. */
 export function* workStoreDropChanges({ secId }: { readonly secId: string }): Generator<unknown, void> {
   for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
     if (firstIdOf(reduxChangeKeyToRef(id).secId ?? '') === firstIdOf(secId)) yield* put(redStoreDismissChange({ id }));

@@ -12,9 +12,11 @@ import {
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
+  selPatientReportingItems,
   selSession,
   serDevDeleteHrs,
   sessionKill,
+  sessionReportingKill,
 } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
 import { destroyModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
@@ -37,6 +39,15 @@ export function* leaveEntry(): Generator<unknown, void> {
   yield* put(redSwitchCurrentSession({ sessionId: false }));
   destroyModel(sessionDataModel);
   destroyModel(sessionReportingDataModel);
+}
+
+/** The accounting copies of a deleted entry went with it. */
+function* dropCopies(patientId: string, entryId: string): Generator<unknown, void> {
+  for (const [sessionId, { originHrId }] of Object.entries(yield* select(selPatientReportingItems, patientId))) {
+    if (originHrId !== entryId) continue;
+    yield* workStoreDropChanges({ secId: sessionId });
+    yield* put(sessionReportingKill({ patientId, sessionId }));
+  }
 }
 
 /**
@@ -62,6 +73,7 @@ export function* deleteEntries(patientId: string, sessionIds: readonly string[])
   for (const [sessionId, id] of ids) {
     if (failure && !failure.deleted.includes(id)) continue;
     yield* workStoreDropChanges({ secId: sessionId });
+    yield* dropCopies(patientId, id);
     if (sessionId === (yield* select(selCurrentPatientSessionId))) yield* leaveEntry();
     yield* put(sessionKill({ patientId, sessionId }));
   }

@@ -69,7 +69,17 @@ test('what is corrected for the insurer is kept in the copy alone, and found the
   await open();
   expect(countIn(copy.dataToState().data)).toBe('3');
   await close();
-  expect(await stored()).toHaveLength(1);
+  const [first, ...more] = await stored();
+  expect(more).toEqual([]);
+
+  // A colleague goes on with it, and then gives it up.
+  await other.call('PUT', `hrReportings/${first?.id}`, { data: visit('4') });
+  await open();
+  expect(countIn(copy.dataToState().data)).toBe('4');
+  await close();
+  await other.call('DELETE', `hrReportings/${first?.id}`);
+  await open();
+  expect([countIn(copy.dataToState().data), copy.values.id]).toEqual(['1', null]);
 });
 
 test.each(['another patient', 'the end of the window'])('what was typed before %s is stored, once', async (reason) => {
