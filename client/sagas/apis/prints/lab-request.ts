@@ -1,0 +1,24 @@
+import { recommendingDoctors } from './collect.ts';
+import type { PrintDescriptor } from './descriptor.ts';
+import { form, needsSection } from './form.ts';
+import { autoprint, type FormOption, number, tick } from './options.ts';
+
+const NO_REQUEST = 'dekurz neobsahuje žiadnu lab. žiadanku';
+export const needsLabRequest = (missing = NO_REQUEST) => needsSection(['z-lab'], missing);
+
+export const barcodeOffsets = [
+  number('offsetTopBarcode', 'Posuň horný okraj sekcie čiarových kódov (v mm)'),
+  number('offsetLeftBarcode', 'Posuň ľavý okraj sekcie čiarových kódov (v mm)'),
+];
+export const horizontalBarcode = tick('horizontalBarcode', 'Označ ak sú čiarové kódy horizontálne');
+export const timeOfSample = tick('dtodber', 'Tlač dátum a čas odberu');
+
+/** The paper form of one laboratory. */
+export const labRequest = (id: string, title: string, options: readonly FormOption[], missing?: string): PrintDescriptor =>
+  form({
+    id,
+    title,
+    isDisabled: needsLabRequest(missing),
+    options: [...options, autoprint],
+    collect: recommendingDoctors,
+  });

@@ -1,0 +1,111 @@
+import type { SectionValues } from 'shared/entry-json';
+import { Field, FieldDate, FieldHtml, FieldList, FieldN, FieldSwitchLogical, FieldSwitchX } from 'zavuvavez/fields';
+import type { ListItem } from 'zavuvavez/fields/list';
+import { sectionsToJSON } from 'zavuvavez/fixdata';
+import { Section } from 'zavuvavez/sections';
+import type { PrintDescriptor, PrintSetup, SetupDefinition } from './descriptor.ts';
+
+// What the user sets for a form, and how its page gets it.
+
+interface OptionDetails {
+  readonly help?: string;
+  readonly initial?: string | number;
+  /** The page gets the id of what is chosen, not its text. */
+  readonly byId?: boolean;
+  /** What the page gets when nothing is stored for the field. */
+  readonly missing?: unknown;
+  readonly sameLine?: boolean;
+  readonly showIf?: (values: SectionValues) => unknown;
+}
+
+/** One field of a form's settings. The page gets its value under the same name. */
+export interface FormOption extends OptionDetails {
+  readonly name: string;
+  readonly make: () => Field;
+}
+
+const option =
+  (make: (name: string, label: string, help?: string) => Field, always: OptionDetails = {}) =>
+  (name: string, label: string, details: OptionDetails = {}): FormOption => ({
+    missing: 0,
+    ...always,
+    ...details,
+    name,
+    make: () => make(name, label, details.help),
+  });
+
+export const text = option((...about) => new Field(...about));
+export const html = option((...about) => new FieldHtml(...about));
+export const number = option((...about) => new FieldN(...about));
+export const date = option((...about) => new FieldDate(...about), { byId: true });
+/** "x" or nothing. */
+export const tick = option((...about) => new FieldSwitchX(...about));
+/** 1 or 0. */
+export const yesNo = option((...about) => new FieldSwitchLogical(...about), { byId: true });
+export const choice = (name: string, label: string, items: readonly ListItem[], details?: OptionDetails): FormOption =>
+  option((...about) => new FieldList(...about, items), { byId: true })(name, label, details);
+
+// --- Options of many forms --------------------------------------------------------------------------------------------
+
+export const autoprint = tick('autoprint', 'Tlač automaticky');
+export const stamp = tick('tlacSign', 'Tlač sken pečiatky');
+export const background = yesNo('background', 'Tlač pozadie');
+export const needlePrinter = tick('epson300', 'Epson (ihličková)', { byId: true });
+export const narrowLines = tick('ineRiadovanie', 'Použi užšie riadkovanie', { byId: true });
+export const sender = html('pracovisko', 'Prepíš odosielajúceho lekára a pracovisko');
+
+export const consentAtEnd = tick('informovanySuhlas', 'Pridaj informovaný súhlas', { byId: true });
+export const hiddenSections = text('hideSekcie', 'Netlač tieto sekcie', {
+  help: 'Zoznam skratiek sekcii oddelenych čiarkou ktoré nechte vôbec tlačiť',
+  missing: '',
+});
+export const withoutDiagnoses = tick('skryDiagnozy', 'Skry diagnózy');
+export const safeBirthNumber = tick('safeRC', 'Tlačiť RČ bezpečne?', { byId: true, missing: false });
+export const topMargin = number('marginTop', 'Začiatok hlavičkového papiera (v mm)', { missing: undefined });
+export const ownHeader = html('hlavicka', 'Vlastná hlavička', { missing: undefined });
+
+const shown = { initial: 1, missing: 1 };
+/** What stands in the header of a letter. */
+export const letterhead = [
+  tick('tlacICO', 'Tlač IČO v hlavičke', shown),
+  tick('tlacWEB', 'Tlač WEB v hlavičke', shown),
+  tick('tlacEmail', 'Tlač Email v hlavičke', shown),
+  tick('tlacPZS', 'Tlač PZS kód v hlavičke', shown),
+  tick('tlacOZ', 'Tlač kód odborného zástupcu v hlavičke', shown),
+  tick('tlacNameShort', 'Tlač meno spoločnosti v hlavičke', shown),
+  tick('tlacNameDoctor', 'Tlač meno lekára kód v hlavičke'),
+];
+
+// --- The dialog -------------------------------------------------------------------------------------------------------
+
+function fieldOf({ make, initial, sameLine, showIf }: FormOption): Field {
+  const field = make().onNextLine(!sameLine);
+  if (initial !== undefined) field.setDefault(initial);
+  if (showIf) field.showIf(showIf);
+  return field;
+}
+
+/** What was set, for the page: by the names of the options. */
+export function readOptions(options: readonly FormOption[], { value }: PrintSetup, section = 'print'): Record<string, unknown> {
+  const fields = value?.[section]?.[0]?.value ?? {};
+  const read = ({ name, byId, missing }: FormOption) => (byId ? fields[name]?.props?.propValue : fields[name]?.value) ?? missing;
+  return Object.fromEntries(options.map((each) => [each.name, read(each)]));
+}
+
+export interface OptionsDialog extends Omit<SetupDefinition, 'sections' | 'value'> {
+  /** Code and title of the section that the fields stand in. */
+  readonly section?: readonly [code: string, title: string];
+}
+
+/** The dialog of a form's settings: nothing in it can be added, removed or moved. */
+export function setupOf(
+  options: readonly FormOption[],
+  { section: [code, heading] = ['print', 'Tlač'], ...definition }: OptionsDialog = {},
+): NonNullable<PrintDescriptor['setup']> {
+  const editorDef = (title: string): SetupDefinition => {
+    const sections = [new Section(code, heading, '', options.map(fieldOf))];
+    const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
+    return { title, ...fixed, ...definition, sections, value: sectionsToJSON(sections) };
+  };
+  return { editorDef, storageKey: true };
+}

@@ -1,0 +1,6 @@
+import { barcodeOffsets, horizontalBarcode, labRequest } from './lab-request.ts';
+
+export default labRequest('ziadanka-lab-nspbardejov', 'Žiadanka - Laboratórium NsP sv. Jakuba Bardejov', [
+  ...barcodeOffsets,
+  horizontalBarcode,
+]);

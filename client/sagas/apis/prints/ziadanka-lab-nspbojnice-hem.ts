@@ -1,0 +1,5 @@
+import { labRequest, timeOfSample } from './lab-request.ts';
+
+export default labRequest('ziadanka-nspbojnice-hem', 'Žiadanka - Laboratórium NsP Bojnice - Hematológia', [
+  { ...timeOfSample, missing: 1 },
+]);

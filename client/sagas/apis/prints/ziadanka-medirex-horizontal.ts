@@ -1,0 +1,3 @@
+import { barcodeOffsets, labRequest } from './lab-request.ts';
+
+export default labRequest('ziadanka-medirex-horizontal', 'Žiadanka - Medirex (kódy horizontálne)', barcodeOffsets);

@@ -1,0 +1,3 @@
+import { labRequest, timeOfSample } from './lab-request.ts';
+
+export default labRequest('ziadanka-senica', 'Žiadanka - Senica', [timeOfSample], 'dekurz neobsahuje žiadnu lab sekciu');

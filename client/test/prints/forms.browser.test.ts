@@ -1,0 +1,140 @@
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { HrHelper } from 'shared/hr-helper';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createPageStore } from '../../libs/page-store.ts';
+import { redCuUpdate } from '../../reducers/current-user.ts';
+import type { AvailabilityContext, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
+import { getPrintDescription, listOfPrints } from '../../sagas/apis/prints/index.ts';
+import { apiS } from '../../services/endpoints.ts';
+import { identity, user } from '../store.ts';
+
+const { store } = createPageStore();
+const logIn = (specialization: string) =>
+  store.dispatch(
+    redCuUpdate({ currentUser: { ...user(), identities: { [user().ci]: identity(user().ci, ['lekar'], { specialization }) } } }),
+  );
+beforeEach(() => {
+  vi.restoreAllMocks();
+  logIn('020');
+});
+
+type Fields = Readonly<Record<string, Readonly<Record<string, unknown>>>>;
+const sections = (type: string, ...values: readonly Fields[]): readonly DekurzSectionRecord[] =>
+  values.map((fields, order) => ({
+    id: order + 1,
+    order,
+    props: { type },
+    value: Object.fromEntries(Object.entries(fields).map(([name, props]) => [name, { value: '', props }])),
+  }));
+const entry = (data: DekurzJSON, type = 'normal') => ({ type, data });
+
+function print(id: string) {
+  const found = getPrintDescription(id);
+  if (!found) throw new Error(`no print is called ${id}`);
+  return found;
+}
+
+/** The answer for one print with a patient, an entry and the section that was written last. */
+function offer(id: string, s: object | null, focused?: string, p: object | null = {}) {
+  const context = { hrHelper: s ? new HrHelper(s) : undefined, cStore: store.getState(), cu: user() } as unknown as AvailabilityContext;
+  return print(id).isDisabled?.({ p, s, sc: focused && { props: { type: focused } }, u: {} } as never, context);
+}
+
+const r = entry({ r: sections('r', {}) });
+const pp = entry({ pp: sections('pp', {}) });
+const vv = (code: string, type?: string) => entry({ vv: sections('vv', { id: { id: code } }) }, type);
+const td = (chosen?: number) => entry({ td: sections('td', { dispenzarizacia: { propValue: chosen } }) });
+const vaccination = (id: string) => entry({ oc: sections('oc', { id: { id } }), ol: [] });
+
+test.each([
+  ['recept', null, undefined, 'je nutné otvoriť dekurz'],
+  ['recept', r, 'r', { priority: 3000 }],
+  ['recept', r, 'vd', { priority: 2000 }],
+  ['recept', pp, undefined, 'dekurz neobsahuje žiadny recept'],
+  ['repetitour', pp, undefined, { priority: 2000 }],
+  // An entry whose sections of the kind were deleted.
+  ['rtg', entry({ 'z-rtg': [] }), undefined, { priority: 2000 }],
+  ['dispenzarizacia', td(), undefined, 'žiadna td neobsahuje dispenzarizaciu'],
+  ['dispenzarizacia', td(1), 'td', { priority: 3000 }],
+  ['posudok-bolestne', vv('740'), undefined, 'dekurz neobsahuje výkon 74'],
+  ['posudok-bolestne', vv('74'), undefined, { priority: 2000 }],
+  ['nalez', entry({}, 'accounting-document'), undefined, { priority: 0 }],
+  ['nalez', entry({}, 'memo'), undefined, { priority: 2000 }],
+  ['oc-certifikat', vaccination('CHR'), undefined, 'len pre COVID očkovanie'],
+  ['oc-certifikat', vaccination('COV'), undefined, { priority: 2000 }],
+  ['oc-certifikat', entry({ oc: [] }), undefined, 'dekurz neobsahuje sekcie oc a ol'],
+  ['vykony-sumarizacia', vv('60', 'promotion'), undefined, 'typ dekurzu je ponuka'],
+  ['vykony-sumarizacia-ponuka', vv('60', 'promotion'), undefined, { priority: 2000 }],
+  ['ziadanka-senica', r, undefined, 'dekurz neobsahuje žiadnu lab sekciu'],
+  ['labvys', null, undefined, 'je nutné otvoriť záznam histórie'],
+  ['stomatologia-preventivka', null, undefined, true],
+])('whether and where %s is offered (%#)', (id, s, focused, expected) => expect(offer(id, s, focused)).toEqual(expected));
+
+test('a dentist is offered his forms', () => {
+  logIn('016');
+  expect(offer('stomatologia-preventivka', null)).toEqual({ priority: 2000 });
+  expect(offer('stomatologia-proteticky-stitok', entry({ 'z-protetika': [] }))).toEqual({ priority: 2000 });
+  expect(offer('stomatologia-proteticky-stitok', null)).toBe(true);
+  expect(offer('stomatologia-preventivka', null, undefined, null)).toBe('je nutné otvoriť pacienta');
+});
+
+test('every print has its own id, and settings whose fields hold what they begin with', async () => {
+  const ids = listOfPrints.map(({ id }) => id);
+  expect(new Set(ids).size).toBe(ids.length);
+  for (const { id, title, setup, payloadSlim } of listOfPrints) {
+    const definition = setup?.editorDef(title, undefined, 'load');
+    expect(payloadSlim?.src, id).toMatch(/^[\w-]+$/);
+    if (!definition) continue;
+    const [section] = definition.sections ?? [];
+    const fields = definition.value?.[section?.code ?? '']?.[0]?.value ?? {};
+    expect(Object.keys(fields).sort(), id).toEqual(section?.fields.map(({ name }) => name).sort());
+  }
+});
+
+/** What a page gets of a print, with the settings as they begin or none stored. */
+async function collected(id: string, s: object = {}, isSetUp = true) {
+  const { title, setup, payloadSlim } = print(id);
+  const value = isSetUp ? setup?.editorDef(title, undefined, 'load').value : undefined;
+  return payloadSlim?.mergeDataOnExecFn?.({} as PrintItem, { s }, { value }, undefined);
+}
+
+test('a prescription brings the doctors who recommended something, whatever for', async () => {
+  const post = vi.spyOn(apiS, 'post').mockResolvedValue({ lekar: {} });
+  const recommended = { recommendedBy: { id: 'A1', idPzs: 'P1' } };
+  const data = {
+    r: sections('r', recommended, {}),
+    pp: sections('pp', recommended, { recommendedBy: { id: 'A2' } }),
+    _: { tid: 3 } as never,
+  };
+  const given = { a4: 0, pzshide: '', datehide: '', autoprint: '', m: { lekar: {} } };
+  expect(await collected('recept', entry(data))).toEqual(given);
+  expect(post.mock.calls[0]?.[1]).toEqual({ entity: ['lekar/A1/P1', 'lekar/A1/P1', 'lekar/A2'] });
+  expect(await collected('recept', {}, false)).toEqual({ ...given, pzshide: 0, datehide: 0, autoprint: 0 });
+
+  post.mockRejectedValue(new Error('no server'));
+  await expect(collected('poukaz')).rejects.toThrow('no server');
+  expect(store.getState().app.busy.active).toBe(0);
+});
+
+test('letters show the practice in their header unless it is switched off', async () => {
+  expect(await collected('uni-tlacivo')).toMatchObject({ tlacICO: 'x', tlacNameShort: 'x', tlacNameDoctor: '', autoprint: '' });
+  expect(await collected('uni-tlacivo', {}, false)).toMatchObject({ tlacICO: 1, tlacNameDoctor: 0, safeRC: false });
+  expect(await collected('nalez')).toMatchObject({ format: '', tlacHeaderAlign: 'left', vzor: '', informovanySuhlas: 0 });
+});
+
+test('a preset brings no dates of another patient', async () => {
+  const { title, setup } = print('stomatologia-preventivka');
+  const definition = setup?.editorDef(title, undefined, 'load');
+  const [section] = definition?.value?.print ?? [];
+  if (!section) throw new Error('there are no settings');
+  const date = { value: '01.02.2025', props: { propValue: '2025-02-01T00:00:00.000Z' } };
+  const preset = { print: [{ ...section, value: { ...section.value, d_pp: date, d_vystavenie: date } }] };
+  const dates = async (step: string) => {
+    const fields = (await definition?.modifyValueBefore?.(preset, undefined, step))?.print?.[0]?.value;
+    return [fields?.d_pp?.value, fields?.d_vystavenie?.value];
+  };
+  expect([await dates('run'), await dates('switchPreset')]).toEqual([
+    ['01.02.2025', '01.02.2025'],
+    ['', ''],
+  ]);
+});
