@@ -57,6 +57,13 @@ describe('the recommendation of a specialist', () => {
     expect(errors({ ...limited, reasonPayoff: { props: { propValue: 'JASAM' } } })).toEqual({});
   });
 
+  test('leaves no mark once it is there', () => {
+    const fields = { ...limited, recommendedBy, recommendedDate: { props: { propValue: noon('2026-03-01') } } };
+    const value = Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, { value: 'x', ...field }]));
+    editor.load({ r: [{ id: 1, order: 0, props: { type: 'r', error: true }, value }] });
+    expect(editor.elEdit.querySelectorAll('[data-error], .error')).toHaveLength(0);
+  });
+
   test('must name a doctor of the code list', () =>
     expect(errors({ recommendedBy: { value: 'niekto' } })).toEqual({ recommendedBy: 'Sekcia odkazuje na neplatný záznam v číselníku' }));
 

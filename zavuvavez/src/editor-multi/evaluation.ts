@@ -17,8 +17,8 @@ export function evaluateSection(editor: EditorMultiCtl, section: HTMLElement, ch
   type.evaluateFields(section);
   if (changed) type.evaluateCalcOnChange(section, changed === true ? type.fields.map(({ name }) => name) : [changed.name]);
   type.evaluateValidate(section, changed || true);
-  // A section that was just rendered has its icons, but for errors that were found since.
-  if (changed || section.querySelector('[data-error]')) type.evaluateFieldErrors(section);
+  // A section that was just rendered has its icons, but for errors that were found or mended since.
+  if (changed || section.matches('[data-error], :has([data-error])')) type.evaluateFieldErrors(section);
   // The caret may stand in another section of the type, and what is picked now belongs there.
   const { _currentSection: current } = editor;
   if (current && editor.typeOf(current) === type) type.node = current;
