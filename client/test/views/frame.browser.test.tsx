@@ -108,6 +108,19 @@ test('the bar tells of the connection, of the open patient and of writing to the
   await expect.element(patient).toHaveClass('stale');
 });
 
+test('on a small or enlarged screen the user still sees who is open, and as whom he writes', async () => {
+  const { store } = await start();
+  await page.viewport(853, 460);
+  const isInside = () => until(() => expect(document.querySelector('.identity')?.getBoundingClientRect().right).toBeLessThan(853));
+  await isInside();
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(
+    redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', lastName: 'Hviezdoslavová', birthDate: '1950-01-01' }, sessions: [] }),
+  );
+  await expect.element(page.getByTitle('Aktuálny pacient')).toHaveTextContent('1950');
+  await isInside();
+});
+
 test('jobs of the server are listed until they end; a failed one stays', async () => {
   const { store } = await start();
   store.dispatch(remoteStart({ id: 'a', text: 'Lieková karta', from: 'doktor' }));
