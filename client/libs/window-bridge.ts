@@ -1,18 +1,31 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import type { PrintAll, PrintPart } from 'shared/print';
+import { JSONToDekurz0, JSONToDekurz1, JSONToDekurz2 } from 'zavuvavez/dekurz-renderers';
+import type { Section } from 'zavuvavez/sections';
+import {
+  getVeskSectionsForAccountingDocument,
+  getVeskSectionsForCase,
+  getVeskSectionsForMemoDocument,
+  getVeskSectionsForTemplates,
+} from 'zavuvavez/vesk-setup';
 import { serverInfo } from '#configs/serverInfo';
 import { isAnswered } from '#libs/answered-actions';
 import { openPrompt } from '#libs/dialogs';
 import { qvEzdravieDetailVysetrenia, qvEzdravieVysetrenieRemove } from '#libs/examinations';
+import { eOpenPrintWindow } from '#libs/host-messages';
 import { rowsOf } from '#libs/message-buttons';
 import { takeMessageEvents } from '#libs/open-message';
 import { qvOpenQueryBuilder } from '#libs/popups.tsx';
 import { dispatch, globalState } from '#libs/store';
 import { qvDispatchSearch, qvMsgPrint2Ui, qvOpenPdf } from '#libs/window-functions';
-import { redSetActivePrintProfile } from '#reducers/app';
+import { redSetActivePrintProfile, sagaRealtimeMessageSend } from '#reducers/app';
 import { selCurrentUser } from '#reducers/current-user';
 import { selMessagesButtonById } from '#reducers/messages';
 import { sagaPatientEzdravieUseVl, selCurrentPatientId, selCurrentPatientSummary } from '#reducers/patient';
 import { mdListGrids, mdSheetToGrid } from '#sagas/apis/md-dashboard';
-import { fetchPatient } from '#sagas/apis/md-patient';
+import { fetchHr, fetchPatient } from '#sagas/apis/md-patient';
+import { listenToPrintWindows } from '#sagas/apis/prints/bridge';
+import { getPrintWindow, qvGivePrint, reportPrintFailure } from '#sagas/apis/prints/execute';
 import { abortAllDialogs } from '#services/dialogs';
 import { apiS } from '#services/endpoints';
 
@@ -49,6 +62,79 @@ async function qvPatientOverviewAction({ action, payload }: OverviewAction = {},
   } else if (payload.type) qvMsgPrint2Ui(payload.type, payload.payload);
 }
 
+// --- Printing -------------------------------------------------------------------------------------------------------
+
+/** Opens HTML that a print page has made in a window of its own. */
+async function qvOpenPrintWindow(...[content, options]: Parameters<typeof eOpenPrintWindow>): Promise<void> {
+  try {
+    eOpenPrintWindow(content, options);
+  } catch (error) {
+    await reportPrintFailure(options?.printTitle ?? 'print', error);
+  }
+}
+
+/** Prints a print window. In a browser its user does. */
+function qvPrintAll(opts: PrintAll): void {
+  globalThis.host?.send('ui-print-all', { opts });
+}
+
+/** Prints one part of a print window. Its page learns what came of it, and goes on with the next part. */
+function qvPrintPaged(partIdx: number, partsCount: number, message: string | undefined, opts: PrintPart['opts']): void {
+  globalThis.host?.send('ui-print-wait', { partIdx, partsCount, opts, ...(message && { message }) });
+}
+
+interface RowRequest {
+  readonly type?: string;
+  readonly params?: { readonly msg?: string };
+  readonly data?: { readonly _idhr?: string; readonly _datahr?: DekurzJSON };
+  /** 0, 1 or 2: how the entry is shown. */
+  readonly renderer?: unknown;
+  /** Which set of sections the entry is read with. */
+  readonly sections?: string;
+}
+
+const sectionSets: Readonly<Record<string, () => readonly Section[]>> = {
+  case: getVeskSectionsForCase,
+  accountingDocument: getVeskSectionsForAccountingDocument,
+  memoDocument: getVeskSectionsForMemoDocument,
+  templates: getVeskSectionsForTemplates,
+};
+const renderers = [JSONToDekurz0, JSONToDekurz1, JSONToDekurz2];
+
+async function entryOfRow({
+  data = {},
+  renderer,
+  sections = '',
+}: RowRequest): Promise<{ readonly html: string } | { readonly error: string }> {
+  const { _idhr, _datahr } = data;
+  if (!_idhr && !_datahr) return { error: 'ID záznamu nie je známy' };
+  try {
+    const json = _datahr ?? (await fetchHr(_idhr as string))?.hr.data;
+    if (!json) return { error: 'Záznam nebol nájdený' };
+    const mode = typeof renderer === 'number' ? renderer : 1;
+    const write = renderers[mode];
+    if (!write) return { error: 'Nesprávny mód renderovania.' };
+    const set = Object.hasOwn(sectionSets, sections) ? sectionSets[sections]?.() : undefined;
+    return { html: `<div class="dekurz renderer-${mode}">${write(json, set)}</div>` };
+  } catch (error) {
+    console.error('the entry of a row can not be shown', error);
+    return { error: 'Nepodarilo sa načítať záznam' };
+  }
+}
+
+/** What a grid asks about one of its rows: an entry to show below it. Or the row goes to the server, which answers by itself. */
+async function qvGridRowDetails(request: RowRequest, rowId: unknown): Promise<unknown> {
+  const { type, params, data } = request;
+  if (type === 'msgToUi') {
+    if (params?.msg) dispatch(sagaRealtimeMessageSend({ msg: params.msg, data }));
+    return undefined;
+  }
+  const answer = type === 'renderHr' ? await entryOfRow(request) : { error: `Unsupported 'qvGridRowDetails' type: '${type}'` };
+  const details = { ...answer, rowId };
+  if (!globalThis.host) getPrintWindow()?.postMessage({ action: 'qvGridRowDetails', data: details }, location.origin);
+  return details;
+}
+
 /** What print windows, embedded pages and scripts of the host call by name, beside the window functions of general use. */
 const functions = {
   /** Makes everything that speaks of a patient unreadable while a picture for the support is taken. */
@@ -63,6 +149,12 @@ const functions = {
   qvGetTemplates,
   qvPatientLiekovaKarta,
   qvPatientOverviewAction,
+  qvAbortAllDialogs: abortAllDialogs,
+  qvOpenPrintWindow,
+  qvPrintAll,
+  qvPrintPaged,
+  qvGridRowDetails,
+  qvGivePrint,
 };
 
 /** What a page in one of our frames tells. */
@@ -98,5 +190,6 @@ export function openWindowBridge(): void {
   Object.assign(window, functions);
   window.addEventListener('message', onMessage);
   window.addEventListener('focusin', onFocus);
+  listenToPrintWindows();
   takeMessageEvents();
 }

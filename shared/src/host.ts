@@ -9,6 +9,8 @@ export interface HostChannels {
   'developer-reload': undefined;
   'ui-version-info': undefined;
   'ui-windows-list': undefined;
+  /** The page's own window comes to the front. */
+  'ui-window-focus': undefined;
   'ui-read-logs': undefined;
   'ui-open-file': { readonly fn?: string };
   'ui-open-external-url': { readonly url: string };

@@ -6,12 +6,12 @@ import { FieldDate, FieldFilepath, FieldLabel, FieldList, FieldN, FieldSwitchX, 
 import type { ListItem } from 'zavuvavez/fields/list';
 import { Section } from 'zavuvavez/sections';
 import { createError } from '#libs/errors';
-import { handleErrorFromApi } from '#libs/report-error';
 import { globalState } from '#libs/store';
 import { type CurrentUserState, selCurrentUserIdentity } from '#reducers/current-user';
 import { fetchKnihaAmbulantna, fetchPatientQuery, fetchPrehladyAmbulancie, type HrsCriteria } from '#sagas/apis/md-report';
 import { PRINT_ERROR_MESSAGE } from '#sagas/apis/prints/constants';
 import type { PrintDescriptor, SetupDefinition } from '#sagas/apis/prints/descriptor';
+import { reportPrintFailure } from '#sagas/apis/prints/execute';
 import { Busy } from '#services/Busy';
 
 // --- For descriptors --------------------------------------------------------------------------------------------------
@@ -180,7 +180,7 @@ function describeReport(report: ServerReport): PrintDescriptor {
         const { rules } = (query ?? {}) as { readonly rules?: unknown };
         await printPrehladyAmbulancie({ printId, regenerate, setup: { editor, query: rules } });
       } catch (error) {
-        await handleErrorFromApi(printId, error, { details: { message: PRINT_ERROR_MESSAGE } });
+        await reportPrintFailure(printId, error);
       }
     },
   };
@@ -191,3 +191,7 @@ export function getDataReports(): readonly PrintDescriptor[] {
   const { reports = [] } = globalState().currentUser as CurrentUserState & { readonly reports?: readonly ServerReport[] };
   return reports.filter(({ setup }) => !setup?.queryBuilder).map(describeReport);
 }
+
+// --- The run ------------------------------------------------------------------------------------------------------------
+
+export { executePrint, getPrintWindow, openPrintWindow } from '#sagas/apis/prints/execute';
