@@ -122,6 +122,7 @@ const SCHEMA = [
    CREATE INDEX hrEnd ON hr (patientId)
      WHERE record -> '$.data.u-umrtie' IS NOT NULL OR record -> '$.data.vyrad' IS NOT NULL OR record -> '$.data.xvyrad' IS NOT NULL;`,
   'CREATE TABLE merged (id TEXT PRIMARY KEY, target TEXT NOT NULL) STRICT;',
+  'CREATE TABLE printSetting (place TEXT NOT NULL, id TEXT NOT NULL, record TEXT NOT NULL, PRIMARY KEY (place, id)) STRICT;',
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

@@ -18,6 +18,7 @@ import { outsideServices } from '#api/outside';
 import { patientInfoRoutes } from '#api/patient-infos';
 import { patientMessages } from '#api/patient-messages';
 import { patientRoutes } from '#api/patients';
+import { printSettingsRoutes } from '#api/print-settings';
 import { queryRoutes } from '#api/queries';
 import { sequenceRoutes } from '#api/sequences';
 import { taskRoutes } from '#api/tasks';
@@ -187,6 +188,7 @@ async function run(options: Options): Promise<void> {
       hrReportingRoutes,
       sequenceRoutes,
       customRoutes,
+      printSettingsRoutes,
       terminologyRoutes,
       outsideServices,
       patientMessages,

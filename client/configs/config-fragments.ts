@@ -1,30 +1,22 @@
 import type { DekurzJSON, StoredFieldValue } from 'shared/entry-json';
-
-/** Where and how a print goes to paper. */
-export interface PrinterProfile {
-  readonly profileId: string;
-  readonly printerId?: string | null;
-  /** Millimetres by which the paper is moved to the right and down. */
-  readonly x?: number | null;
-  readonly y?: number | null;
-  readonly copies?: number | null;
-  readonly compact?: unknown;
-  readonly eco?: unknown;
-  readonly fontSize?: unknown;
-}
+import type { PrinterProfile } from 'shared/print';
 
 const field = (value: unknown): StoredFieldValue => ({
   value: String(value ?? ''),
   props: typeof value === 'string' || value === undefined || value === null ? {} : { propValue: value },
 });
 
-const members = ['printId', 'profileId', 'printerId', 'x', 'y', 'copies', 'compact', 'eco', 'fontSize'] as const;
+const members = ['printId', 'profileId', 'printerId', 'x', 'y', 'copies', 'compact', 'eco', 'fontSize', '_delete'] as const;
+
+/** With `_delete` the profile goes. */
+export interface ProfileChange extends PrinterProfile {
+  readonly printId: string;
+  readonly profileId: string;
+  readonly _delete?: 0 | 1;
+}
 
 /** The settings document that sets printer profiles of an identity, each with the print that it is for. */
-export function printerProfilesDocument(
-  identity: string,
-  profiles: readonly (PrinterProfile & { readonly printId: string })[],
-): DekurzJSON {
+export function printerProfilesDocument(identity: string, profiles: readonly ProfileChange[]): DekurzJSON {
   const group = `g-${identity}`;
   const sections = profiles.map((profile, index) => ({
     id: index + 1,

@@ -1,6 +1,6 @@
 import './editor.css';
 import { Button } from '@mantine/core';
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import hotkeyMap from 'shared/hotkeyMap';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { dispatch } from '#libs/store';
@@ -8,7 +8,8 @@ import { availableOf, type UserAction } from '#libs/user-action';
 import { sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
 import { Html } from '#resources/components/html.tsx';
 import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
-import { type PendingRequest, SectionsEditor, type SectionsOutput } from '#services/sections-editor';
+import { PrinterProfileBar, printerRecord } from '#resources/editor/printer-profile.tsx';
+import { type PendingRequest, SectionsEditor, type SectionsForm, type SectionsOutput } from '#services/sections-editor';
 
 /** A form of sections that some part of the application asks for. Every request gets a page built anew. */
 export default function EditorPage() {
@@ -25,22 +26,44 @@ export default function EditorPage() {
 
 function useEditor({ options }: PendingRequest) {
   return useMemo(() => {
-    const { sections = [], value, appData = {}, disableInsertSection, disableRemoveSection, disableMoveSection } = options;
+    const {
+      sections = [],
+      value,
+      mode = 'sections-editor',
+      appData = {},
+      disableInsertSection,
+      disableRemoveSection,
+      disableMoveSection,
+    } = options;
     const own = { sections, disableInsertSection, disableRemoveSection, disableMoveSection, disableHistorySearch: true };
     const editor = new EditorMulti({ appData, options: own, cleanFilesOnDetached: true });
-    if (value) editor.setValue(JSONToDekurz(value, sections, 'sections-editor'), 'sections-editor', true);
+    if (value) editor.setValue(JSONToDekurz(value, sections, mode), 'sections-editor', true);
     return editor;
   }, [options]);
 }
 
 function Form({ request }: { readonly request: PendingRequest }) {
-  const { title, subtitle, sections, message, labelOk = 'Potvrdiť', labelCancel = 'Zrušiť', actions = [] } = request.options;
+  const { title, sections, mode = 'sections-editor', message, labelOk = 'Potvrdiť', labelCancel = 'Zrušiť' } = request.options;
+  const { actions = [], showActions, printerProfile, onAttached } = request.options;
   const editor = useEditor(request);
-  const items = useMemo(() => {
-    const output = (): SectionsOutput => {
+  const [subtitle, setSubtitle] = useState(request.options.subtitle);
+  const printer = useRef(printerProfile?.data);
+  const form = useMemo<SectionsForm>(() => {
+    const getValue = () => {
       editor.blur();
-      return sections ? { output: dekurzToJSON(editor.getValue() ?? '') } : {};
+      return dekurzToJSON(editor.getValue() ?? '');
     };
+    const setValue: SectionsForm['setValue'] = (value, named) => {
+      editor.setValue(JSONToDekurz(value, sections, mode), 'sections-editor', true);
+      setSubtitle(named);
+    };
+    return { getValue, setValue };
+  }, [editor, sections, mode]);
+  const items = useMemo(() => {
+    const output = (): SectionsOutput => ({
+      ...(sections && { output: form.getValue() }),
+      ...(printer.current && { opts: { printerProfile: printerRecord(printer.current) } }),
+    });
     const end = (wasCancelled: boolean, more = {}) => SectionsEditor.end(request, { wasCancelled, ...more, ...output() });
     const ok = { label: labelOk, icon: 'done', keyShortcut: hotkeyMap.dialogSubmit, callback: () => end(false) };
     const cancel = {
@@ -55,9 +78,10 @@ function Form({ request }: { readonly request: PendingRequest }) {
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
     return [...first, ok, ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
-  }, [request, editor, sections, labelOk, labelCancel, actions]);
+  }, [request, editor, form, sections, labelOk, labelCancel, actions]);
 
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items })), [items]);
+  useEffect(() => onAttached?.(form), [onAttached, form]);
   useEffect(() => {
     editor.focus();
     return () => SectionsEditor.end(request, { wasCancelled: true, wasNavigatedAway: true });
@@ -71,8 +95,14 @@ function Form({ request }: { readonly request: PendingRequest }) {
         </h2>
       )}
       {message && message.severity > 0 && <Html className={`message severity-${message.severity}`} text={message.text} />}
-      {sections && <EditorPlace editor={editor} />}
+      {sections && sections.length > 0 && <EditorPlace editor={editor} />}
+      {printerProfile && <PrinterProfileBar request={printerProfile} printer={printer} />}
       <footer>
+        {showActions && (
+          <Button variant="default" className="apart" onClick={({ currentTarget }) => showActions(form, currentTarget)}>
+            Uložené sety nastavení
+          </Button>
+        )}
         {availableOf(items)
           .toReversed()
           .map(({ label, keyShortcut, callback }, index, all) => (

@@ -175,7 +175,8 @@ export const sagaMailmergeSend = action<unknown>('SAGA_MAILMERGE_SEND');
 export const sagaCopyToClipboard = action<{ readonly content?: string; readonly type?: string }>('SAGA_COPY_TO_CLIPBOARD');
 export const sagaPrintPrehladyAmbulancie = action<{ readonly setup?: unknown }>('SAGA_PRINT_PREHLADY_AMBULANCIE');
 export const remoteStatsReport = remote('STATS_REPORT');
-export const sagaExportPrintConfigs = action('SAGA_EXPORT_PRINT_CONFIGS');
+/** Settings of a print have changed: the server keeps a copy. */
+export const sagaExportPrintConfigs = action<{ readonly printId: string }>('SAGA_EXPORT_PRINT_CONFIGS');
 export const sagaImportPrintConfigs = action<{ readonly user: CurrentUser }>('SAGA_IMPORT_PRINT_CONFIGS');
 export const sagaCopyLabVysExternal = action<unknown>('SAGA_COPY_LAB_VYS_EXTERNAL');
 export const sagaLabVysFixMap = action<unknown>('SAGA_LAB_VYS_FIX_MAP');

@@ -25,8 +25,6 @@ export interface CurrentUser extends HelloUser {
   /** The server asks for a newer client. */
   readonly newUI?: boolean;
   readonly templateFilter?: TemplateFilter;
-  /** The server's copy of how prints are set up. */
-  readonly _printSettings?: readonly unknown[];
   /** This client. */
   readonly ui?: { readonly version: string; readonly hostname: string };
   /** The desktop program's settings of this computer and account. */

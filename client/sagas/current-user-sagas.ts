@@ -1,10 +1,11 @@
 import { buffers } from 'redux-saga';
 import type { DekurzJSON } from 'shared/entry-json';
+import type { PrinterProfile } from 'shared/print';
 import { storageKeys } from 'shared/storage-keys';
 import toBoolean from 'shared/to-boolean';
 import { actionChannel, call, delay, fork, put, race, select, spawn, take } from 'typed-redux-saga';
 import { authConfig } from '#configs/authConfig';
-import { type PrinterProfile, printerProfilesDocument } from '#configs/config-fragments';
+import { printerProfilesDocument } from '#configs/config-fragments';
 import { environment } from '#configs/environment';
 import { updateHotkeys } from '#configs/hotkeyConfig';
 import { createError, normalizeError } from '#libs/errors';

@@ -9,6 +9,7 @@ import detailSagas from '#sagas/detail-sagas';
 import watchMessagesSagas from '#sagas/messages-sagas';
 import monthSagas from '#sagas/month-sagas';
 import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
+import watchPrintSettings from '#sagas/print-settings-sagas';
 import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import searchSagas from '#sagas/search-sagas';
@@ -43,6 +44,7 @@ const watchers = {
   watchAppointments,
   watchCurrentUserSagas,
   watchRealtimeSagas,
+  watchPrintSettings,
   searchSagas,
   detailSagas,
   monthSagas,

@@ -1,4 +1,6 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import type { PrinterProfile } from 'shared/print';
+import type { RenderMode } from 'zavuvavez/data';
 import type { Section } from 'zavuvavez/sections';
 import { createCbNavigateTo } from '#libs/callback-repo';
 import type { UserAction } from '#libs/user-action';
@@ -9,6 +11,21 @@ import { navigateBack } from '#services/router';
 export interface SectionsOutput {
   /** Nothing when the request had no sections. */
   readonly output?: DekurzJSON | undefined;
+  /** What was chosen beside the sections. */
+  readonly opts?: { readonly printerProfile?: PrinterProfile };
+}
+
+/** Where a print goes, of those that the user keeps for it. */
+export interface PrinterRequest {
+  readonly printId: string;
+  readonly data: PrinterProfile;
+}
+
+/** The form while it is on the page. */
+export interface SectionsForm {
+  getValue(): DekurzJSON;
+  /** Fills the form anew. The subtitle names what is in it. */
+  setValue(value: DekurzJSON, subtitle: string): void;
 }
 
 export interface SectionsEditorResult extends SectionsOutput {
@@ -31,6 +48,7 @@ export interface SectionsRequest {
   readonly subtitle?: string;
   readonly sections?: readonly Section[];
   readonly value?: DekurzJSON;
+  readonly mode?: RenderMode;
   /** The application's data for sections and fields, by name. */
   readonly appData?: HostedEditor['appData'];
   readonly disableInsertSection?: boolean;
@@ -41,6 +59,11 @@ export interface SectionsRequest {
   readonly actions?: readonly SectionsAction[];
   /** A line above the form. */
   readonly message?: { readonly severity: number; readonly text: string };
+  /** The user also chooses the printer. */
+  readonly printerProfile?: PrinterRequest;
+  /** Opens a menu of stored settings at the button that the page has for it. */
+  readonly showActions?: (form: SectionsForm, anchor: Element) => void;
+  readonly onAttached?: (form: SectionsForm) => void;
 }
 
 export interface PendingRequest {

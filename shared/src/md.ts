@@ -114,6 +114,8 @@ export interface HelloUser {
   readonly abilities: readonly unknown[];
   readonly uiFlags: Readonly<Record<string, unknown>>;
   readonly filterByFlags: readonly EntryFlag[];
+  /** The server's copy of what is set for prints: for all at this workstation, and the sets that the user has named. */
+  readonly _printSettings?: readonly unknown[];
 }
 
 /** Marks entries by a bit of their `_flag`; the history can be narrowed to them. */

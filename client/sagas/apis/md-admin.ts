@@ -18,7 +18,7 @@ export const mdDbgStateSet = (state: string): Promise<unknown> => apiS.post(path
 export const mdAnalyzeVeskIssues = ({ ticketId }: { readonly ticketId: string }): Promise<unknown> =>
   apiS.find(path`system/analyze-issues`, { ticketId });
 
-/** The printer profiles of this workstation, which its name tells from others. */
+/** What is set for prints at this workstation, which its name tells from others. */
 export const mdExportPrinterSettings = async (settings?: { readonly settings: unknown; readonly printId?: string }): Promise<unknown> =>
   settings && apiS.post(path`customs/print-settings`, { data: { ...settings, hostname: getVeskHostname() } });
 

@@ -5,7 +5,7 @@ import type { SearchItem, SearchPayload } from 'shared/search-result';
 import type { CurrentUserState } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import type { PrintData } from '#resources/models/print-data';
-import type { SectionsRequest } from '#services/sections-editor';
+import type { SectionsForm, SectionsRequest } from '#services/sections-editor';
 
 /** What an availability test gets when the entry before the user is hidden from him. */
 export interface RestrictedData {
@@ -51,8 +51,7 @@ export interface SetupDefinition extends Omit<SectionsRequest, 'value'> {
   readonly dontSave?: boolean;
   readonly modifyValueBefore?: (value: DekurzJSON | undefined, data: unknown, step: LifeCycle, current?: DekurzJSON) => Promise<DekurzJSON>;
   readonly modifyValueAfter?: (value: DekurzJSON | undefined, data: unknown) => Promise<DekurzJSON>;
-  readonly onAttached?: (viewModel: unknown) => void;
-  readonly onDetached?: (viewModel: unknown) => void;
+  readonly onDetached?: (form: SectionsForm) => void;
   readonly onSubmit?: (output: DekurzJSON | undefined) => Promise<void>;
   readonly queryBuilder?: Readonly<Record<string, unknown>>;
 }

@@ -1,0 +1,147 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { sectionsToJSON } from 'zavuvavez/data';
+import { Field } from 'zavuvavez/field';
+import { FieldSwitchX } from 'zavuvavez/fields';
+import { Section } from 'zavuvavez/sections';
+import EditorPage from '../../pages/editor.tsx';
+import { sagaExportPrintConfigs, sagaImportPrintConfigs } from '../../reducers/app.ts';
+import type { PrintItem, SetupDefinition } from '../../sagas/apis/prints/descriptor.ts';
+import { openSettings } from '../../sagas/apis/prints/stored-settings.ts';
+import watchPrintSettings from '../../sagas/print-settings-sagas.ts';
+import { apiS } from '../../services/endpoints.ts';
+import { PrintConfigurator } from '../../services/PrintConfigurator.ts';
+import { user } from '../store.ts';
+import { show } from '../views/page.tsx';
+
+const definition = (): SetupDefinition => {
+  const sections = [
+    new Section('print', 'Tlač', '', [
+      new Field('head', 'hlavička').setDefault('nemocnica'),
+      new FieldSwitchX('sign', 'podpis').setDefault(1),
+    ]),
+  ];
+  return { title: 'Recept', sections, value: sectionsToJSON(sections), allowPresets: true };
+};
+const item = (members: Partial<PrintItem> = {}): PrintItem =>
+  ({
+    id: 'recept',
+    classId: 'print',
+    itemId: 'print/0',
+    displayName: 'Recept',
+    priority: 0,
+    enablePrinterProfile: true,
+    ...members,
+  }) as PrintItem;
+const configurator = (members?: Partial<PrintItem>) => new PrintConfigurator(definition, true, item(members));
+const setOf = ({ value }: { readonly value?: DekurzJSON | undefined }) =>
+  ['head', 'sign'].map((name) => value?.print?.[0]?.value[name]?.value ?? '').join('/');
+const runWith = async (preset?: string, config?: DekurzJSON) => setOf(await configurator().getConfigJson({}, preset, config));
+const ids = async () => (await openSettings().find('')).map(({ _id, deleted }) => (deleted ? `-${_id}` : _id));
+
+const field = (name: string) => document.querySelector<HTMLElement>(`[data-name="${name}"]`) as HTMLElement;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+async function write(text: string) {
+  await userEvent.click(field('head'));
+  getSelection()?.selectAllChildren(field('head'));
+  await userEvent.keyboard(text);
+}
+async function choose(row: string) {
+  await userEvent.click(button('Uložené sety nastavení'));
+  await userEvent.click(page.getByText(row));
+}
+
+beforeEach(() => openSettings().truncate());
+afterEach(() => void vi.restoreAllMocks());
+
+test('what is set for a print, and the sets with names, are found by the next one; a deleted set stays deleted', async () => {
+  const { dispatched } = await show(<EditorPage />);
+  const config = { print: [{ value: { head: { value: 'z tlačidla' } } }] } as unknown as DekurzJSON;
+  expect([await runWith(), await runWith('A'), await runWith(undefined, config)]).toEqual(['nemocnica/x', 'nemocnica/x', 'z tlačidla/x']);
+
+  const first = configurator().open(undefined, {});
+  await expect.element(page.getByRole('heading', { name: 'Recept' })).toBeVisible();
+  await write('ambulancia');
+  await userEvent.fill(page.getByLabelText('mm dole'), '5');
+  await userEvent.click(button('Potvrdiť'));
+  expect(await first).toMatchObject({ wasCancelled: false, _followParams: {}, opts: { printerProfile: { x: 0, y: 5, copies: '1' } } });
+  expect(await runWith()).toBe('ambulancia/x');
+  expect(dispatched()).toContainEqual(sagaExportPrintConfigs({ printId: 'recept' }));
+
+  const second = configurator().open([{ id: 'print', label: 'Vytlačiť' }], {});
+  await expect.element(button('Vytlačiť')).toBeVisible();
+  await choose('vytvoriť nové nastavenie');
+  await userEvent.keyboard('A{Enter}');
+  await expect.element(page.getByText('A', { exact: true })).toBeVisible();
+  await write('oddelenie');
+  await userEvent.click(button('Vytlačiť'));
+  expect(await second).toMatchObject({ action: 'print', _followParams: { preset: 'A' } });
+  expect([await runWith(), await runWith('A'), await runWith('B')]).toEqual(['ambulancia/x', 'oddelenie/x', 'ambulancia/x']);
+  expect((await configurator().getConfigData({})).opts.printerProfile).toBeNull(); // nothing is loaded
+  const loaded = configurator();
+  await loaded.loadValue('A');
+  expect((await loaded.getConfigData({})).opts.printerProfile).toMatchObject({ y: 5 });
+
+  const third = configurator({ _followParams: { preset: 'A' } }).open(undefined, {});
+  await vi.waitFor(() => expect(field('head').textContent).toBe('oddelenie'));
+  await choose('bežné nastavenie');
+  await vi.waitFor(() => expect(field('head').textContent).toBe('ambulancia'));
+  await userEvent.click(button('Uložené sety nastavení'));
+  await userEvent.click(document.querySelector('.actions-dropdown li .remove, .actions-dropdown li [class*="delete"]') as Element);
+  await userEvent.click(button('Potvrdiť').last());
+  await vi.waitFor(async () => expect(await ids()).toContain('-print-preset|doktor|recept|A'));
+  await userEvent.click(button('Zrušiť'));
+  expect((await third).wasCancelled).toBe(true);
+  expect(await runWith('A')).toBe('ambulancia/x');
+});
+
+test('records of older versions are read and moved', async () => {
+  const records = openSettings();
+  const value = {
+    print: [
+      { id: 'print', order: 0, props: {}, value: { head: { value: 'staré' }, offsetTop: { value: '5' }, offsetLeft: { value: '0' } } },
+    ],
+  };
+  await show(null);
+  await records.putDoc('Recept', { value });
+  await records.putDoc('doktor|Recept|A', { configJson1: { print: [{ id: 'print', value: { head: { value: 'A' } } }] } });
+  await records.putDoc('doktor|printX', { x: 1 });
+  expect([await runWith(), await runWith('A')]).toEqual(['staré/x', 'A/x']);
+  expect(await ids()).toEqual(['doktor|printX', 'print-preset|doktor|recept|A', 'print|recept']);
+  expect(await records.getDoc('print|recept')).toMatchObject({ printerProfile1: { x: 0, y: 5, copies: 1 } });
+  await records.putDoc('print|recept', { configJson2: {} });
+  expect(await runWith()).toBe('nemocnica/x');
+});
+
+test('the login brings the copy of the server, but loses nothing that the server has not got', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { store, run } = await show(null);
+  run(watchPrintSettings);
+  const records = openSettings();
+  const own = 'print-preset|doktor|recept|';
+  for (const [id, members] of Object.entries({
+    'print|gone': {},
+    'print|recept': { x: 1, unsent: true },
+    [`${own}A`]: { deleted: true, unsent: true },
+    'doktor|printX': {},
+  }))
+    await records.putDoc(id, members);
+  const post = vi.spyOn(apiS, 'post').mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
+  const _printSettings = [{ _id: 'print|recept', x: 2 }, { _id: `${own}A` }, { _id: `${own}B` }, { _id: 'cudzie' }];
+  const logIn = () => store.dispatch(sagaImportPrintConfigs({ user: { ...user(), _printSettings } as never }));
+  logIn();
+  await vi.waitFor(() => expect(post).toHaveBeenCalledOnce());
+  expect(await ids()).toEqual(['doktor|printX', `-${own}A`, `${own}B`, 'print|recept']);
+  expect(await records.getDoc('print|recept')).toMatchObject({ x: 1 });
+
+  logIn(); // the first upload has failed
+  await vi.waitFor(async () => expect(await ids()).toEqual(['doktor|printX', `${own}B`, 'print|recept']));
+  expect(post.mock.calls[1]?.[1]).toMatchObject({
+    data: {
+      printId: 'recept',
+      settings: { prints: [{ _id: 'print|recept', x: 1 }], presets: [{ _id: `${own}A`, deleted: true }, { _id: `${own}B` }] },
+    },
+  });
+  expect(await records.getDoc('print|recept')).not.toHaveProperty('unsent');
+});
