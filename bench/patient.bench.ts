@@ -95,21 +95,23 @@ async function paste(page: Page): Promise<{ readonly time: number; readonly text
   return { time, text };
 }
 
-/** From the key that confirms what the checks found until the closed entry can be read in the history; with the longest request. */
+/** From the key that confirms what the checks found until the closed entry can be read in the history; with what saving it took. */
 async function close(page: Page, text: string): Promise<{ readonly time: number; readonly asked: number }> {
   await page.keyboard.press('F6');
   await page.locator('.check-hr-dialog').waitFor();
   await page.evaluate(() => performance.clearResourceTimings());
   await mark(page, 'keydown');
   await page.keyboard.press('Enter');
-  await page.locator('.session-view .dekurz').waitFor({ state: 'detached' });
-  await page.locator('.history .entry', { hasText: text }).waitFor();
-  return page.evaluate(async () => {
-    await new Promise(requestAnimationFrame);
-    const began = performance.getEntriesByName('began').at(-1)?.startTime ?? 0;
-    const requests = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/api/'));
-    return { time: performance.now() - began, asked: Math.max(0, ...requests.map(({ duration }) => duration)) };
+  const closed = await page.waitForFunction((last) => {
+    const isWriting = document.querySelector('.session-view .dekurz') !== null;
+    const isShown = document.querySelector('.history')?.textContent?.includes(last);
+    return !isWriting && isShown && performance.now() - (performance.getEntriesByName('began').at(-1)?.startTime ?? 0);
+  }, text);
+  const asked = await page.evaluate(() => {
+    const requests = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/hrs/'));
+    return Math.max(0, ...requests.map(({ duration }) => duration));
   });
+  return { time: Number(await closed.jsonValue()), asked };
 }
 
 /** Writes so many sections into the entry that is open. */
@@ -165,7 +167,7 @@ export const rows: readonly BenchRow[] = [
   },
   {
     name: `an entry of ${CLOSED} sections closed, from the confirming key to the history`,
-    goal: '400 ms',
+    goal: '700 ms',
     run: () =>
       inProgram(async (page) => {
         const runs: Awaited<ReturnType<typeof close>>[] = [];
@@ -176,7 +178,7 @@ export const rows: readonly BenchRow[] = [
         }
         return {
           value: milliseconds(runs.map(({ time }) => time)),
-          baseline: `${milliseconds(runs.map(({ asked }) => asked))} the longest request meanwhile`,
+          baseline: `${milliseconds(runs.map(({ asked }) => asked))} saving it, 300 ms the made-up services`,
         };
       }),
   },
