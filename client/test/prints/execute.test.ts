@@ -147,10 +147,13 @@ test("the stored profile of a printer counts for its form, and the form's settin
   page.store.dispatch(redSetActivePrintProfile({ profileId: 'doma' }));
   await executePrint(printOf({ payloadSlim: { src: 'recept', mergeDataOnExecFn: async () => ({ autoprint: 'x' }) } }));
   await executePrint(printOf({ id: 'nalez', displayName: 'Nález', _followParams: { autoprint: true } }));
-  const [stored, none] = opened();
+  const hidden = { printWindowOptions: { visible: false }, payloadSlim: { src: 'nalez', autoprint: 'x' } };
+  await executePrint(printOf({ id: 'nalez', displayName: 'Nález', ...hidden }));
+  const [stored, none, forPdf] = opened();
   expect(stored).toMatchObject({ deviceName: 'Brother', autoPrint: true, qvprint: { printerProfile: { x: 0, y: 3 } } });
   expect(stored.qvprint).not.toHaveProperty('autoPrint');
   expect(none).toMatchObject({ deviceName: null, autoPrint: true, qvprint: { printerProfile: false, autoPrint: true } });
+  expect(forPdf).toMatchObject({ visible: false, autoPrint: false, qvprint: { autoPrint: false } });
 });
 
 test('the settings of a print end in the action that was chosen there', async () => {

@@ -194,13 +194,16 @@ async function askForm(item: PrintItem, data: Options, step?: LifeCycle): Promis
 
 async function show(item: PrintItem, data: Options, options: Options): Promise<void> {
   const { payloadSlim = {}, displayName, printWindowWidth, printWindowOptions, autoPrint, _followParams } = item;
+  const isAutoPrint = _followParams?.autoprint === true || autoPrint === true;
+  // Whoever wants a hidden window wants its PDF: no paper may come out of it.
+  const isHidden = printWindowOptions?.visible === false;
   let print = {
     ...payloadSlim,
     printTitle: displayName || 'print',
     printWindowWidth,
     data,
-    // Otherwise what the form's settings say counts.
-    ...((_followParams?.autoprint === true || autoPrint === true) && { autoPrint: true }),
+    // Without it the form's own settings count.
+    ...((isAutoPrint || isHidden) && { autoPrint: !isHidden }),
     currentGlobalProfile: globalState().app.activePrintProfile,
     printerProfile: printerProfileFor(item),
   } as unknown as QvPrint;
@@ -214,7 +217,7 @@ async function show(item: PrintItem, data: Options, options: Options): Promise<v
   }
   openPrintWindow(
     { ...print, data: merged },
-    { autoPrint: print.autoPrint === true || asksForAutoPrint(merged), visible: true, ...printWindowOptions },
+    { autoPrint: print.autoPrint ?? asksForAutoPrint(merged), visible: true, ...printWindowOptions },
   );
 }
 
