@@ -1,5 +1,4 @@
 import type { HostAnswers, HostPayload } from 'shared/host';
-import type { PrintWindowOptions, PrintWindowRequest } from 'shared/print';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
@@ -27,23 +26,6 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
 /** The host takes a finished batch over and asks where it shall go. */
 export const qvDesktopProcessBundle = (bundle: unknown): void =>
   globalThis.host?.send('ui-process-bundle', { defaultPath: localStorage.getItem(BATCH_FOLDER), ...(bundle as object | undefined) });
-
-type Shown<R> = R extends unknown ? Omit<R, keyof PrintWindowOptions> : never;
-
-/** Opens a print window of the host, in place of one of the same name. Fails when there is none afterwards. */
-export function eOpenPrintWindow(content: Shown<PrintWindowRequest>, options: Partial<PrintWindowOptions> = {}): void {
-  const request = {
-    name: `win-${Date.now()}`,
-    title: ['Tlač', options.printTitle].filter(Boolean).join(' - '),
-    role: 'printable',
-    visible: true,
-    maximize: false,
-    ...options,
-    deviceName: (options.printerProfile ? options.printerProfile.printerId : null) ?? null,
-    ...content,
-  } as PrintWindowRequest;
-  if (!globalThis.host?.sendSync('qvOpenPrintWindow', request)) throw new Error('the print window was not opened');
-}
 
 /** Asks the host, which answers on the channel of the same name behind which ":re" stands. */
 export const askHost = <K extends keyof HostAnswers>(channel: K, ...request: HostPayload<K>): Promise<HostAnswers[K]> =>

@@ -12,7 +12,6 @@ import { serverInfo } from '#configs/serverInfo';
 import { isAnswered } from '#libs/answered-actions';
 import { openPrompt } from '#libs/dialogs';
 import { qvEzdravieDetailVysetrenia, qvEzdravieVysetrenieRemove } from '#libs/examinations';
-import { eOpenPrintWindow } from '#libs/host-messages';
 import { rowsOf } from '#libs/message-buttons';
 import { takeMessageEvents } from '#libs/open-message';
 import { qvOpenQueryBuilder } from '#libs/popups.tsx';
@@ -25,7 +24,7 @@ import { sagaPatientEzdravieUseVl, selCurrentPatientId, selCurrentPatientSummary
 import { mdListGrids, mdSheetToGrid } from '#sagas/apis/md-dashboard';
 import { fetchHr, fetchPatient } from '#sagas/apis/md-patient';
 import { listenToPrintWindows } from '#sagas/apis/prints/bridge';
-import { getPrintWindow, qvGivePrint, reportPrintFailure } from '#sagas/apis/prints/execute';
+import { eOpenPrintWindow, getPrintWindow, qvGivePrint, reportPrintFailure } from '#sagas/apis/prints/execute';
 import { abortAllDialogs } from '#services/dialogs';
 import { apiS } from '#services/endpoints';
 

@@ -9,6 +9,7 @@ import { redSetActivePrintProfile, sagaHandleError } from '../../reducers/app.ts
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redAddUiMessage } from '../../reducers/messages.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, type SessionRecord } from '../../reducers/patient.ts';
+import { currentDataForPrint } from '../../resources/models/print-data.ts';
 import UiMsg from '../../resources/UiMsg.ts';
 import type { Configurator, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import { executePrint, executeWithOutSetup, executeWithSetup, openPrintWindow, qvGivePrint } from '../../sagas/apis/prints/execute.ts';
@@ -49,6 +50,7 @@ beforeEach(() => {
   vi.stubGlobal('document', { activeElement: null, body: {} });
   vi.stubGlobal('location', { href: 'http://127.0.0.1/ui/', origin: 'http://127.0.0.1' });
   vi.stubGlobal('host', { sendSync });
+  vi.stubGlobal('localStorage', { getItem: () => null });
   vi.spyOn(console, 'error').mockReturnValue();
   sendSync.mockReset().mockReturnValue('print');
   page = createPageStore();
@@ -100,6 +102,12 @@ test('a form shows the patient whose print was chosen, and leaves his records as
     info: { code: '8001011234', ids: ['a', 'e1'], nameDetail: 'Malá-Nová-1980-260305-080706' },
   });
   expect(JSON.stringify(page.store.getState().patient)).toBe(before);
+});
+
+test('for an entry of another patient that patient is collected, not the one who is open', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ id: 'f1', patientId: 'b', ownerId: CI }));
+  expect(await currentDataForPrint(true, 'f1')).toMatchObject({ p: { lastName: 'Veľký' }, s: { id: 'f1' } });
+  expect(await currentDataForPrint(true, 'e1')).toMatchObject({ p: { lastName: 'Malá' }, s: { id: 'e1' } });
 });
 
 test('whatever goes wrong is told, and opens no window', async () => {

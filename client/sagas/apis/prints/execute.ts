@@ -2,14 +2,21 @@ import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
 import { formatDate, isValidDate } from 'shared/dates';
 import type { DekurzJSON } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
-import { type GivePrint, type PrinterProfile, type PrintInfo, type PrintWindowOptions, type QvPrint, REPORT_PAGE } from 'shared/print';
+import {
+  type GivePrint,
+  type PrinterProfile,
+  type PrintInfo,
+  type PrintWindowOptions,
+  type PrintWindowRequest,
+  type QvPrint,
+  REPORT_PAGE,
+} from 'shared/print';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { withoutSecrets } from 'shared/without-secrets';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
 import type { Chosen, SearchActions } from '#configs/search-actions/base';
 import { serverInfo } from '#configs/serverInfo';
 import { normalizeError } from '#libs/errors';
-import { eOpenPrintWindow } from '#libs/host-messages';
 import { openUrl } from '#libs/open-url';
 import { buildRef } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
@@ -108,6 +115,23 @@ function printerProfileFor({ id, displayName, _printerProfile }: PrintItem): Pri
 const asksForAutoPrint = ({ autoprint, autoPrint }: Options): boolean => ['1', 'x'].includes(String(autoprint ?? autoPrint ?? ''));
 
 // --- The window -----------------------------------------------------------------------------------------------------
+
+type Shown<R> = R extends unknown ? Omit<R, keyof PrintWindowOptions> : never;
+
+/** Opens a print window of the host, in place of one of the same name. Fails when there is none afterwards. */
+export function eOpenPrintWindow(content: Shown<PrintWindowRequest>, options: Partial<PrintWindowOptions> = {}): void {
+  const request = {
+    name: `win-${Date.now()}`,
+    title: ['Tlač', options.printTitle].filter(Boolean).join(' - '),
+    role: 'printable',
+    visible: true,
+    maximize: false,
+    ...options,
+    deviceName: (options.printerProfile ? options.printerProfile.printerId : null) ?? null,
+    ...content,
+  } as PrintWindowRequest;
+  if (!globalThis.host?.sendSync('qvOpenPrintWindow', request)) throw new Error('the print window was not opened');
+}
 
 const formatted = (date: Date | string | null | undefined, pattern: string): string | false => {
   const read = new Date(date ?? '');
