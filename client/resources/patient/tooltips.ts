@@ -1,6 +1,15 @@
+import { escapeHtml } from 'shared/escape-html';
+
 const DISTANCE = 6;
 
-/** Shows what elements inside have as their `data-tooltip` while the pointer is over them. Answers the function that ends it. */
+/** As HTML. Of a section's comment only the icon shows. */
+const textOf = (element: HTMLElement): string =>
+  element.dataset.tooltip ?? escapeHtml(element.closest<HTMLElement>('section')?.dataset.comment ?? '');
+
+/**
+ * Shows what elements inside have as their `data-tooltip`, and comments of sections, while the pointer is over them. Answers the
+ * function that ends it.
+ */
 export function followTooltips(area: HTMLElement): () => void {
   let box: HTMLElement | undefined;
   let owner: Element | null = null;
@@ -10,7 +19,7 @@ export function followTooltips(area: HTMLElement): () => void {
     owner = null;
   };
   const onPointer = ({ target }: Event) => {
-    const over = (target as Element).closest<HTMLElement>('.has-tooltip[data-tooltip]');
+    const over = (target as Element).closest<HTMLElement>('.has-tooltip[data-tooltip], section[data-comment] > aside > .comment');
     if (over === owner) return;
     hide();
     if (!over) return;
@@ -18,7 +27,7 @@ export function followTooltips(area: HTMLElement): () => void {
     box = document.createElement('div');
     box.className = 'page-tooltip';
     box.role = 'tooltip';
-    box.innerHTML = over.dataset.tooltip ?? ''; // built here or by the rendering worker; both escape all data
+    box.innerHTML = textOf(over); // built here or by the rendering worker; both escape all data
     document.body.append(box);
     const at = over.getBoundingClientRect();
     const below = at.bottom + DISTANCE;

@@ -152,6 +152,18 @@ test('what others wrote is shown as text, in tooltips too', async () => {
   expect('ran' in window).toBe(false);
 });
 
+test('the comment of a section is read over its icon, which stands beside the text', async () => {
+  const data = { s: [{ ...told('nález').data.s[0], props: { type: 's', comment: 'overiť <b>' } }] } as SessionRecord['data'];
+  const { store } = await showHistory([entry('e', { ...(data && { data }) })]);
+  store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: true }));
+  await expect.element(body('nález')).toBeVisible();
+  const icon = document.querySelector('.history aside > .comment');
+  const { left = 0, top = 0 } = icon?.getBoundingClientRect() ?? {};
+  expect(document.elementFromPoint(left + 8, top + 8)).toBe(icon);
+  await userEvent.hover(icon as Element);
+  await expect.element(page.getByRole('tooltip')).toHaveTextContent('overiť <b>');
+});
+
 const type = async (id: string, text: string) => {
   await userEvent.click(document.getElementById(id) as HTMLElement);
   await userEvent.keyboard(text);
