@@ -48,6 +48,8 @@ const searches = (tag: string) => () => {
   setTimeout(createCbDispatchSearch(`@${tag}${endCharacter}`));
 };
 
+const isOffered = (tag: string) => () => offeredTags.includes(tag);
+
 /** Only where the patients' documents are folders of this computer. */
 const hasDocuments = () => Boolean(globalThis.host?.sendSync('documents-is-active') && selCurrentPatient(globalState())?.code);
 const documentsOfPatient = () => ({ code: selCurrentPatient(globalState())?.code ?? '', patientId: selCurrentPatientId(globalState()) });
@@ -104,6 +106,8 @@ export const globalHotkeyHelp: HotkeyTable = {
       dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
     },
   }),
+  showPrintOutputs: keys('sbActionPrint', { caption: 'Tlačové výstupy', isEnabled: isOffered('tlac'), exec: searches('tlac') }),
+  showActions: keys('sbActionActions', { caption: 'Akcie', isEnabled: isOffered('akcia'), exec: searches('akcia') }),
   searchInPage: keys('searchInPage', { isEnabled: () => Boolean(globalThis.host), exec: searchInPage }),
   showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
@@ -125,7 +129,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   }),
   openHelpSearch: keys('openHelpSearch', {
     caption: 'Nápoveda',
-    isEnabled: () => offeredTags.includes('?'),
+    isEnabled: isOffered('?'),
     exec: createCbDispatchSearch(`@?${endCharacter}`),
   }),
   expandAllSections: keys('expandAllSessions', { caption: 'Rozbaliť históriu' }),

@@ -5,13 +5,14 @@ import { codeLists } from '#configs/search-actions/code-lists';
 import { devices } from '#configs/search-actions/devices';
 import { history } from '#configs/search-actions/history';
 import { patients } from '#configs/search-actions/patients';
+import { prints } from '#configs/search-actions/prints';
 import { templates } from '#configs/search-actions/templates';
 import { defaultTags, validSourceTags } from '#configs/search-tags';
 import { availableOf } from '#libs/user-action';
 
 /** What a class of results offers and does on Enter; the subjects tell. */
 
-const subjects = [patients, codeLists, templates, history, devices];
+const subjects = [patients, codeLists, templates, history, devices, prints];
 const joined = <K extends keyof SearchActions>(member: K): NonNullable<SearchActions[K]> =>
   Object.assign({}, ...subjects.map((subject) => subject[member]));
 

@@ -180,7 +180,9 @@ export const searchEngines: Readonly<Record<string, Engine>> = {
     const { customerInst = '' } = selCurrentUser(globalState());
     return { ...query, fn: ({ words }) => searchOnSpecial(words.join(' '), { customerInst }) };
   },
-  // Their databases come with the first search.
+  // What they search comes with the first search.
+  tlac: local(async (query) => (await import('#sagas/apis/prints/index')).printsApi.search(query)),
+  akcia: local(async (query) => (await import('#sagas/apis/prints/index')).actionsApi.search(query)),
   vzor: local(async (query) => (await import('#sagas/apis/templates')).templatesRepo.search(query)),
   maska: local(async (query) => (await import('#sagas/apis/masks')).default.search(query)),
   zz: (query) => {

@@ -2,7 +2,9 @@ import { isForeignHr } from 'shared/cleverData';
 import { historyModes, hrStates, hrTypes, patientModes, testHrState } from 'shared/cs/entries';
 import { htmlToLines } from 'zavuvavez/clean-html';
 import { JSONToSectionsArray } from 'zavuvavez/data';
+import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
+import { offeredTags } from '#configs/search-tags';
 import {
   cbCloseDekurz,
   cbDekurzDraft,
@@ -180,7 +182,15 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
     return entry && testHrState(entry.state, hrStates.closed) && !isForeignHr(entry.type) ? entry.id : undefined;
   };
   const closing = { icon: 'done', isAvailable: isWriting };
+  const { showPrintOutputs } = globalHotkeyHelp;
   return [
+    {
+      label: 'Tlač',
+      icon: 'print',
+      keyShortcut: hotkeyMap.sbActionPrint,
+      isAvailable: () => offeredTags.includes('tlac') && !lists(historyModes.MODE_SESSIONS_BIN),
+      callback: () => showPrintOutputs?.exec?.(),
+    },
     {
       label: 'Uzavrieť výkazníctvo',
       icon: 'done',

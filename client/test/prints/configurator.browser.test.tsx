@@ -88,7 +88,7 @@ test('what is set for a print, and the sets with names, are found by the next on
   await choose('bežné nastavenie');
   await vi.waitFor(() => expect(field('head').textContent).toBe('ambulancia'));
   await userEvent.click(button('Uložené sety nastavení'));
-  await userEvent.click(document.querySelector('.actions-dropdown li .remove, .actions-dropdown li [class*="delete"]') as Element);
+  await userEvent.click(document.querySelector('.actions-dropdown li .remove') as Element);
   await userEvent.click(button('Potvrdiť').last());
   await vi.waitFor(async () => expect(await ids()).toContain('-print-preset|doktor|recept|A'));
   await userEvent.click(button('Zrušiť'));

@@ -137,7 +137,7 @@ export interface PrintItem extends SearchItem {
   readonly enablePrinterProfile?: boolean;
   readonly autoPrint?: boolean;
   readonly printWindowWidth?: number;
-  readonly _getConfigurator?: (item?: PrintItem) => Configurator;
+  readonly _getConfigurator?: (item: PrintItem) => Configurator;
   /** What the print is made of: set by the search that found it. */
   readonly _data?: PrintData & { readonly export?: boolean };
   readonly _followParams?: FollowParams;

@@ -13,6 +13,7 @@ import { PRINT_ERROR_MESSAGE } from '#sagas/apis/prints/constants';
 import type { PrintDescriptor, SetupDefinition } from '#sagas/apis/prints/descriptor';
 import { reportPrintFailure } from '#sagas/apis/prints/execute';
 import { Busy } from '#services/Busy';
+import { PrintConfigurator } from '#services/PrintConfigurator';
 
 // --- For descriptors --------------------------------------------------------------------------------------------------
 
@@ -84,6 +85,9 @@ export const printZoznamPacientov = (options: Readonly<Record<string, unknown>> 
   });
 
 export const printPrehladyAmbulancie = fetchPrehladyAmbulancie;
+
+/** The stored settings of a print, for one use. */
+export const getCachedConfigurator = (...of: ConstructorParameters<typeof PrintConfigurator>) => new PrintConfigurator(...of);
 
 // --- Prints that settings and the server add ------------------------------------------------------------------------------
 

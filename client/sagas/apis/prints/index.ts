@@ -1,4 +1,5 @@
 import type { SectionValues } from 'shared/entry-json';
+import { Actions } from './Actions.ts';
 import { consent } from './collect.ts';
 import type { PrintDescriptor } from './descriptor.ts';
 import { type FormData, form, needsSection } from './form.ts';
@@ -8,6 +9,7 @@ import nalez from './nalez.ts';
 import ocCertifikat from './oc-certifikat.ts';
 import opis from './opis.ts';
 import { autoprint, background, choice, consentAtEnd, html, sender, stamp, yesNo } from './options.ts';
+import { PrintsApi } from './PrintsApi.ts';
 import pnSPozadim from './pn-s-pozadim.ts';
 import pnSoc from './pn-soc.ts';
 import poskytovanieOsetrovatelskejStarostlivosti from './poskytovanie-osetrovatelskej-starostlivosti.ts';
@@ -294,3 +296,6 @@ export const listOfPrints: readonly PrintDescriptor[] = [
 ];
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);
+
+export const printsApi = new PrintsApi(listOfPrints);
+export const actionsApi = new Actions(listOfPrints);
