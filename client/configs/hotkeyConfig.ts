@@ -109,6 +109,11 @@ export const globalHotkeyHelp: HotkeyTable = {
   showPrintOutputs: keys('sbActionPrint', { caption: 'Tlačové výstupy', isEnabled: isOffered('tlac'), exec: searches('tlac') }),
   showActions: keys('sbActionActions', { caption: 'Akcie', isEnabled: isOffered('akcia'), exec: searches('akcia') }),
   searchInPage: keys('searchInPage', { isEnabled: () => Boolean(globalThis.host), exec: searchInPage }),
+  // The patient card has these keys in its speed dial.
+  finishSession: keys('pagePacientCloseDekurz', { caption: 'Uzatvoriť dekurz' }),
+  finishSessionForce: keys('pagePacientCloseDekurzForce', { caption: 'Vynútene uzatvoriť dekurz' }),
+  finishSessionForceNotEVysetrenie: keys('pagePacientCloseDekurzNotEVysetrenie', { caption: 'Uzatvoriť dekurz (bez eVysetrenie)' }),
+  finishSessionRunPlugins: keys('pagePacientRunPlugins', { caption: 'Odoslať predpisy/komunikáciu' }),
   showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
   showPatientDemographics: keys('pagePacientDemographics', {
