@@ -32,6 +32,7 @@ import {
   sagaPatientChangeZpOrCode,
   sagaPatientCheckKapitovany,
   sagaPatientInfoRefresh,
+  sagaPatientInfoUpdate,
   sagaReportingLoadOrPrecreate,
   sagaReportingReset,
   sagaReportingTouch,
@@ -98,6 +99,7 @@ import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
+import { workSagaPatientInfoRefresh, workSagaPatientInfoUpdate } from '#sagas/patient/patient-info';
 import { workHrAlteredElsewhere, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
 import {
   workSerDecideRefused,
@@ -233,6 +235,8 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaCreatePatientMd, workSagaCreatePatientMd);
   yield* takeEach(cuIdentityChanged, workIdentityChanged);
   yield* takeEach(remotePatientInfoChanged, workPatientInfoChanged);
+  yield* takeEach(sagaPatientInfoRefresh, workSagaPatientInfoRefresh);
+  yield* takeEach(sagaPatientInfoUpdate, workSagaPatientInfoUpdate);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
   yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
   yield* takeEach(remoteSagaSessionRWarning, workRemoteSagaSessionRWarning);

@@ -2,6 +2,7 @@ import equal from 'fast-deep-equal';
 import { getTempSessionId, prepareNewHr } from 'shared/cleverData';
 import { hrModes, hrStates, hrSuffix, hrTypesDontCheckAge, testHrState } from 'shared/cs/entries';
 import { endOf, startOf } from 'shared/dates';
+import { mergeDeep } from 'shared/merge-deep';
 import type { PatientInfo } from 'shared/records';
 import { prefDefaults } from '#configs/defaults';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
@@ -443,7 +444,10 @@ export const patient = plainReducer(initialPatientState, (on) => {
   );
   on(actions.redSetPatientSummaryStatus, (state, status) => ({ ...state, 'summary-status': { ...state['summary-status'], ...status } }));
   on(actions.redSetPatientInfo, (state, { patientCode, data }) => setCurrentInfo(state, patientCode, data));
-  on(actions.redUpdateCurrentPatientInfo, (state, { patientCode, data }) => (data ? setCurrentInfo(state, patientCode, data) : state));
+  on(actions.redUpdateCurrentPatientInfo, (state, { patientCode, data }) => {
+    const known = state.summaries[state.currentPatient ?? '']?.['@my'];
+    return data ? setCurrentInfo(state, patientCode, mergeDeep({}, known, data)) : state;
+  });
   on(actions.clearSessionChanges, (state) => withoutMember(state, 'sessionChanges'));
   on(actions.redSetOncePerPatient, (state, flags) => {
     const set = Object.entries({ ...state.oncePerPatient, ...flags }).filter(([, value]) => value !== null);

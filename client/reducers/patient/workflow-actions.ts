@@ -1,6 +1,6 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { OpenNewPatient } from 'shared/md';
-import type { HrDocument, PatientRecord } from 'shared/records';
+import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
 import type { Ref } from '#libs/ref-helpers';
 import type { PatientMode, ReportingMode } from '#reducers/patient/state';
 import { action, remote } from '#reducers/slice';
@@ -221,7 +221,7 @@ export const sagaCalculatePatientBilance = action<Recalculate | undefined>('SAGA
 export const sagaCalculatePatientSummary = action<Recalculate | undefined>('SAGA_CALCULATE_PATIENT_SUMMARY');
 export const sagaPatientCheckKapitovany = action<{ readonly switchIdentity?: boolean } | undefined>('SAGA_PATIENT_CHECK_KAPITOVANY');
 export const sagaPatientInfoRefresh = action<{ readonly force?: boolean } | undefined>('SAGA_PATIENT_INFO_REFRESH');
-export const sagaPatientInfoUpdate = action<{ readonly data: unknown }>('SAGA_PATIENT_INFO_UPDATE');
+export const sagaPatientInfoUpdate = action<{ readonly patientCode: string; readonly data: PatientInfo }>('SAGA_PATIENT_INFO_UPDATE');
 export const remotePatientInfoChanged = remote('PATIENT_INFO_CHANGED');
 export const sagaShowChipDetailDialog = action<{
   readonly viewModel?: unknown;

@@ -33,6 +33,8 @@ export interface Availability {
   readonly type?: number;
   readonly message?: { readonly text: string; readonly severity?: number };
   readonly disabled?: Disabled;
+  /** Its settings are asked for first: something that it needs isn't known yet. */
+  readonly forceSetup?: boolean;
 }
 
 /** When a settings value is asked for: one of `cLifeCycle`. */

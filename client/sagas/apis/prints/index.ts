@@ -30,6 +30,7 @@ import uniTlacivo from './uni-tlacivo.ts';
 import * as sumarizacia from './vykony-sumarizacia.ts';
 import vymennyPoukaz from './vymenny-poukaz.ts';
 import zMr from './z-mr.ts';
+import zaznamVysetrenia from './zaznam-vysetrenia.ts';
 import * as analytx from './ziadanka-analytx.ts';
 import ziadankaKb from './ziadanka-kb.ts';
 import ziadankaLabNspbardejov from './ziadanka-lab-nspbardejov.ts';
@@ -179,6 +180,7 @@ export const listOfPrints: readonly PrintDescriptor[] = [
     isDisabled: needsSection(['uraz'], 'dekurz neobsahuje sekciu uraz'),
   }),
   nalez,
+  zaznamVysetrenia,
   informovanySuhlasJednoduchy,
   form({
     id: 'hypertenzia',

@@ -24,7 +24,7 @@ export interface FormOption extends OptionDetails {
   readonly make: () => Field;
 }
 
-const option =
+export const option =
   (make: (name: string, label: string, help?: string) => Field, always: OptionDetails = {}) =>
   (name: string, label: string, details: OptionDetails = {}): FormOption => ({
     missing: 0,
