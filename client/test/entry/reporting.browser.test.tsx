@@ -40,7 +40,12 @@ test('an additive copy keeps what it holds, but gets only what is reported', asy
   store.dispatch(redSwitchCurrentSession({ sessionId: 'a1' }));
   onTestFinished(followStore());
   onTestFinished(() => destroyModel(sessionReportingDataModel));
-  render(<ReportingView />);
+  // With a height of its own, as in the card, nothing moves under the mouse when the original comes.
+  render(
+    <div style={{ height: 600 }}>
+      <ReportingView />
+    </div>,
+  );
   const editor = () => document.querySelector('.reporting .editor-multi .dekurz') as HTMLElement;
   const fields = () => [...editor().querySelectorAll<HTMLElement>('section:not(.hidden) div[data-name]')];
   const stored = () => {
