@@ -51,6 +51,9 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
 /** Tags that find nothing yet: whoever builds what they find takes them out here. */
 const missing: readonly string[] = ['tlac', 'akcia', 'kalendar', ...(environment.kbHost ? [] : ['?'])];
 
+/** The same of single searches that buttons offer. */
+export const missingSearches: readonly string[] = ['@tlac prehlady', '@tlac id="ambulantna-kniha-grid"', '@tlac id="davka"'];
+
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);
 export const offeredTags: readonly string[] = validSourceTags.filter((tag) => !missing.includes(tag));

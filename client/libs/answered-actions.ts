@@ -1,4 +1,4 @@
-import { offeredTags } from '#configs/search-tags';
+import { missingSearches, offeredTags } from '#configs/search-tags';
 import { hasRoute } from '#services/router';
 
 const answered = new Set<string>();
@@ -11,6 +11,7 @@ export const noteAnswered = (types: Iterable<string>): void => {
 /** Whether the program can do it yet. What no workflow, page or search source answers isn't offered anywhere. */
 export function isAnswered(type: string, payload: Readonly<Record<string, unknown>> = {}): boolean {
   if (type === 'SER_NAVIGATE_TO' && !hasRoute(String(payload.route))) return false;
-  const [, tag] = type === 'SAGA_SEARCH_EMIT' ? (String(payload.query ?? '').match(/^@([\w?]+)/) ?? []) : [];
-  return answered.has(type) && (tag === undefined || offeredTags.includes(tag));
+  const query = type === 'SAGA_SEARCH_EMIT' ? String(payload.query ?? '').trim() : '';
+  const [, tag] = query.match(/^@([\w?]+)/) ?? [];
+  return answered.has(type) && (tag === undefined || offeredTags.includes(tag)) && !missingSearches.includes(query);
 }
