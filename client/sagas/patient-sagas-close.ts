@@ -36,6 +36,7 @@ import { findRecord, firstIdOf } from '#resources/models/records';
 import { apiToValues } from '#sagas/apis/api-helpers';
 import { fetchHr } from '#sagas/apis/md-patient';
 import { forgetUnanswered, isDecided, postToMd } from '#sagas/apis/md-post';
+import { withAttachments } from '#sagas/apis/prints/attach';
 import { stackRepo } from '#sagas/apis/stack';
 import { workSerNavigateTo } from '#sagas/application-sagas';
 import { type Checked, checkHrDialog } from '#sagas/patient/check-entry';
@@ -257,15 +258,17 @@ function* showHistory(): Saga {
   yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params: { mode: patientModes.MODE_HISTORY } }));
 }
 
-/** The entry as it is sent: closed, by who closes it, its prescriptions on their way. */
-function closedEntry(entry: SessionRecord, userName: string, isSent: boolean, force: boolean): SessionRecord {
+/** The entry as it is sent: closed, by who closes it, its prescriptions on their way, its messages with their files. */
+function* closedEntry(entry: SessionRecord, isSent: boolean, force: boolean): Saga<SessionRecord> {
+  const userName = yield* select(selCurrentUserName);
   const isOthers = entry.u !== userName;
+  const data = yield* call(withAttachments, entry);
   return {
     ...entry,
     ...(isOthers && { createdBy: entry.createdBy || entry.u, u: userName }),
     ...(force && { force }),
     state: isSent ? hrStates.closed : hrStates.closed | hrStates.NOTeVysetrenie,
-    data: withPrescriptions(entry.data ?? {}, asSending).data,
+    data: withPrescriptions(data, asSending).data,
   };
 }
 
@@ -297,9 +300,9 @@ export function* workSerSessionClose({ payload = {} }: ReturnType<typeof serSess
       }
     }
     if (isSent === undefined) return;
-    const userName = yield* select(selCurrentUserName);
     const marks = { _isSilent: way.silent, _onlyRunPlugins: way.onlyRunPlugins, _grantSave: false };
-    const ended = yield* send(remoteSagaSessionClosed, open, closedEntry(entry, userName, isSent, force), marks);
+    const closed = yield* closedEntry(entry, isSent, force);
+    const ended = yield* send(remoteSagaSessionClosed, open, closed, marks);
     if (ended) yield* finishClosing(open, ended, way);
   } finally {
     Busy.off();
@@ -361,7 +364,7 @@ function* goOn({ patientId, sessionId }: Place, silent: boolean): Saga {
 export function* workCloseStoredEntry(place: Place, entry: SessionRecord): Saga {
   Busy.on();
   try {
-    const closed = closedEntry(entry, yield* select(selCurrentUserName), false, true);
+    const closed = yield* closedEntry(entry, false, true);
     const ended = yield* send(remoteSagaSessionClosed, place, closed, { _isSilent: true, _grantSave: false });
     if (ended) yield* takeOver(place, ended.session);
   } finally {

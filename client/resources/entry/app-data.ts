@@ -1,5 +1,6 @@
 import { formatDate } from 'shared/dates';
 import type { EditorServices } from 'zavuvavez/editor-multi/services';
+import { isAnswered } from '#libs/answered-actions';
 import { handleErrorFromApi } from '#libs/report-error';
 import * as editorHelpers from '#libs/session-editor-helpers';
 import { globalState } from '#libs/store';
@@ -22,6 +23,19 @@ async function takeNumber(pattern: string): Promise<unknown> {
   }
 }
 
+/** The prints that make sense for the entry, for messages that they go with. */
+async function findPrints(): Promise<readonly { readonly id: string; readonly label: string }[]> {
+  if (!isAnswered('SAGA_SEARCH_EMIT', { query: '@tlac' })) return [];
+  try {
+    const { printsApi } = await import('#sagas/apis/prints/index');
+    const { items } = await printsApi.search({ words: [], hints: { p: { op: null, val: 'z' } } });
+    return items.flatMap(({ id, displayName }) => (id ? [{ id, label: displayName }] : []));
+  } catch (error) {
+    console.error('the prints of the entry are not known', error);
+    return [];
+  }
+}
+
 /** What sections and fields of the current entry ask the application for, by name. */
 export const entryAppData: NonNullable<EditorServices['appData']> = {
   sessionModel: () => sessionDataModel.values,
@@ -37,6 +51,7 @@ export const entryAppData: NonNullable<EditorServices['appData']> = {
   appointmentCals: () => selAppointmentCals(globalState()),
   configLabDef: () => selConfigLabDef(globalState()),
   postSequence: takeNumber,
+  hrPrints: findPrints,
   editorHelpers: () => editorHelpers,
   refTime: () => sessionDataModel.values.time,
 };

@@ -1,4 +1,5 @@
-import { Field } from '../field.ts';
+import { Field, type OpenOptions } from '../field.ts';
+import type { ListItem } from '../fields/list.ts';
 import { FieldHtml, FieldList } from '../fields.ts';
 import { sentIcon } from '../prescriptions.ts';
 import { Section } from '../sections.ts';
@@ -8,8 +9,19 @@ const isMail = isChosen('label', 'veskExchange');
 
 /** Each appears once the one before it holds a print. */
 const attachments = ['attachment', 'attachment1', 'attachment2', 'attachment3', 'attachment4'];
+const NONE = choices(['', 'žiadna']);
+
+/** Offers the prints that the entry has at this moment. */
+class FieldAttachment extends FieldList {
+  override async _openCustomEditor(options?: OpenOptions): Promise<void> {
+    const prints = (await this.getAppData('hrPrints')()) as readonly ListItem[] | null | undefined;
+    this.setValues([...NONE, ...(prints ?? [])]);
+    await super._openCustomEditor(options);
+  }
+}
+
 const attachmentField = (name: string, index: number): FieldList =>
-  new FieldList(name, `príloha č.${index + 1}:`, '', choices(['', 'žiadna']))
+  new FieldAttachment(name, `príloha č.${index + 1}:`, '', NONE)
     .setDefault('')
     .showIf((values) => isMail(values) && attachments.slice(0, index).every((before) => values[before]?.props.value));
 
