@@ -154,12 +154,13 @@ const FORCED = 'Chcete skutočne uzatvoriť dekurz aj keď externé systémy hl�
 
 /** Closes the current entry; one that was closed already and opened again is only left. */
 export async function cbCloseDekurz(force = false, notEVysetrenie = false, onlyRunPlugins = false): Promise<void> {
+  const askedAt = performance.now();
   flushEditors();
   const { sessionDataModel } = await import('#resources/models/live'); // the start page does without them
   const { simpleConfirmDialog } = await import('#libs/dialogs');
   if (!testHrState(sessionDataModel.values.state, hrStates.open)) dispatch(serSessionCloseAlreadyClosed(true));
   else if (!force || notEVysetrenie || (await simpleConfirmDialog(FORCED)))
-    dispatch(serSessionClose({ notEVysetrenie, onlyRunPlugins, force }));
+    dispatch(serSessionClose({ notEVysetrenie, onlyRunPlugins, force, askedAt }));
 }
 
 /** Hands the entry as it is to the national examination records, to be gone on with there. */

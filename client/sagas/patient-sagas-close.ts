@@ -272,7 +272,11 @@ function* closedEntry(entry: SessionRecord, isSent: boolean, force: boolean): Sa
   };
 }
 
+/** When the last closing ended. What was asked for before is the same wish: a key that was pressed twice. */
+let endedAt = 0;
+
 export function* workSerSessionClose({ payload = {} }: ReturnType<typeof serSessionClose>): Saga {
+  if (payload.askedAt !== undefined && payload.askedAt < endedAt) return;
   const force = payload.force === true;
   const way: Way = { force, silent: force || payload.silent === true, onlyRunPlugins: payload.onlyRunPlugins === true };
   if (!(yield* currentPlace())) return;
@@ -306,6 +310,7 @@ export function* workSerSessionClose({ payload = {} }: ReturnType<typeof serSess
     if (ended) yield* finishClosing(open, ended, way);
   } finally {
     Busy.off();
+    endedAt = performance.now();
   }
 }
 

@@ -87,6 +87,8 @@ export const serSessionClose = action<
       /** Prescriptions and messages are sent, the entry stays open. */
       readonly onlyRunPlugins?: boolean;
       readonly silent?: boolean;
+      /** The time of the page (`performance.now`) at which the user asked for it. */
+      readonly askedAt?: number;
     }
   | undefined
 >('SER_SESSION_CLOSE');

@@ -75,6 +75,14 @@ test('what the national service would refuse is told, and the entry is closed wi
   expect((await stored())?.state).toBe(5);
 });
 
+test('a key pressed twice asks once', async () => {
+  const { page, stored, close } = await practice({});
+  await Promise.all([close(), close()]);
+  (await page.dialog()).cancel();
+  await page.open(null); // waits behind the second one
+  expect((await stored())?.state).toBe(0);
+});
+
 test('without services the prescription stays unsent, and has to be printed', async () => {
   const { page, confirm, prescribed, close } = await practice();
   await close();
