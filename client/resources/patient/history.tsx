@@ -118,7 +118,8 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
     () =>
       new RenderedEntries((element) => {
         const row = element.closest<HTMLElement>('li');
-        if (row?.contains(document.activeElement) && area.current) scrollIntoView(element, area.current);
+        // The row, not the text: that would begin below the header, which stays in view.
+        if (row?.contains(document.activeElement) && area.current) scrollIntoView(row, area.current);
       }),
   );
   useLayoutEffect(() => bodies.start(), [bodies]);

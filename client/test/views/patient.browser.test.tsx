@@ -82,6 +82,17 @@ test('the history is read by the keyboard alone', async () => {
   expect(focused()).toBe('e0');
 });
 
+test('a long entry that is opened shows its beginning', async () => {
+  const lines = Array.from({ length: 60 }, (_, number) => `riadok ${number}`).join('<br>');
+  const { handle } = await showHistory([day(0), day(1), { ...day(2), ...told(lines) }, day(3)]);
+  handle.current?.focusEntry('e2');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('riadok 0')).toBeInTheDocument();
+  const edge = (selector: string) => document.querySelector(`.expanded ${selector}`)?.getBoundingClientRect();
+  await vi.waitFor(() => expect(document.querySelector('.history')?.scrollTop).toBeGreaterThan(0));
+  expect(edge('.dekurz')?.top).toBeGreaterThanOrEqual(edge('.entry-head')?.bottom as number);
+});
+
 test('who is refused an entry of the history reads on with the keys', async () => {
   const { store } = await show(<Patient params={{ mode: 'history' }} />);
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
