@@ -142,6 +142,7 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
     { others: [entryOf([VD(), VV('62')], { id: 'f', time: '2026-03-17T10:00:00Z' })] },
     [],
   ],
+  ['validateVvOnePerDay', entryOf([VD(), VV('62')]), { others: [entryOf([VD(), VV('62')], { id: 'f', state: 3 })] }, []], // cancelled
   [
     'validateExclusiveOc',
     entryOf([['oc', { id: 'chrípka|id=chr' }]]),
