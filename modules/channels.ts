@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
-import type { HandedLogin, HelloInfo } from 'shared/host';
+import type { HandedLogin, HelloInfo, SaveRequest } from 'shared/host';
 import { isRecord } from 'shared/is-record';
 import { atPath, SECRET_SETTINGS, type Settings } from '#config';
 import { openBackup } from '#data-server';
@@ -9,6 +9,7 @@ import { download, openFile, orTellUser } from '#download';
 import type { Host } from '#host';
 import { LEVELS, type Level, withoutQuery } from '#log';
 import { registerPageFiles } from '#page-files';
+import type { ShellWindow } from '#shell/types';
 
 const MAIN = ['main'];
 const isLevel = (level: string): level is Level => (LEVELS as readonly string[]).includes(level);
@@ -35,6 +36,31 @@ export function withFolderSuffix(file: string, suffix: readonly string[]): strin
   const folders = dir.split(sep);
   const kept = folders.findLastIndex((folder) => !/\d/.test(folder)) + 1;
   return [...folders.slice(0, kept), ...suffix, base].join(sep);
+}
+
+/** Lets the user choose a place for what a page has made, or for what lies at an address, and puts it there. */
+export async function saveFile(host: Host, { data, ...request }: SaveRequest, window: ShellWindow): Promise<void> {
+  const { desktop, log, mainWindow } = host;
+  const folder = request.defaultPath ?? documentsFolder();
+  const chosen = await desktop.dialogs.save({
+    title: request.title ?? 'Vyberte cieľový adresár',
+    startAt: request.fn ? resolve(folder, request.fn) : folder,
+    ...(request.filters && { filters: request.filters }),
+  });
+  if (!chosen || !isAbsolute(chosen)) return;
+  log('verbose', 'ui-dialog-save-file', { ...request, ...(request.fnUrl && { fnUrl: withoutQuery(request.fnUrl) }) });
+  const file = request.enforcePathSuffix ? withFolderSuffix(chosen, request.enforcePathSuffix) : chosen;
+  await orTellUser(host, 'Súbor sa nepodarilo uložiť', () => {
+    mkdirSync(dirname(file), { recursive: true });
+    if (data) writeFileSync(file, data);
+  });
+  if (!data && request.fnUrl) await download(host, (await mainWindow).window, request.fnUrl, dirname(file), basename(file));
+  if (request.pathStoreId)
+    window.send('e2ui', {
+      type: 'save-path-ui-process-bundle',
+      payload: { defaultPath: dirname(file), pathStoreId: request.pathStoreId },
+    });
+  if (request.openFolder && process.platform !== 'linux') await desktop.reveal(file);
 }
 
 /**
@@ -81,28 +107,7 @@ export function registerChannels(host: Host): void {
     window.send('ui-folder-selected', chosen);
   });
 
-  shell.handle('ui-dialog-save-file', async ({ data, ...request }, { window }) => {
-    const folder = request.defaultPath ?? documentsFolder();
-    const chosen = await dialogs.save({
-      title: request.title ?? 'Vyberte cieľový adresár',
-      startAt: request.fn ? resolve(folder, request.fn) : folder,
-      ...(request.filters && { filters: request.filters }),
-    });
-    if (!chosen || !isAbsolute(chosen)) return;
-    log('verbose', 'ui-dialog-save-file', { ...request, ...(request.fnUrl && { fnUrl: withoutQuery(request.fnUrl) }) });
-    const file = request.enforcePathSuffix ? withFolderSuffix(chosen, request.enforcePathSuffix) : chosen;
-    await orTellUser(host, 'Súbor sa nepodarilo uložiť', () => {
-      mkdirSync(dirname(file), { recursive: true });
-      if (data) writeFileSync(file, data);
-    });
-    if (!data && request.fnUrl) await download(host, (await mainWindow).window, request.fnUrl, dirname(file), basename(file));
-    if (request.pathStoreId)
-      window.send('e2ui', {
-        type: 'save-path-ui-process-bundle',
-        payload: { defaultPath: dirname(file), pathStoreId: request.pathStoreId },
-      });
-    if (request.openFolder && process.platform !== 'linux') await desktop.reveal(file);
-  });
+  shell.handle('ui-dialog-save-file', (request, { window }) => saveFile(host, request, window));
 
   /** The login that no UI page has taken yet. */
   let pendingLogin: HandedLogin | false = false;

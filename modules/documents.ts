@@ -20,6 +20,7 @@ export interface Handler {
   /** Both answer the new file's path. An existing file is never replaced. */
   uploadFile(code: string, patientId: string, source: string): Promise<string>;
   uploadData(code: string, patientId: string, fileName: string, bytes: Uint8Array): Promise<string>;
+  info(code: string): Promise<FolderInfo | null>;
 }
 
 const isWindows = process.platform === 'win32';
@@ -247,6 +248,7 @@ export function initDocuments({ shell, desktop, config, log }: Pick<Host, 'shell
   });
 
   return {
+    info,
     isFileSystem: () => true,
     getPatientFolder: openFolder,
     async getPatientFileDest(code, patientId, source) {

@@ -25,6 +25,8 @@ export interface Host {
   /** Filled in place by the page that is logged in, emptied in place by a logout. */
   readonly helloInfo: HelloInfo;
   readonly certificates: Certificates;
+  /** SumatraPDF's file, where it is installed. */
+  readonly pdfProgram: string | undefined;
   /** The data server that this program started. */
   readonly server: DataServer | undefined;
   /** The program's one lasting window, once it is open. */

@@ -15,6 +15,8 @@ import { readLocalSettings, registerLocalSettings } from '#local-setting';
 import { type Logs, openLogs } from '#log';
 import { bringIntoSight, type MainWindow, openMainWindow } from '#main-window';
 import { helpText, type Options, readCommandLine, readOptions, UsageError } from '#options';
+import { findPdfProgram } from '#pdf-output';
+import { registerPrinting } from '#print-window';
 import { runConfigCommand, runSettingsTools } from '#settings-tools';
 import { createDesktop } from '#shell/desktop/desktop';
 import { withMessageWindows } from '#shell/desktop/message-window';
@@ -41,7 +43,12 @@ const LONGEST_END_MS = 10_000;
 const NOBODY_FOR_TICKET = 2;
 const NO_TICKET = 3;
 
-const desktop = createDesktop({ name: 'Vesk', command: [process.execPath, fileURLToPath(import.meta.url)] });
+const pdfProgram = findPdfProgram(applicationFolder);
+const desktop = createDesktop({
+  name: 'Vesk',
+  command: [process.execPath, fileURLToPath(import.meta.url)],
+  ...(pdfProgram && { pdfProgram }),
+});
 
 /** Lets the host and every program that it starts find the helper programs that come with it. */
 function configureEnvironment(): void {
@@ -124,7 +131,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'messages of the pages': registerChannels,
   'local settings': registerLocalSettings,
   'server discovery': async (host) => (await import('#find-md')).registerDiscovery(host),
-  "patients' documents": initDocuments,
+  "patients' documents and printing": (host) => registerPrinting(host, initDocuments(host)),
   journal: (host) => initDataSafeNet(host),
   'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
   links: later(({ desktop }) => desktop.registerScheme('vesk')),
@@ -226,7 +233,7 @@ async function start({ logs, config, options, userData, program, launch }: Start
   });
 
   const surroundings = {
-    ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, server, certificates, end },
+    ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, pdfProgram, server, certificates, end },
     desktop: withMessageWindows(desktop, shell),
     helloInfo: {},
     atEnd: (close: () => Promise<unknown>) => void closing.push(close),

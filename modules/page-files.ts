@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { cleanFileName } from '#documents';
-import { openFile } from '#download';
+import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
+import { showPdfInViewer } from '#pdf-output';
 
 const MAIN = ['main'];
 
@@ -16,7 +15,8 @@ function placeIn(folder: string, name: string): string {
 }
 
 /** Files that the page hands over: the user keeps them in a folder of his choice, or looks at them. */
-export function registerPageFiles({ shell, desktop, log, userData }: Pick<Host, 'shell' | 'desktop' | 'log' | 'userData'>): void {
+export function registerPageFiles(host: Pick<Host, 'shell' | 'desktop' | 'config' | 'log' | 'userData' | 'pdfProgram'>): void {
+  const { shell, desktop, log, userData } = host;
   /** The answer names the chosen folder and the files that are not there. Without a folder it is null. */
   shell.handle(
     'ui-save-files',
@@ -44,22 +44,12 @@ export function registerPageFiles({ shell, desktop, log, userData }: Pick<Host, 
     MAIN,
   );
 
-  let folder: string | undefined;
-  let shown = 0;
-  /** One folder for each run, which nobody else may read, and which goes with the program. */
-  const ownFolder = (): string => {
-    if (folder) return folder;
-    const made = mkdtempSync(join(tmpdir(), 'vesk-'));
-    process.on('exit', () => rmSync(made, { recursive: true, force: true }));
-    folder = made;
-    return made;
-  };
   shell.handle(
     'ui-view-pdf',
     async ({ pdf, options }) => {
-      const file = join(ownFolder(), `${++shown}.pdf`);
+      const file = getTempFn();
       await writeFile(file, Buffer.from(pdf, options?.base64 ? 'base64' : 'utf8'), { mode: 0o600 });
-      await openFile({ desktop }, file);
+      await showPdfInViewer(host, file);
     },
     MAIN,
   );

@@ -48,6 +48,26 @@ function serverItems(host: Host, server: DataServer): MenuItem[] {
   ];
 }
 
+/** Where PDFs are shown: in a window of the program, or in another program. */
+function pdfViewerItems({ config, pdfProgram }: Host, onChosen: () => void): MenuItem[] {
+  const viewers = {
+    default: 'Interný',
+    system: 'Systémový PDF prehliadač',
+    ...(pdfProgram && { sumatra: 'SumatraPDF' }),
+  };
+  const set = config.get<string>('pdfviewer') ?? '';
+  const chosen = Object.hasOwn(viewers, set) ? set : 'default';
+  return Object.entries(viewers).map(([viewer, label]) => ({
+    type: 'radio',
+    label,
+    checked: viewer === chosen,
+    click: () => {
+      config.set('pdfviewer', viewer);
+      onChosen();
+    },
+  }));
+}
+
 /** Shows the tray icon with its menu, where the desktop has a place for it and the user wants it. */
 export async function openTray(host: Host): Promise<void> {
   const { shell, desktop, options, log, server, applicationFolder, end } = host;
@@ -89,6 +109,7 @@ export async function openTray(host: Host): Promise<void> {
         ? [{ type: 'checkbox', label: 'Zapni pri štarte', checked: atLogin, click: toggleAtLogin } as const]
         : []),
       { type: 'submenu', label: 'Veľkosť okna', submenu: windowSizeItems(host, mainWindow, hasLargeScreen, showMenu) },
+      { type: 'submenu', label: 'PDF prehliadač', submenu: pdfViewerItems(host, showMenu) },
       { label: 'Reset obrazovky!', click: resetScreen },
       ...(server?.running ? serverItems(host, server) : []),
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },

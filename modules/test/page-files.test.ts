@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Config } from '../config.ts';
 import { registerPageFiles } from '../page-files.ts';
 import type { Desktop } from '../shell/types.ts';
 import { fakeShell } from './fake-shell.ts';
@@ -12,7 +13,9 @@ function host(chosen: string[] | null = null) {
   const page = fakeShell();
   const openPath = vi.fn(async (_path: string) => {});
   const open = async () => chosen?.map((folder) => join(userData, folder));
-  registerPageFiles({ ...page, userData, log: vi.fn(), desktop: { dialogs: { open }, openPath } as unknown as Desktop });
+  const config = { get: () => 'system' } as unknown as Config;
+  const desktop = { dialogs: { open }, openPath } as unknown as Desktop;
+  registerPageFiles({ ...page, ...{ userData, config, desktop }, pdfProgram: undefined, log: vi.fn() });
   return { ...page, userData, openPath };
 }
 

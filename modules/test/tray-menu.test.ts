@@ -47,9 +47,11 @@ async function start({ options = {}, server, screen = LARGE }: { options?: objec
   await openTray(host);
 
   const labels = (items = menu) => items.map(({ label }) => label);
-  const sizes = () => menu.find(({ label }) => label === 'Veľkosť okna')?.submenu ?? [];
+  const below = (name: string) => menu.find(({ label }) => label === name)?.submenu ?? [];
+  const sizes = () => below('Veľkosť okna');
+  const viewers = () => below('PDF prehliadač');
   const click = async (label: string, keys = { shift: false, ctrl: false }) => {
-    await ([...menu, ...sizes()].find((item) => item.label === label)?.click?.(keys) as unknown);
+    await ([...menu, ...sizes(), ...viewers()].find((item) => item.label === label)?.click?.(keys) as unknown);
   };
   return {
     place,
@@ -57,6 +59,7 @@ async function start({ options = {}, server, screen = LARGE }: { options?: objec
     config,
     labels,
     sizes: () => labels(sizes()),
+    viewers: () => viewers().map(({ label, checked }) => `${checked ? '*' : ''}${label}`),
     click,
     item: (label: string) => menu.find((one) => one.label === label),
   };
@@ -96,7 +99,7 @@ test.each([
 
 test('items that need a large screen, a server of this program or an option come only then', async () => {
   const plain = await start({ screen: { x: 0, y: 0, width: 1920, height: 1080 } });
-  expect(plain.labels()).toEqual(['Veľkosť okna', 'Reset obrazovky!', 'Ukončiť']);
+  expect(plain.labels()).toEqual(['Veľkosť okna', 'PDF prehliadač', 'Reset obrazovky!', 'Ukončiť']);
   expect(plain.sizes()).not.toContain('1920x1026');
 
   const full = await start({
@@ -106,6 +109,7 @@ test('items that need a large screen, a server of this program or an option come
   expect(full.labels()).toEqual([
     'Zapni pri štarte',
     'Veľkosť okna',
+    'PDF prehliadač',
     'Reset obrazovky!',
     'Zálohovanie servera...',
     'Lokalita dátových súborov',
@@ -123,4 +127,12 @@ test('the screen is reset by a click, the program forced to end by one with a ke
   await click('Reset obrazovky!', { shift: false, ctrl: true });
   await click('Ukončiť');
   expect(happened).toEqual(['reload', 'end', 'quit']);
+});
+
+test('the user chooses where PDFs are shown', async () => {
+  const { viewers, click, config } = await start();
+  config.set('pdfviewer', 'sumatra'); // it isn't installed any more
+  expect((await start()).viewers()).toEqual(['*Interný', 'Systémový PDF prehliadač']);
+  await click('Systémový PDF prehliadač');
+  expect([config.get('pdfviewer'), viewers()]).toEqual(['system', ['Interný', '*Systémový PDF prehliadač']]);
 });

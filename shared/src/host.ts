@@ -31,6 +31,8 @@ export interface HostChannels {
   'ui-print-all': { readonly opts: PrintAll };
   'ui-print-wait': PrintPart;
   'ui-print-as-pdf': PrintAsPdf;
+  /** An item of a print window's menu, by its place there. */
+  'print-menu': { readonly item: number; readonly shift: boolean };
 
   // No module of the host takes these yet.
   'devices-get-data': { readonly device: unknown; readonly data: unknown };
@@ -87,7 +89,7 @@ export interface HostCalls {
   qvOpenPrintWindow: (request: PrintWindowRequest) => string | null;
   /** Answers the PDF of a print window, a character for each byte, and closes the window. */
   qvPrintGeneratePdf: (window: { readonly name: string }) => string | false;
-  'ui-print-pdf': (made: { readonly pdf: Uint8Array; readonly options?: { readonly silentDest?: string } }) => { readonly close: boolean };
+  'ui-print-pdf': (made: { readonly pdf: Uint8Array }) => { readonly close: boolean };
   'ui-print-escp': (raw: {
     readonly buffer: string | Uint8Array;
     readonly options?: {
@@ -95,7 +97,7 @@ export interface HostCalls {
       readonly printerName?: string;
       readonly printerProfile?: { readonly printerId?: string | null };
     };
-  }) => { readonly close: true };
+  }) => { readonly close: boolean };
 
   // No module of the host answers these yet.
   'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;

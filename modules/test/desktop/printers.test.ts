@@ -1,64 +1,21 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer, type Server } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
-import { fakePrograms, installed, stop } from './programs.ts';
+import { hasCups, startCups } from './cups.ts';
+import { fakePrograms } from './programs.ts';
 
 const PROGRAM = { name: 'Vesk', command: ['vesk'] };
 
-describe.skipIf(!installed('cupsd', 'lp', 'lpadmin'))('a printing system of the test’s own', () => {
-  let folder: string;
-  let cupsd: ChildProcess;
-  let printer: Server;
-  /** What reached the printer, job by job. */
-  const jobs: Buffer[] = [];
-  let environment: NodeJS.ProcessEnv;
-
+describe.skipIf(!hasCups)('a printing system of the test’s own', () => {
+  let cups: Awaited<ReturnType<typeof startCups>>;
   beforeAll(async () => {
-    printer = createServer((socket) => {
-      const chunks: Buffer[] = [];
-      socket.on('data', (chunk) => chunks.push(chunk));
-      socket.on('end', () => jobs.push(Buffer.concat(chunks)));
-    });
-    await once(printer.listen(0, '127.0.0.1'), 'listening');
-
-    folder = mkdtempSync(join(tmpdir(), 'cups-'));
-    chmodSync(folder, 0o755); // its filters run as a user of their own
-    const socket = join(folder, 'socket');
-    const user = userInfo().uid === 0 ? 'lp' : userInfo().username;
-    for (const name of ['root', 'spool', 'cache', 'state', 'log']) mkdirSync(join(folder, name));
-    const place = (key: string, name: string) => `${key} ${join(folder, name)}`;
-    const files = [place('ServerRoot', 'root'), place('RequestRoot', 'spool'), place('CacheDir', 'cache'), place('StateDir', 'state')];
-    const logs = [place('AccessLog', 'log/access'), place('ErrorLog', 'log/error'), place('PageLog', 'log/page')];
-    writeFileSync(join(folder, 'files.conf'), [...files, ...logs, `User ${user}`, ''].join('\n'));
-    const open = 'Order allow,deny\nAllow all';
-    writeFileSync(
-      join(folder, 'cupsd.conf'),
-      `Listen ${socket}\nBrowsing Off\nWebInterface No\nDefaultAuthType None\n<Location />\n${open}\n</Location>\n<Policy default>\n<Limit All>\n${open}\n</Limit>\n</Policy>\n`,
-    );
-    environment = { ...process.env, CUPS_SERVER: socket, PATH: `${process.env.PATH}:/usr/sbin` };
-    cupsd = spawn('cupsd', ['-f', '-c', join(folder, 'cupsd.conf'), '-s', join(folder, 'files.conf')], {
-      env: environment,
-      stdio: 'ignore',
-    });
-    await vi.waitFor(() => expect(existsSync(socket)).toBe(true), 30_000);
-    const lpadmin = (...args: string[]) => execFileSync('lpadmin', args, { env: environment, stdio: 'ignore' });
-    const device = `socket://127.0.0.1:${(printer.address() as AddressInfo).port}`;
-    lpadmin('-p', 'Recepty', '-E', '-v', device, '-m', 'raw', '-D', 'Tlačiareň v čakárni');
-    lpadmin('-p', 'Druha', '-v', device, '-m', 'raw');
-    lpadmin('-d', 'Recepty');
+    cups = await startCups();
   }, 180_000);
-  afterAll(async () => {
-    await stop(cupsd);
-    printer.close();
-    rmSync(folder, { recursive: true, force: true });
-  });
+  afterAll(() => cups?.stop());
 
   test('lists its printers and prints documents and bytes on the named one', async () => {
+    const { environment, folder, jobs } = cups;
     const { printers } = createDesktop({ ...PROGRAM, environment });
     expect(await printers.list()).toEqual([
       { name: 'Druha', description: 'Druha', isDefault: false },

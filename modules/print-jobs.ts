@@ -1,0 +1,133 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { getTempFn } from '#get-temp-fn';
+import type { Host } from '#host';
+import type { FindPrint, PrintWindow } from '#print-window';
+
+type Telling = Pick<Host, 'desktop'>;
+
+const tell = ({ desktop }: Telling, text: string): Promise<number> =>
+  desktop.dialogs.message({ title: 'Tlač nebola úspešná', text, buttons: ['Ok'], kind: 'error' });
+
+/** Says that nothing came out of the printer, and why. */
+export const tellFailure = (host: Telling, error: unknown): Promise<number> =>
+  tell(host, `Nastala chyba pri tlači.\n${error instanceof Error ? error.message : error}`);
+
+/** Says that the printer of a profile isn't there, and which ones are. In the print menu there is a way out. */
+export function tellMissingPrinter(
+  host: Telling,
+  names: readonly string[],
+  missing: 'menu' | { readonly name?: string | null | undefined },
+): Promise<number> {
+  const inMenu = missing === 'menu';
+  const name = !inMenu && missing.name ? ` "${missing.name}"` : '';
+  const others = inMenu ? 'Alebo použite jednu z nasledovných názvov: ' : 'Alebo použite jeden z nasledovných názvov tlačiarní:';
+  const lines = [
+    `POZOR: predvolená tlačiareň${name} nie je k dispozícii.`,
+    'Nechajte v nastaveniach zostavy políčko "tlačiareň" prázdne.',
+    ...(inMenu ? ['Môžete tiež teraz použiť "Tlač s nastaveniami".'] : []),
+    ...(names.length ? [others, ...names.map((one) => `"${one}"`)] : []),
+  ];
+  return tell(host, lines.join('\n'));
+}
+
+/** Prints a PDF on the named printer, else on the one that the user prints on by default. */
+export async function printFile({ desktop }: Telling, file: string, printer?: string | null, title?: string): Promise<void> {
+  const name = printer || (await desktop.printers.list()).find(({ isDefault }) => isDefault)?.name;
+  if (!name) throw new Error('Tento počítač nemá predvolenú tlačiareň.');
+  await desktop.printers.printPdf(name, file, title ? { title } : {});
+}
+
+/** Prints what print windows show, without any dialog of the system. */
+export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
+  const { shell, desktop, config, log } = host;
+  const { printers, dialogs } = desktop;
+
+  /** Whether this computer has the printer; else the user gets to know which ones it has. */
+  const isKnown = async (printer: string | null | undefined, shownName?: string | null): Promise<boolean> => {
+    if (!printer) return true;
+    const names = (await printers.list()).map(({ name }) => name);
+    if (names.includes(printer)) return true;
+    await tellMissingPrinter(host, names, { name: shownName });
+    return false;
+  };
+
+  /** Whether the page is with the printer; else the user knows. */
+  const isPrinted = async (print: PrintWindow | undefined, printer: string | null | undefined, copies = 1): Promise<boolean> => {
+    const file = getTempFn();
+    try {
+      if (!print) throw new Error('Okno s tlačivom je zatvorené.');
+      await writeFile(file, await print.window.pdf({ preferCssPageSize: true }), { mode: 0o600 });
+      // Copies are jobs of their own: within one job some printers give each page several times, and no set is in order.
+      for (let copy = 0; copy < copies; copy++) await printFile(host, file, printer, print.options.printTitle);
+      return true;
+    } catch (error) {
+      log('error', 'not printed', error);
+      await tellFailure(host, error);
+      return false;
+    } finally {
+      await rm(dirname(file), { recursive: true, force: true });
+    }
+  };
+
+  shell.handle('ui-print-all', async ({ opts: { printWindowName = 'print', deviceName, copiesCount, quickPrint } }) => {
+    const print = await findPrint(printWindowName);
+    if (print) print.isPrinting = true;
+    const isThere = await isKnown(deviceName, deviceName);
+    if (isThere) await isPrinted(print, deviceName, quickPrint ? 1 : Math.max(1, Number(copiesCount) || 1));
+    if (!print) return;
+    print.isPrinting = false;
+    // A window that nobody sees could never be closed by the user.
+    if ((isThere && !quickPrint) || print.options.visible === false) await print.window.close();
+  });
+
+  shell.handle('ui-print-wait', async (part, { window: asker }) => {
+    const { partIdx, partsCount, message, opts } = part;
+    const { printWindowName = 'print', deviceName, quickPrint, partInfo } = opts;
+    const print = await findPrint(printWindowName);
+    if (print) print.isPrinting = true;
+    const isEmpty = partInfo?.skipEmpty && !partInfo.hasContent;
+    if (!(await isKnown(deviceName)) || !(isEmpty || (await isPrinted(print, deviceName)))) {
+      if (print) print.isPrinting = false;
+      return;
+    }
+    const title = `Tlač ${partIdx}/${partsCount}`;
+    if (partIdx === partsCount) {
+      await dialogs.message({ title, text: 'Hotovo.', buttons: ['Ok'] });
+      if (print) print.isPrinting = false;
+      if (!quickPrint) await print?.window.close();
+      return;
+    }
+    const chosen = await dialogs.message({
+      title,
+      text: message || 'Chcete tlačiť ďalšiu stránku?',
+      buttons: ['Pokračuj, tlač ďalšiu stranu teraz', 'Prerušiť, ďalšia strana sa nevytlačí'],
+      cancel: 1,
+      kind: 'question',
+    });
+    if (print && chosen === 1) print.isPrinting = false;
+    asker.send('ui-print-wait-next', { ...part, printWindowName, ...(chosen === 1 && { cancel: true }) });
+  });
+
+  shell.handleSync('ui-print-escp', async ({ buffer, options: { base64, printerName, printerProfile } = {} }) => {
+    const bytes = typeof buffer === 'string' ? Buffer.from(buffer, base64 ? 'base64' : 'utf8') : buffer;
+    const own = config.get<string>('escp');
+    const asked = printerName || printerProfile?.printerId;
+    try {
+      const names = (await printers.list()).map(({ name }) => name);
+      // A page may name a printer of this computer; another place, such as a share, only the computer's settings.
+      if (asked && asked !== own && !names.includes(asked)) {
+        void tellMissingPrinter(host, names, { name: asked }); // the page stands still until it is answered
+        return { close: false };
+      }
+      const printer = asked || own || names.find((name) => name.includes('ESC/P'));
+      if (!printer) throw new Error('Nenašla sa tlačiareň kompatibilná s ESC/P.');
+      await printers.printRaw(printer, bytes);
+      return { close: true };
+    } catch (error) {
+      log('error', 'ui-print-escp', error);
+      void tellFailure(host, error);
+      return { close: false };
+    }
+  });
+}
