@@ -43,7 +43,7 @@ import { type Checked, checkHrDialog } from '#sagas/patient/check-entry';
 import { workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workHistoryExpandSessions } from '#sagas/patient/history';
-import { workPushModelsToStore, workPushSessionModelToMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
+import { isChanged, workPushModelsToStore, workPushSessionModelToMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { saveRecord, workCleanPatientStore, workStoreDropChanges } from '#sagas/store-changes-saga';
@@ -70,10 +70,14 @@ function* currentPlace(): Saga<Place | undefined> {
   return patientId && sessionId ? { patientId, sessionId } : undefined;
 }
 
-/** Saves what is being written and brings it to the store. Answers the entry, unless that failed. */
-function* flushEntry(ref: string): Saga<(Place & { readonly entry: SessionRecord }) | undefined> {
+/**
+ * Saves what is being written and brings it to the store. Answers the entry, unless that failed. A closed entry that was opened again
+ * and not changed stays closed on the server, unless it `reopens`.
+ */
+function* flushEntry(ref: string, reopens = false): Saga<(Place & { readonly entry: SessionRecord }) | undefined> {
   if ((yield* workPushEditorsToModel({ ref })) !== true) return undefined;
-  const isSaved = yield* workPushSessionModelToMd(false);
+  const isUntouched = !reopens && Boolean(sessionDataModel.values.state_) && !(yield* isChanged(sessionDataModel));
+  const isSaved = isUntouched || (yield* workPushSessionModelToMd(false));
   yield* workPushModelsToStore({}, { ref });
   const place = yield* currentPlace();
   const entry = place && (yield* select(selSession, place.patientId, place.sessionId));

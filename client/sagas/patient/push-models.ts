@@ -86,7 +86,7 @@ interface Pushed {
 }
 
 /** Whether the model's record has changes that the server lacks. */
-function* isChanged({ refKey }: LiveModel): Generator<unknown, boolean> {
+export function* isChanged({ refKey }: LiveModel): Generator<unknown, boolean> {
   if (!refKey) return false;
   const record = recordKey(reduxChangeKeyToRef(refKey));
   return Object.keys(yield* select(selReduxStoreChanges)).some((id) => recordKey(reduxChangeKeyToRef(id)) === record);

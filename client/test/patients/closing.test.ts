@@ -115,6 +115,9 @@ test('a prescription of which nobody knows whether it was sent keeps the doctor 
     expect.stringMatching(/^Predpis bol už odoslaný/),
   ]);
   expect((await stored())?.state).toBe(1);
+  // He looks again, changes nothing, and goes.
+  await close();
+  (await page.dialog()).cancel();
   await page.open(null);
   expect((await stored())?.state).toBe(1);
 });
