@@ -73,6 +73,11 @@ const canEdit = (entry: Entry): boolean =>
   !isForeignHr(entry.type) &&
   (!testHrState(entry.state, hrStates.closed) || canEditClosedSession(entry));
 
+/** A closed entry of another doctor is not offered for writing. Whoever presses the key all the same is told why nothing happens. */
+export function refuseToEdit(entry: Entry): void {
+  if (entry && listsEntries() && !isForeignHr(entry.type) && !canEdit(entry)) edit(entry);
+}
+
 function edit(entry: Entry): void {
   if (!entry?.id) return;
   const open = testHrState(entry.state, hrStates.closed) ? createCbNavigateToEditClosedDekurz : createCbNavigateToEditDekurz;

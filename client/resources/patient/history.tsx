@@ -45,7 +45,7 @@ import { Boundary } from '#resources/components/boundary.tsx';
 import { contextMenu } from '#resources/components/context-menu';
 import { Icon } from '#resources/components/icon.tsx';
 import { truncate } from '#resources/converters/truncate';
-import { entryMenu } from '#resources/patient/actions';
+import { entryMenu, refuseToEdit } from '#resources/patient/actions';
 import { EntryBody } from '#resources/patient/entry-body.tsx';
 import { buildHrInfo, buildJsonInfo, buildPzsStyle, type HeaderChip, type JsonChip } from '#resources/patient/history-helpers';
 import { listHistory, type ReportingsByEntry, reportingsByEntry } from '#resources/patient/history-list';
@@ -185,6 +185,7 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
   const onKeyDown = (event: KeyboardEvent) => {
     const key = (event.target as Element).closest<HTMLElement>('.entry-header')?.dataset.key;
     if (!key) return;
+    if (matchesKey(hotkeyMap.pagePacientHistoryEditSessionClosed, event.nativeEvent)) refuseToEdit(collection.items[key]);
     const index = keys.indexOf(key);
     const actions: readonly (readonly [string, () => unknown])[] = [
       [hotkeyMap.focusNext, () => move((index + 1) % keys.length)],

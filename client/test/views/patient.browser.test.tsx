@@ -15,6 +15,7 @@ import {
   redToggleSessionExpanded,
   redUpsertPatient,
   type SessionRecord,
+  serSwitchCurrentPatient,
 } from '../../reducers/patient.ts';
 import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
 import { describeCapitation } from '../../resources/patient/card-header.tsx';
@@ -106,6 +107,21 @@ test('who is refused an entry of the history reads on with the keys', async () =
   await userEvent.keyboard('{Enter}');
   await refusal;
   await isOnEntry();
+});
+
+test('who may not write in a closed entry is told so when he tries', async () => {
+  const closed = { ...day(0), state: 1 };
+  const { handle, dispatched } = await showHistory([
+    { ...closed, ownerId: 'B10000001@P2' },
+    { ...day(1), state: 1 },
+  ]);
+  const asked = () => dispatched().filter(({ type }) => type === serSwitchCurrentPatient.type);
+  handle.current?.focusEntry('e1');
+  await userEvent.keyboard('{Alt>}{Enter}{/Alt}'); // his own: the card's action opens it
+  expect(asked()).toEqual([]);
+  handle.current?.focusEntry('e0');
+  await userEvent.keyboard('{Alt>}{Enter}{/Alt}');
+  expect(asked()).toMatchObject([{ payload: { sessionId: 'e0' } }]); // answered with the reason
 });
 
 test('a header says whether the entry was sent; Alt with a double click opens nothing that is closed', async () => {
