@@ -4,7 +4,8 @@ import type { FastifyInstance } from 'fastify';
 
 /** The built pages lie beside the built server; a server run from its sources takes them from the build folder. */
 const root = dirname(import.meta.dirname);
-const pages = basename(root) === 'dist' ? join(root, 'client') : join(root, 'dist', 'client');
+const built = basename(root) === 'dist' ? root : join(root, 'dist');
+const pages = join(built, 'client');
 
 /** The UI pages under `/ui/`. */
 export function serveUi(app: FastifyInstance): void {
@@ -16,6 +17,8 @@ export function serveUi(app: FastifyInstance): void {
     setHeaders: (reply, path) =>
       void reply.setHeader('cache-control', path.startsWith(join(pages, 'assets')) ? 'public, max-age=31536000, immutable' : 'no-cache'),
   });
+  // Print windows open them by addresses beside the UI page.
+  app.register(files, { root: join(built, 'reports'), prefix: '/ui/data/reports/', decorateReply: false });
   // The router takes "/ui" and "/ui/" for one; the page's relative addresses need the slash.
   app.get('/ui', (request, reply) =>
     request.url.startsWith('/ui/') ? reply.sendFile('index.html') : reply.redirect(request.url.replace('/ui', '/ui/')),

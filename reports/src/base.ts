@@ -1,0 +1,164 @@
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { billToLabel } from 'shared/cleverUtils';
+import { specializationLabels } from 'shared/cs/care';
+import { formatDate, isValidDate } from 'shared/dates';
+import type { IdentityInfo } from 'shared/md';
+import type { QvPrint } from 'shared/print';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { createPrintApi } from './print-api.ts';
+
+/** What all reports share. Every text of a patient gets into the page as text: only `entry.ts` makes elements of markup. */
+
+// --- Elements
+
+export type Content = Node | string | number | false | null | undefined | readonly Content[];
+
+const nodesOf = (content: Content): (Node | string)[] => {
+  if (Array.isArray(content)) return content.flatMap(nodesOf);
+  if (content instanceof Node) return [content];
+  return content || content === 0 ? [String(content)] : [];
+};
+
+/** An element of a tag with its classes ("td.code"), and what it holds. */
+export function h(kind: string, ...content: readonly Content[]): HTMLElement {
+  const [tag = 'div', ...classes] = kind.split('.');
+  const element = document.createElement(tag || 'div');
+  if (classes.length > 0) element.className = classes.join(' ');
+  element.append(...nodesOf(content));
+  return element;
+}
+
+/** A caption with its value below or behind it. Without a value it is left out. */
+export const field = (caption: string, value: Content, classes = ''): HTMLElement | false =>
+  nodesOf(value).length > 0 && h(`div.field${classes && `.${classes}`}`, h('small', caption), h('span', value));
+
+// --- What is printed
+
+/** The members of a print's data that every print has. */
+export interface Printed {
+  readonly patient: PatientRecord;
+  readonly entry: HrDocument | undefined;
+  /** Under which the user works. */
+  readonly doctor: IdentityInfo | undefined;
+  /** What was set for this print, by name. */
+  readonly options: Readonly<Record<string, unknown>>;
+}
+
+const printed = ({ data }: QvPrint): Printed => ({
+  patient: (data.p ?? {}) as PatientRecord,
+  entry: (data.s ?? undefined) as HrDocument | undefined,
+  doctor: (data.u as { readonly identity?: IdentityInfo } | undefined)?.identity,
+  options: data,
+});
+
+/** Switches come as "x" or 1. */
+export const isOn = (option: unknown): boolean => ['x', '1', 'true'].includes(String(option));
+
+export function day(value: Date | string | null | undefined): string {
+  const date = value ? new Date(value) : undefined;
+  return isValidDate(date) ? formatDate(date, 'DD.MM.YYYY') : '';
+}
+
+export const patientName = (patient: PatientRecord): string => buildFullNameFromPatientDoc(patient);
+
+/** The birth number, or the code of who has none. "Safe" leaves out what follows the date of birth. */
+export function patientNumber({ rc, code }: PatientRecord, isSafe = false): string {
+  const number = rc || code || '';
+  return isSafe ? number.replace(/^(\d{6})\/?\d{3,4}/, '$1/****') : number;
+}
+
+export const patientAddress = ({ address, postcode, city }: PatientRecord): string =>
+  [address, [postcode, city].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+
+export const insurer = ({ code, billTo }: PatientRecord): string =>
+  [billTo !== '0' && billTo, billToLabel(code, billTo)].filter(Boolean).join(' ');
+
+/** Who is printed about: the same block on every form that has no boxes of its own for it. */
+export const patientBlock = (patient: PatientRecord, { isSafe = false, withPhone = false } = {}): HTMLElement =>
+  h(
+    'div.patient',
+    field('Pacient', patientName(patient), 'name'),
+    field('Rodné číslo', patientNumber(patient, isSafe)),
+    field('Dátum narodenia', day(patient.birthDate)),
+    field('Poisťovňa', insurer(patient)),
+    field('Bydlisko', patientAddress(patient)),
+    withPhone && field('Telefón', patient.telephone),
+  );
+
+export const specialization = ({ code }: IdentityInfo): string => specializationLabels[code.slice(-3)] ?? '';
+
+export const providerAddress = ({ pzs }: IdentityInfo): string =>
+  [pzs.street, [pzs.zip, pzs.city].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+
+/** Who prints: the provider with its address and codes. */
+export const doctorBlock = (doctor: IdentityInfo | undefined): HTMLElement | undefined =>
+  doctor &&
+  h(
+    'div.doctor',
+    h('b', doctor.pzs.name),
+    h('div', providerAddress(doctor)),
+    h('div', [doctor.name, specialization(doctor)].filter(Boolean).join(', ')),
+    h('div', `Kód lekára ${doctor.code}, kód PZS ${doctor.pzs.code}`),
+  );
+
+/** Date and place, and the room for stamp and signature. */
+export const signature = ({ doctor, entry }: Printed, { withDate = true, withName = true } = {}): HTMLElement =>
+  h(
+    'div.signature',
+    h('div', withDate && [doctor?.pzs.city, day(entry?.time ?? new Date())].filter(Boolean).join(' ')),
+    h('div.stamp', withName && doctor?.name, h('small', 'pečiatka a podpis lekára')),
+  );
+
+// --- The page
+
+export interface Paper {
+  /** Millimetres. */
+  readonly width: number;
+  readonly height: number;
+}
+export const A4: Paper = { width: 210, height: 297 };
+export const A5: Paper = { width: 148, height: 210 };
+export const A5_LANDSCAPE: Paper = { width: 210, height: 148 };
+export const A6: Paper = { width: 105, height: 148 };
+
+/** What the setup of small forms offers, by its number: "A4 - tlačí veľkosť A6", "A4 - na celú stranu", "A6", "A5 - na šírku". */
+export const smallForm = (choice: unknown): Pick<Drawn, 'paper' | 'lowered'> =>
+  // Its label tells the user to move the printout of an A6 paper by 65 mm upwards: there the paper begins.
+  [{ paper: A4 }, { paper: A4 }, { paper: A6, lowered: 65 }, { paper: A5_LANDSCAPE }][Number(choice) || 0] ?? {};
+
+/** What a report draws: the body's children, and the paper where it isn't A4. */
+export interface Drawn {
+  readonly paper?: Paper;
+  /** How far up printer profiles move this form, in mm, for it to stand at the top of the paper. */
+  readonly lowered?: number;
+  /** Stands below each page with the page's number, so that sheets that got apart find each other. */
+  readonly footer?: string;
+  readonly parts: Content;
+}
+
+/** The profile moves the printout. What stands above or left of the paper can't be a margin of the page. */
+function setPaper({ width, height }: Paper, x: number, y: number, footer = ''): void {
+  const style = document.createElement('style');
+  const pageNumber = `"${CSS.escape(footer)}, " counter(page) "/" counter(pages)`;
+  style.textContent = `
+    @page { size: ${width}mm ${height}mm; margin: ${Math.max(y, 0)}mm 0 0 ${Math.max(x, 0)}mm; }
+    ${footer && `@page { margin-bottom: 12mm; @bottom-center { content: ${pageNumber}; font: 8pt Arial, "Liberation Sans", sans-serif; } }`}
+    @media print { body { margin: ${Math.min(y, 0)}mm 0 0 ${Math.min(x, 0)}mm; } }
+    :root { --paper: ${width}mm; }`;
+  document.head.append(style);
+}
+
+/** Draws the page of a report, and prints it if it is to print by itself. Every report is one call of this function. */
+export async function report(draw: (given: Printed, print: QvPrint) => Drawn | Promise<Drawn>): Promise<void> {
+  const { qvprint } = globalThis;
+  if (!qvprint) throw new Error('nothing was given to print');
+  const { parts, paper = A4, lowered = 0, footer } = await draw(printed(qvprint), qvprint);
+  const nodes = nodesOf(parts);
+  if (nodes.length === 0) throw new Error('the entry has nothing to print');
+  const { x, y } = qvprint.printerProfile || {};
+  const down = Number(y) || 0;
+  // A profile that was never set means the same place.
+  setPaper(paper, Number(x) || 0, down < -lowered / 2 ? down + lowered : down, footer);
+  document.body.replaceChildren(...nodes);
+  createPrintApi().handleAutoPrint(qvprint);
+}

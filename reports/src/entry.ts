@@ -1,0 +1,63 @@
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { cleanEntry } from 'zavuvavez/clean-entry';
+import { cleanHtml } from 'zavuvavez/clean-html';
+import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
+import { textOf } from 'zavuvavez/stored-texts';
+import { h } from './base.ts';
+
+/** Stored entries and texts with formatting, as elements of a printed page. */
+
+/** A text with its formatting; nothing in it can run or load. */
+export function rich(html: unknown): HTMLElement {
+  const element = h('div.rich');
+  element.innerHTML = cleanHtml(String(html || ''));
+  return element;
+}
+
+/** Sections of some codes only, or all but some. */
+export const pick = (data: DekurzJSON | undefined, isWanted: (code: string) => boolean): DekurzJSON =>
+  Object.fromEntries(Object.entries(data ?? {}).filter(([code]) => code !== '_' && isWanted(code)));
+
+/** Labels whose field says nothing. */
+function isEmptyLabel(label: Element): boolean {
+  let next = label.nextElementSibling;
+  while (next && next.localName !== 'div' && next.localName !== 'label') next = next.nextElementSibling;
+  return next?.localName !== 'div' || !next.textContent?.trim();
+}
+
+/** The entry's sections, each with its caption, labels and values, without what serves only the screen. */
+export function sections(data: DekurzJSON): HTMLElement[] {
+  const shown = cleanEntry(JSONToDekurz0(data));
+  for (const section of shown) {
+    for (const unseen of section.querySelectorAll('aside, .hidden, .invisible, .hide-history, .material-icons, br._noval')) unseen.remove();
+    for (const label of section.querySelectorAll('label[data-for]')) if (isEmptyLabel(label)) label.remove();
+  }
+  return shown.filter(({ dataset, textContent }) => dataset.type !== '_' && textContent?.replace(/\u200b/g, '').trim());
+}
+
+/** The values of a section as rows of a form: the label, then what was written. */
+export function rows(section: HTMLElement): HTMLElement[] {
+  const made: HTMLElement[] = [];
+  let label = '';
+  for (const element of [...section.children]) {
+    if (element.matches('label[data-for]')) label = element.textContent?.replace(/\u200b/g, '').trim() ?? '';
+    else if (element.matches('div, table')) {
+      made.push(label ? h('tr', h('th', label), h('td', element)) : h('tr', Object.assign(h('td', element), { colSpan: 2 })));
+      label = '';
+    }
+  }
+  return made;
+}
+
+/** All sections of the given codes in the order in which they stand in the entry. */
+export const records = (data: DekurzJSON | undefined, ...codes: readonly string[]) =>
+  codes
+    .flatMap((code) => (data?.[code] ?? []).map((record) => ({ code, record })))
+    .sort((one, other) => one.record.order - other.record.order);
+
+/** The code and the name in a chosen item: "[J03.9] Akútny zápal mandlí". What was only typed is a name. */
+export function codeAndName(record: DekurzSectionRecord | undefined, name = 'id'): { readonly code: string; readonly name: string } {
+  const text = textOf(record, name);
+  const [, code = '', rest = text] = /^\[([^\]]*)\]\s*(.*)$/s.exec(text) ?? [];
+  return { code, name: rest.replace('|', ', ') };
+}

@@ -1,0 +1,28 @@
+import { lastBefore, textOf } from 'zavuvavez/stored-texts';
+import { A4, A5, doctorBlock, field, h, isOn, patientBlock, report, signature } from './base.ts';
+import { records, rich, rows, sections } from './entry.ts';
+
+/**
+ * A form that shows what one kind of section holds: who writes about whom, a table of labels and values, and the room for
+ * stamp and signature. Each section is a form of its own, on a sheet of its own.
+ */
+export const form = (...codes: readonly string[]): Promise<void> =>
+  report((given, { printTitle }) => {
+    const { patient, entry, doctor, options } = given;
+    const isAnonymous = isOn(options.odosielatel);
+    const sheets = records(entry?.data, ...codes).map(({ code, record }) => {
+      const diagnosis = lastBefore(entry?.data?.vd, record) ?? entry?.data?.vd?.[0];
+      return h(
+        'section.sheet',
+        h('header', options.pracovisko ? rich(options.pracovisko) : !isAnonymous && doctorBlock(doctor)),
+        h('h1', printTitle),
+        Boolean(options.adresat) && field('Adresát', rich(options.adresat), 'wide'),
+        patientBlock(patient),
+        code !== 'td' && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),
+        h('table.values', h('tbody', sections({ [code]: [record] }).flatMap(rows))),
+        signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
+      );
+    });
+    const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('section.sheet', rich(options.vzor));
+    return { paper: options.pageFormat === 'A5' ? A5 : A4, parts: [sheets, consent] };
+  });

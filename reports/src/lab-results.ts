@@ -1,0 +1,27 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { lvParseValue } from 'zavuvavez/lab-results';
+import { textOf } from 'zavuvavez/stored-texts';
+import { h } from './base.ts';
+import { records } from './entry.ts';
+
+const SIGNS = { 'warning-above': ' ↑', 'warning-below': ' ↓', '': '' } as const;
+
+/** The laboratory results of an entry as a table. What is out of range is told by a sign, since few printers have colours. */
+export function labResults(data: DekurzJSON): HTMLElement | false {
+  if (!data.lv?.length) return false;
+  const lines = records(data, 'b-lv', 'lv').map(({ code, record }) => {
+    if (code === 'b-lv') {
+      const heading = [textOf(record, 'date'), textOf(record, 'lab')].filter(Boolean).join(', ');
+      return h('tr', Object.assign(h('th', heading), { colSpan: 3 }));
+    }
+    const { name, code: test, value, unit, refMin, refMax, cssClass, comment } = lvParseValue(record);
+    const result = [value, unit !== '?' && unit].filter(Boolean).join(' ');
+    return h(
+      'tr',
+      h('td', name || test, Boolean(comment) && h('div', h('small', comment))),
+      h('td', h(cssClass ? 'b' : 'span', result, SIGNS[cssClass])),
+      h('td', (refMin || refMax) && `${refMin || '…'} - ${refMax || '…'}`),
+    );
+  });
+  return h('table.values.results', h('caption', 'Laboratórne výsledky'), h('tbody', lines));
+}

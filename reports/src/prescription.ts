@@ -1,0 +1,23 @@
+import { buildCsLekarId } from 'shared/cleverData';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { SearchItem } from 'shared/search-result';
+import { propOf, textOf } from 'zavuvavez/stored-texts';
+import { codeAndName } from './entry.ts';
+
+/** What prescriptions of drugs and of aids have in common. */
+
+/** Who recommended it and when. `found` is what the code lists know of these doctors, by list and code. */
+export function recommendation(record: DekurzSectionRecord, found: unknown): string {
+  const { code, name } = codeAndName(record, 'recommendedBy');
+  const [id, idPzs] = ['id', 'idPzs'].map((prop) => String(propOf(record, 'recommendedBy', prop) ?? ''));
+  const doctors = (found as Readonly<Record<string, Readonly<Record<string, SearchItem>>>> | undefined)?.lekar;
+  const known = id ? doctors?.[buildCsLekarId(id, idPzs).slice('lekar/'.length)] : undefined;
+  return [known?.displayName ?? name, known?.displaySubtitle, code.replace('/', ' / '), textOf(record, 'recommendedDate')]
+    .filter(Boolean)
+    .join(', ');
+}
+
+export function repeats(record: DekurzSectionRecord): string {
+  const [count, after] = [textOf(record, 'repeatCount'), textOf(record, 'repeatAfter')];
+  return Number(count) > 1 ? `${count}× ${after && `po ${after} dňoch`}`.trim() : '';
+}

@@ -1,0 +1,63 @@
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import numberToSlovak from 'shared/number-to-slovak';
+import { htmlOf, lastBefore, propOf, textOf } from 'zavuvavez/stored-texts';
+import { barcode } from './barcode.ts';
+import { field, h, insurer, isOn, type Printed, patientAddress, patientName, patientNumber, report, signature, smallForm } from './base.ts';
+import { codeAndName, records, rich } from './entry.ts';
+import { recommendation, repeats } from './prescription.ts';
+
+const has = (record: DekurzSectionRecord, name: string): boolean => isOn(propOf(record, name, 'propValue'));
+
+/** What is to be given out: a product, or a medicine that the pharmacy makes. */
+function drug(code: string, record: DekurzSectionRecord) {
+  if (code === 'r-ml') {
+    const uses = field('Užívanie', textOf(record, 'aplikacia'));
+    return [h('b', textOf(record, 'title')), rich(htmlOf(record, 'instruction')), h('div', textOf(record, 'priprava')), uses];
+  }
+  const { code: number, name } = codeAndName(record);
+  const packs = textOf(record, 'qty');
+  return [
+    h('b', name),
+    field('Kód', number),
+    field('Počet balení', [packs, Number.isInteger(Number(packs)) && ` (${numberToSlovak(packs)})`]),
+    field('Pokyny', textOf(record, 'instruction')),
+    field('Pre lekáreň', textOf(record, 'instruction_lek')),
+  ];
+}
+
+const sheet = (given: Printed, code: string, record: DekurzSectionRecord): HTMLElement => {
+  const { patient, entry, doctor, options } = given;
+  const marks = [
+    has(record, 'noReplacement') && 'NEZAMIEŇAŤ',
+    (code === 'r-p' || textOf(record, 'reasonPayoff') === 'plne pacient') && 'HRADÍ PACIENT',
+    has(record, 'prodException') && 'NA VÝNIMKU',
+  ].filter(Boolean);
+  const number = textOf(record, 'barcode');
+  return h(
+    'section.sheet.small',
+    h('header', h('h1', 'Recept'), Boolean(number) && h('div.barcode', barcode(number), h('small', number))),
+    h(
+      'div.patient',
+      field('Pacient', patientName(patient), 'name'),
+      field('Rodné číslo', patientNumber(patient)),
+      field('Poisťovňa', insurer(patient)),
+      field('Bydlisko', patientAddress(patient), 'wide'),
+      field('Diagnóza', codeAndName(lastBefore(entry?.data?.vd, record)).code),
+      !isOn(options.pzshide) && field('Kód PZS', doctor?.pzs.code),
+      field('Kód lekára', doctor?.code),
+    ),
+    h(
+      'div.rp',
+      h('span', 'Rp.'),
+      h('div', drug(code, record), field('Dávkovanie', textOf(record, 'schedule')), h('b.marks', marks.join(', '))),
+    ),
+    field('Opakovaný recept', repeats(record), 'wide'),
+    field('Odporučil', recommendation(record, options.m), 'wide'),
+    signature(given, { withDate: !isOn(options.datehide) }),
+  );
+};
+
+await report((given) => ({
+  ...smallForm(given.options.a4),
+  parts: records(given.entry?.data, 'r', 'r-p', 'r-o', 'r-ml').map(({ code, record }) => sheet(given, code, record)),
+}));

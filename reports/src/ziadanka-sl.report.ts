@@ -1,0 +1,3 @@
+import { form } from './form.ts';
+
+await form('z-ct-vysetrenie', 'z-rtg', 'z-ultrazvukove-vysetrenie');

@@ -1,0 +1,57 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { expect, test, vi } from 'vitest';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
+import 'reports/print.css';
+
+const scripts = import.meta.glob('../src/*.report.ts');
+
+/** An entry with one section of every kind, in which every field says something. */
+const data: DekurzJSON = Object.fromEntries(
+  getVeskSections().map(({ code, fields }, order) => {
+    const value = fields.map(({ name }) => [name, { value: `[A10] Údaj ${'dlhý '.repeat(5)}`, props: {} }]);
+    return [code, [{ id: order + 1, order, props: { type: code }, value: Object.fromEntries(value) }]];
+  }),
+);
+
+const pzs = {
+  code: 'P50419020101',
+  ico: '50419021',
+  name: 'Ambulancia Pod lipou, s.r.o.',
+  street: 'Limbová 14',
+  zip: '917 01',
+  city: 'Trnava',
+};
+const given = {
+  p: {
+    firstName: 'Peter',
+    lastName: 'Masár <img>',
+    rc: '690112/1234',
+    code: '6901121234',
+    billTo: '25',
+    address: 'Hlboká 22',
+    city: 'Trnava',
+  },
+  s: { time: '2026-12-30T11:00:00Z', summary: 'kontrola', data },
+  u: { identity: { code: 'A10482020', name: 'MUDr. Helena Brezová', pzs } },
+};
+
+/** Elements that reach over the edge of the sheet they stand on. */
+function cutOff(sheet: Element): string[] {
+  const { right } = sheet.getBoundingClientRect();
+  return [...sheet.querySelectorAll('*')]
+    .filter((element) => element.getBoundingClientRect().right > right + 1)
+    .map((element) => element.outerHTML);
+}
+
+test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is cut off', async (path) => {
+  vi.stubGlobal('qvprint', { src: 'x', printTitle: 'Tlačivo', data: given });
+  document.body.replaceChildren();
+  await scripts[path]?.();
+  const sheets = [...document.querySelectorAll('.sheet')];
+  expect(sheets.length).toBeGreaterThan(0);
+  for (const sheet of sheets) {
+    expect(sheet.textContent).toContain('Masár <img> Peter');
+    expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
+    expect(cutOff(sheet)).toEqual([]);
+  }
+});
