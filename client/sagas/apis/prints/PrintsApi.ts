@@ -117,6 +117,7 @@ export class PrintsApi {
         priority = reportPriorities.global,
         message,
         disabled,
+        forceSetup = descriptor.forceSetup,
       } = test(descriptor, isHidden ? { restricted: data } : data, context);
       if (disabled === true || (disabled && words.length === given.length)) continue;
       const place = placeOf(descriptor.title, order);
@@ -137,7 +138,10 @@ export class PrintsApi {
         ...(descriptor.actionOverrides && { actionOverrides: descriptor.actionOverrides }),
         ...(disabled && { disabled: true, displaySubtitle: disabled }),
       };
-      found.push({ item: disabled ? item : enable(item, descriptor, data), place: place === 'hidden' ? UNORDERED : place });
+      found.push({
+        item: disabled ? item : enable(item, { ...descriptor, forceSetup: Boolean(forceSetup) }, data),
+        place: place === 'hidden' ? UNORDERED : place,
+      });
       if (id !== undefined) break;
     }
     const [available, others] = [found.filter(({ item }) => !item.disabled), found.filter(({ item }) => item.disabled)];
