@@ -1,57 +1,11 @@
 import type { DekurzJSON } from 'shared/entry-json';
-import type { IdentityInfo } from 'shared/md';
-import { getVeskSections } from 'zavuvavez/vesk-setup';
-import {
-  A4,
-  A5,
-  A5_LANDSCAPE,
-  type Content,
-  day,
-  field,
-  h,
-  isOn,
-  type Printed,
-  patientBlock,
-  patientName,
-  patientNumber,
-  providerAddress,
-  report,
-  signature,
-  specialization,
-} from './base.ts';
+import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, patientBlock, patientName, patientNumber, report, signature } from './base.ts';
 import { codeAndName, pick, rich, sections } from './entry.ts';
+import { codesOf } from './hidden-sections.ts';
 import { labResults } from './lab-results.ts';
+import { letterhead } from './letterhead.ts';
 
 const PAPERS = [A4, A5, A5_LANDSCAPE];
-
-/** Who writes the letter, as far as the user wants it told. */
-function letterhead(doctor: IdentityInfo, options: Printed['options']): Content {
-  const { pzs } = doctor;
-  // The settings of a provider may hold more than its identities need.
-  const more = pzs as Readonly<Record<string, unknown>>;
-  const line = (...items: readonly (string | false | undefined)[]) => h('div', items.filter(Boolean).join(', '));
-  const told = (option: string, caption: string, value: unknown) => isOn(options[option]) && Boolean(value) && `${caption} ${value}`;
-  return [
-    isOn(options.tlacNameShort) && h('b', String(more.name_short || pzs.name)),
-    isOn(options.tlacNameDoctor) && line(doctor.name, specialization(doctor)),
-    line(providerAddress(doctor), pzs.tel && `tel. ${pzs.tel}`),
-    line(told('tlacEmail', 'e-mail', pzs.email), told('tlacWEB', 'web', more.web)),
-    line(
-      told('tlacICO', 'IČO', pzs.ico),
-      told('tlacPZS', 'kód PZS', pzs.code),
-      told('tlacOZ', 'odborný zástupca', more.odborny_zastupca_kod),
-    ),
-  ];
-}
-
-/** The codes of the sections that the user names by code or by what he types for them in the editor. */
-function codesOf(names: unknown): ReadonlySet<string> {
-  const wanted = String(names || '')
-    .split(',')
-    .map((name) => name.trim().toLowerCase());
-  const types = getVeskSections().filter(({ code, shortcut }) => wanted.includes(code) || wanted.includes(shortcut.toLowerCase()));
-  return new Set(types.map(({ code }) => code));
-}
 
 /** What a colleague needs to know of a prescription. The rest is for the pharmacy and the insurer. */
 const OF_PRESCRIPTION = new Set(['id', 'title', 'schedule', 'instruction', 'aplikacia', 'reason']);

@@ -65,8 +65,20 @@ const needsFollowUp: typeof hasFollowUps = (data, context) => {
   return td && !isProposed ? 'žiadna td neobsahuje dispenzarizaciu' : hasFollowUps(data, context);
 };
 
-/** Every print that the search can offer. Of two with one id the first is meant; the order also decides between equals. */
-export const listOfPrints: readonly PrintDescriptor[] = [
+/** Pages that aren't drawn yet: whoever draws one takes it out here. */
+const missingPages = new Set([
+  'informovany-suhlas-jednoduchy',
+  'pn-s-pozadim',
+  'posudok-bolestne',
+  'stitok-lab',
+  'vykony-sumarizacia',
+  'zaznam-vysetrenia',
+  'ziadanka-analytx',
+  'ziadanka-medirex-horizontal',
+  'ziadanka-medirex-horizontal-bezfooter',
+]);
+
+const declared: readonly PrintDescriptor[] = [
   recept,
   posudokBolestne,
   poukaz,
@@ -296,6 +308,9 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   poskytovanieOsetrovatelskejStarostlivosti,
   labvys,
 ];
+
+/** Every print that the search can offer. Of two with one id the first is meant; the order also decides between equals. */
+export const listOfPrints = declared.filter(({ payloadSlim }) => !missingPages.has(payloadSlim?.src ?? ''));
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);
 

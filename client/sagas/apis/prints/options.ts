@@ -76,6 +76,25 @@ export const letterhead = [
   tick('tlacNameDoctor', 'Tlač meno lekára kód v hlavičke'),
 ];
 
+/**
+ * Settings that no page heeds yet: nobody can store a stamp or a logo, laboratories have no barcodes, and there are no official
+ * papers to print on. Whoever draws one of these takes it out here.
+ */
+const unheeded = new Set([
+  'background',
+  'epson300',
+  'horizontal',
+  'horizontalBarcode',
+  'igaz',
+  'offsetLeftBarcode',
+  'offsetTopBarcode',
+  'tlacLogo',
+  'tlacLogoAlign',
+  'tlacSign',
+  'version',
+]);
+export const heededOf = (options: readonly FormOption[]) => options.filter(({ name }) => !unheeded.has(name));
+
 // --- The dialog -------------------------------------------------------------------------------------------------------
 
 function fieldOf({ make, initial, sameLine, showIf }: FormOption): Field {
@@ -103,7 +122,7 @@ export function setupOf(
   { section: [code, heading] = ['print', 'Tlač'], ...definition }: OptionsDialog = {},
 ): NonNullable<PrintDescriptor['setup']> {
   const editorDef = (title: string): SetupDefinition => {
-    const sections = [new Section(code, heading, '', options.map(fieldOf))];
+    const sections = [new Section(code, heading, '', heededOf(options).map(fieldOf))];
     const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
     return { title, ...fixed, ...definition, sections, value: sectionsToJSON(sections) };
   };

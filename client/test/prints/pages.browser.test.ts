@@ -1,0 +1,26 @@
+/// <reference types="vite/client" />
+import { expect, test } from 'vitest';
+import { listOfPrints } from '../../sagas/apis/prints/index.ts';
+
+const scripts = import.meta.glob<string>('../../../reports/src/*.ts', { query: '?raw', import: 'default', eager: true });
+
+/** What pages get under another name. */
+const renamed: Readonly<Record<string, string>> = { d_pp: 'dPp', d_vystavenie: 'dVystavenia' };
+
+/** The text of a report's script with all that it is made of. */
+function textOf(name: string, seen = new Set<string>()): string {
+  const text = scripts[`../../../reports/src/${name}`];
+  if (text === undefined || seen.has(name)) return '';
+  seen.add(name);
+  return text + [...text.matchAll(/from '\.\/([\w-]+\.ts)'/g)].map(([, part = '']) => textOf(part, seen)).join('');
+}
+
+test('every print has a page that does something with each of its settings', () => {
+  const faults = listOfPrints.flatMap(({ id, title, setup, payloadSlim }) => {
+    const page = textOf(`${payloadSlim?.src}.report.ts`);
+    if (!page) return [`${id} has no page`];
+    const fields = setup?.editorDef(title, undefined, 'load').sections?.flatMap((section) => section.fields) ?? [];
+    return fields.flatMap(({ name }) => (new RegExp(`\\b${renamed[name] ?? name}\\b`).test(page) ? [] : [`${id}: ${name}`]));
+  });
+  expect(faults).toEqual([]);
+});

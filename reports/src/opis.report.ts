@@ -1,0 +1,22 @@
+import { formatDate } from 'shared/dates';
+import { h, isOn, patientBlock, report, signature } from './base.ts';
+import { pick, rich, sections } from './entry.ts';
+import { codesOf } from './hidden-sections.ts';
+
+const DIAGNOSES = ['vd', 'td'];
+
+/** The entry as it stands. */
+await report((given) => {
+  const { patient, entry, options } = given;
+  const hidden = codesOf(options.hideSekcie);
+  const isShown = (code: string) => !hidden.has(code) && !(isOn(options.skryDiagnozy) && DIAGNOSES.includes(code));
+  const transcript = h(
+    'article.sheet.letter',
+    patientBlock(patient, { isSafe: isOn(options.safeRC), withPhone: isOn(options.tlacTel) }),
+    isOn(options.tlacDatum) && Boolean(entry?.time) && h('h2', formatDate(new Date(entry?.time ?? ''), 'DD.MM.YYYY HH:mm')),
+    h('div.entry', sections(pick(entry?.data, isShown))),
+    signature(given),
+  );
+  const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', patientBlock(patient), rich(options.vzor));
+  return { parts: [transcript, consent] };
+});
