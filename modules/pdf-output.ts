@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { Output } from 'pdf2json';
 import type { PrintAsPdf, PrintedAsPdf } from 'shared/print';
 import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
@@ -89,6 +90,20 @@ export function paperOf({
   };
 }
 
+/** Where the last line of text on the last page stands, in mm from its top. What is in colour, such as the page's grey ruler, is no text. */
+async function lastLine(file: string): Promise<number | undefined> {
+  const { default: PDFParser } = await import('pdf2json');
+  const parser = new PDFParser();
+  const pages = await new Promise<Output['Pages']>((resolve, reject) => {
+    parser.on('pdfParser_dataReady', ({ Pages }) => resolve(Pages));
+    parser.on('pdfParser_dataError', reject);
+    void parser.loadPDF(file);
+  });
+  const lines = (pages.at(-1)?.Texts ?? []).filter((text) => !('oc' in text)).map(({ y }) => y);
+  const UNITS_IN_50_MM = 8.86;
+  return lines.length > 0 ? (Math.max(...lines) * 50) / UNITS_IN_50_MM : undefined;
+}
+
 /** PDFs that print pages have the host make, print and show. */
 export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
   const { shell, desktop, log } = host;
@@ -126,9 +141,12 @@ export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
     const answer = (printed: PrintedAsPdf) => window.closed || window.send('ui-print-as-pdf:reply', printed);
     try {
       const file = await toPdf(html, window.url, pdfSettings);
+      const posTop = options.inspectLastPosition
+        ? await lastLine(file).catch((error: unknown) => log('error', 'ui-print-as-pdf: the last line was not found', error))
+        : undefined;
       const close =
         (options.autoPrint && (await isPrinted(file, options.printerProfile?.printerId))) || (await handlePdfExternally(host, file));
-      answer({ close });
+      answer({ close, ...(posTop !== undefined && { posTop }) });
       if (!close) await loadPdf(host, file, pdfSettings?.openNewWindow ? `pdf-${++made}` : window.name);
     } catch (error) {
       log('error', 'ui-print-as-pdf', error);

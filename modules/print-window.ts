@@ -13,6 +13,8 @@ import type { Bounds, ShellWindow } from '#shell/types';
 import { showHtml } from '#show-html';
 
 const WIDTH = 850;
+/** How long the user waits for a PDF before he is told that there will be none. */
+const PDF_PATIENCE_MS = 5_000;
 
 interface PrintMenuItem extends ShownItem {
   readonly click?: (keys: { readonly shift: boolean }) => unknown;
@@ -34,8 +36,22 @@ export type FindPrint = (name: string) => Promise<PrintWindow | undefined>;
 const WITHOUT_OFFSETS = `@page { margin-top: 0mm !important; margin-left: 0mm !important }
   @media print { body { margin-top: 0 !important; margin-left: 0 !important } }`;
 
+/** Waits in the page until its report is drawn. One that can't be drawn leaves no element in the body, at most an excuse. */
+const whenDrawn = (patience: number) =>
+  new Promise<void>((resolve, reject) => {
+    const end = Date.now() + patience;
+    const look = () => {
+      if (document.body.childElementCount > 0) document.fonts.ready.then(() => resolve());
+      else if (Date.now() > end) reject(new Error('the report was not drawn'));
+      else setTimeout(look, 50);
+    };
+    look();
+  });
+
 /** What a print window shows, as a PDF that isn't meant for a printer. */
-async function printWindowToPdf({ window, options: { printerProfile } }: PrintWindow): Promise<Buffer> {
+async function printWindowToPdf({ window, options }: PrintWindow): Promise<Buffer> {
+  const { printerProfile } = options;
+  if ('qvprint' in options) await window.evaluate(`(${whenDrawn})(${PDF_PATIENCE_MS})`);
   if (!printerProfile || !(printerProfile.x || printerProfile.y)) return window.pdf({ preferCssPageSize: true });
   const style = `Object.assign(document.createElement('style'), { id: 'without-offsets', textContent: \`${WITHOUT_OFFSETS}\` })`;
   await window.evaluate(`void document.head.append(${style})`);
@@ -61,14 +77,13 @@ function createPrintMenu(
 
   /** A click while the same item still works is ignored. */
   const oneAtATime = (name: string, act: (pdf: Buffer, keys: { readonly shift: boolean }) => Promise<unknown>) => {
-    const PATIENCE_MS = 5_000;
     let isRunning = false;
     return async (keys: { readonly shift: boolean }) => {
       if (isRunning) return log('warn', `${name}: action already running, ignoring click`);
       isRunning = true;
       try {
         log('info', `${name}: generate pdf START`);
-        const tooLate = pause(PATIENCE_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('action timed out')));
+        const tooLate = pause(PDF_PATIENCE_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('action timed out')));
         const pdf = await Promise.race([printWindowToPdf(shown()), tooLate]);
         log('info', `${name}: generate pdf FINISH`);
         await act(pdf, keys);
@@ -237,12 +252,12 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
       return false;
     }
     try {
-      const pdf = await printWindowToPdf(print);
-      await print.window.close();
-      return pdf.toString('latin1');
+      return (await printWindowToPdf(print)).toString('latin1');
     } catch (error) {
       log('error', 'Could not generate PDF', error);
       return false;
+    } finally {
+      await print.window.close();
     }
   });
 

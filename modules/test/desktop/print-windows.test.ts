@@ -15,17 +15,20 @@ import { type Display, startXvfb } from '../xvfb.ts';
 import { hasCups, startCups } from './cups.ts';
 
 /** Shows the patient; prints by itself, and from the menu, as reports do. */
-const REPORT = `<meta charset="utf-8"><title>Tlač</title><body></body><script type="module">
+const REPORT = `<meta charset="utf-8"><title>Tlač</title><script type="module">
   const { data, autoPrint, printerProfile: profile } = qvprint;
   const style = document.createElement('style');
   style.textContent = '@page { size: A5; margin: ' + (profile?.y ?? 0) + 'mm 0 0 ' + (profile?.x ?? 0) + 'mm } body { margin: 0 }';
   document.head.append(style);
-  document.body.textContent = 'Pacient ' + data.p.lastName;
+  // Reports are loaded late, and one without data isn't drawn at all.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  if (data.p) document.body.append(Object.assign(document.createElement('div'), { textContent: 'Pacient ' + data.p.lastName }));
+  else document.body.textContent = 'Tlačivo sa nepodarilo zobraziť.';
   const print = (asked) => host.send('ui-print-all', { opts: {
     printWindowName: host.windowName, deviceName: profile?.printerId, copiesCount: profile?.copies, ...asked } });
   host.on('dispatch-print', print);
   if (autoPrint) setTimeout(print, 500);
-</script>`;
+</script><body></body>`;
 
 describe.skipIf(!hasCups)('print windows', () => {
   let cups: Awaited<ReturnType<typeof startCups>>;
@@ -177,6 +180,9 @@ describe.skipIf(!hasCups)('print windows', () => {
     expect(textOf(Buffer.from(pdf, 'latin1'))).toContain('Pacient Žltý');
     expect(window.closed).toBe(true);
     expect(await call('qvPrintGeneratePdf', { name: 'print' })).toBe(false);
+
+    await call('qvOpenPrintWindow', { name: 'print', title: '', visible: false, qvprint: { data: {} } });
+    expect(await call('qvPrintGeneratePdf', { name: 'print' })).toBe(false); // nobody gets an excuse for a form
     expect(await call('qvOpenPrintWindow', { name: 'main', title: '', content: '' })).toBeNull();
   }, 180_000);
 
@@ -194,15 +200,18 @@ describe.skipIf(!hasCups)('print windows', () => {
     await until(() => expect(window.closed).toBe(true));
   }, 180_000);
 
-  test('HTML becomes a PDF of the wanted size, which is printed', async () => {
+  test('HTML becomes a PDF of the wanted size, which is printed, and the page learns where its text ends', async () => {
     const window = await open('Žltý');
-    const request = { html: '<p>Žltý</p>', pdfSettings: { format: 'A5', orientation: 'landscape' }, options: { autoPrint: true } };
-    const answer = await window.evaluate(`new Promise((resolve) => {
+    const html = `<style>* { margin: 0 } p { position: absolute; top: 50mm; line-height: 1 }</style><p>Žltý</p>
+      <p style="top: 90mm; color: #9f9f9f">|</p>`;
+    const options = { autoPrint: true, inspectLastPosition: true, devicePixelRatio: 2 };
+    const request = { html, pdfSettings: { format: 'A5', orientation: 'landscape' }, options };
+    const answer = await window.evaluate<{ close: boolean; posTop: number }>(`new Promise((resolve) => {
       host.on('ui-print-as-pdf:reply', resolve);
       host.send('ui-print-as-pdf', ${JSON.stringify(request)});
     })`);
-    expect(answer).toEqual({ close: true });
-    await until(() => expect(printed()).toEqual(['Žltý']));
+    expect(answer).toEqual({ close: true, posTop: expect.closeTo(50, -0.5) });
+    await until(() => expect(printed()).toEqual([expect.stringContaining('Žltý')]));
     expect(execFileSync('pdfinfo', ['-'], { input: cups.jobs[0], encoding: 'utf8' })).toMatch(/Page size: +59[45].* x 4(19|20)/);
   }, 180_000);
 
