@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import type { AvailabilityContext, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
-import { listOfPrints } from '../../sagas/apis/prints/index.ts';
+import { getPrintDescription, listOfPrints } from '../../sagas/apis/prints/index.ts';
 import posudokBolestne from '../../sagas/apis/prints/posudok-bolestne.ts';
 import { ponuka, vykony } from '../../sagas/apis/prints/vykony-sumarizacia.ts';
 import { apiS } from '../../services/endpoints.ts';
@@ -31,7 +31,7 @@ const sections = (type: string, ...values: readonly Fields[]): readonly DekurzSe
 const entry = (data: DekurzJSON, type = 'normal') => ({ type, data });
 
 function print(id: string) {
-  const found = [...listOfPrints, posudokBolestne, ponuka, vykony].find((each) => each.id === id);
+  const found = getPrintDescription(id) ?? [posudokBolestne, ponuka, vykony].find((each) => each.id === id);
   if (!found) throw new Error(`no print is called ${id}`);
   return found;
 }
