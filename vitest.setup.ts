@@ -14,3 +14,12 @@ vi.waitFor = (look, options = {}) => {
   const { timeout = 0, ...more } = typeof options === 'number' ? { timeout: options } : options;
   return waitFor(look, { ...more, timeout: Math.max(timeout, PATIENCE) });
 };
+
+// Without a browser a page keeps nothing for itself.
+vi.mock('pouchdb-browser', () => ({
+  default: class {
+    allDocs = async () => ({ rows: [] });
+    bulkDocs = async () => [];
+    get = async (id: string) => Promise.reject(new Error(`no ${id}`));
+  },
+}));
