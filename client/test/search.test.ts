@@ -33,7 +33,7 @@ test.each<[string, unknown[]]>([
   ['@zz ab', []],
   ['@zz ab kašeľ', ['kašeľ']],
   ['@vzor vsetky=1 bol', ['bol']],
-  ['@tlac id="recept"', []],
+  ['@kalendar x', []],
   ['\u00a0', []],
   ['@', []],
   ['nov @', ['@pacient nov ']],
