@@ -127,7 +127,7 @@ export function eOpenPrintWindow(content: Shown<PrintWindowRequest>, options: Pa
     visible: true,
     maximize: false,
     ...options,
-    deviceName: (options.printerProfile ? options.printerProfile.printerId : null) ?? null,
+    deviceName: (options.printerProfile ? options.printerProfile.printerId : null) || null,
     ...content,
   } as PrintWindowRequest;
   if (!globalThis.host?.sendSync('qvOpenPrintWindow', request)) throw new Error('the print window was not opened');
