@@ -19,7 +19,7 @@ function drug(code: string, record: DekurzSectionRecord) {
   return [
     h('b', name),
     field('Kód', number),
-    field('Počet balení', [packs, Number.isInteger(Number(packs)) && ` (${numberToSlovak(packs)})`]),
+    field('Počet balení', /^\d+$/.test(packs) ? `${packs} (${numberToSlovak(packs)})` : packs),
     field('Pokyny', textOf(record, 'instruction')),
     field('Pre lekáreň', textOf(record, 'instruction_lek')),
   ];

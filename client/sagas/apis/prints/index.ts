@@ -68,10 +68,8 @@ const needsFollowUp: typeof hasFollowUps = (data, context) => {
 /** Pages that aren't drawn yet: whoever draws one takes it out here. */
 const missingPages = new Set([
   'informovany-suhlas-jednoduchy',
-  'pn-s-pozadim',
   'posudok-bolestne',
   'stitok-lab',
-  'vykony-sumarizacia',
   'zaznam-vysetrenia',
   'ziadanka-analytx',
   'ziadanka-medirex-horizontal',

@@ -1,0 +1,32 @@
+import { propOf, textOf } from 'zavuvavez/stored-texts';
+import { doctorBlock, h, isOn, patientBlock, report, signature } from './base.ts';
+import { codeAndName, records, rich } from './entry.ts';
+
+const numberOf = (value: unknown): number => Number(String(value || 0).replace(',', '.')) || 0;
+const euros = (amount: number): string => `${amount.toFixed(2).replace('.', ',')} €`;
+
+/** What was done or is offered, and what the patient pays for it. */
+await report((given, { printTitle }) => {
+  const { patient, entry, doctor, options } = given;
+  const done = records(entry?.data, 'vv').map(({ record }) => {
+    const count = numberOf(textOf(record, 'count')) || 1;
+    const cents = Math.round(numberOf(propOf(record, 'id', 'propCena')) * 100);
+    return { ...codeAndName(record), count, price: (cents * count) / 100 };
+  });
+  const total = done.reduce((sum, { price }) => sum + price, 0);
+  const lines = done.map(({ code, name, count, price }) =>
+    h('tr', h('td', isOn(options.printVvCode) && `${code} `, name), h('td', `${count}×`), h('td', euros(price))),
+  );
+  const top = numberOf(options.marginTop);
+  const sheet = h(
+    'section.sheet',
+    h('header', !top && doctorBlock(doctor)),
+    h('h1', String(options.title || printTitle)),
+    patientBlock(patient),
+    h('table.values', h('tbody', lines, h('tr', h('td', h('b', 'Spolu')), h('td'), h('td', h('b', euros(total)))))),
+    isOn(options.podpisLekar) && signature(given),
+  );
+  if (top) sheet.style.paddingTop = `${top}mm`;
+  const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', rich(options.vzor));
+  return { parts: [sheet, consent] };
+});
