@@ -16,10 +16,12 @@ vi.waitFor = (look, options = {}) => {
 };
 
 // Without a browser a page keeps nothing for itself.
-vi.mock('pouchdb-browser', () => ({
-  default: class {
+vi.mock('pouchdb-browser', (importOriginal) => {
+  if ('indexedDB' in globalThis) return importOriginal<object>();
+  class Empty {
     allDocs = async () => ({ rows: [] });
     bulkDocs = async () => [];
     get = async (id: string) => Promise.reject(new Error(`no ${id}`));
-  },
-}));
+  }
+  return { default: Empty };
+});
