@@ -13,6 +13,8 @@ import type { Bounds, ShellWindow } from '#shell/types';
 import { showHtml } from '#show-html';
 
 const WIDTH = 850;
+/** On Linux a window's place is that of its content, and the title bar would be above the screen. */
+const TITLE_BAR = process.platform === 'linux' ? 32 : 0;
 /** How long the user waits for a PDF before he is told that there will be none. */
 const PDF_PATIENCE_MS = 5_000;
 
@@ -160,8 +162,8 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
 
   const placeOf = async ({ width = WIDTH, size }: PrintWindowOptions, asker: ShellWindow): Promise<Bounds> => {
     const { x, y, height: high } = await shell.workArea();
-    const height = high - 2 * y;
-    if (size !== 'semi') return { x, y, width, height };
+    const height = high - 2 * y - TITLE_BAR;
+    if (size !== 'semi') return { x, y: y + TITLE_BAR, width, height };
     const [user, displays] = await Promise.all([asker.bounds(), shell.displays()]);
     const middle = { x: user.x + user.width / 2, y: user.y + user.height / 2 };
     const isInside = ({ bounds: at }: (typeof displays)[number]) =>
