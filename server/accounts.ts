@@ -194,7 +194,10 @@ export class Accounts {
     const result: Record<string, Identity> = {};
     for (const [code, roles] of Object.entries(data.identities)) {
       const info = this.identityInfo(code);
-      if (info) result[code] = { roles, info };
+      if (!info) continue;
+      const { parentLekar } = info;
+      const name = parentLekar && this.identityInfo(this.doctorOf(code))?.name;
+      result[code] = { roles, info: name ? { ...info, parentLekar: { ...parentLekar, name } } : info };
     }
     return result;
   }

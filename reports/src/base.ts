@@ -38,16 +38,21 @@ export const field = (caption: string, value: Content, classes = ''): HTMLElemen
 export interface Printed {
   readonly patient: PatientRecord;
   readonly entry: HrDocument | undefined;
-  /** Under which the user works. */
   readonly doctor: IdentityInfo | undefined;
   /** What was set for this print, by name. */
   readonly options: Readonly<Record<string, unknown>>;
 }
 
+/** Forms name the doctor, also when the nurse prints them. */
+function doctorFor(identity: IdentityInfo | undefined): IdentityInfo | undefined {
+  const { code, name } = identity?.parentLekar ?? {};
+  return identity && code && name ? { ...identity, code, name } : identity;
+}
+
 const printed = ({ data }: QvPrint): Printed => ({
   patient: (data.p ?? {}) as PatientRecord,
   entry: (data.s ?? undefined) as HrDocument | undefined,
-  doctor: (data.u as { readonly identity?: IdentityInfo } | undefined)?.identity,
+  doctor: doctorFor((data.u as { readonly identity?: IdentityInfo } | undefined)?.identity),
   options: data,
 });
 

@@ -54,7 +54,8 @@ export interface IdentityInfo {
   readonly identityLabelLine1?: string;
   readonly identityLabelLine2?: string;
   readonly identityLabelBgcolor?: string;
-  readonly parentLekar?: { readonly code: string; readonly pzs: { readonly code: string } };
+  /** The doctor for whom the identity works. */
+  readonly parentLekar?: { readonly code: string; readonly name?: string; readonly pzs: { readonly code: string } };
   readonly pzs: {
     readonly code: string;
     readonly ico: string;

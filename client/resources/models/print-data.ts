@@ -5,7 +5,7 @@ import { buildRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
 import { getHistoryFocusedSession, getVmRef, pushEditorsToModel } from '#libs/view-models';
 import { selPageSplit, selRouteName } from '#reducers/app';
-import { type CurrentUserState, selGetIdentity } from '#reducers/current-user';
+import { type CurrentUserState, selGetIdentity, selResolveIdentityCodeToParent } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { selCurrentPatientId, selCurrentPatientMode, selCurrentPatientSessionId, selSession } from '#reducers/patient';
 import { firstIdOf, getMdModelHandler } from '#resources/models/records';
@@ -25,10 +25,11 @@ export interface PrintData {
   readonly u: UserData;
 }
 
-/** The user for outside readers, under one of his identities or the present one. */
+/** The user for outside readers, under one of his identities, that which works for the named doctor, or the present one. */
 export function currentDataForUser(state: StoreState = globalState(), identityId?: string): UserData {
-  const { identities: _identities, _printSettings, ...user } = state.currentUser;
-  return { ...user, identity: (selGetIdentity(state, identityId) ?? selGetIdentity(state, user.ci))?.info };
+  const { identities, _printSettings, ...user } = state.currentUser;
+  const helping = identityId && Object.keys(identities ?? {}).find((code) => selResolveIdentityCodeToParent(state, code) === identityId);
+  return { ...user, identity: (selGetIdentity(state, identityId) ?? selGetIdentity(state, helping || user.ci))?.info };
 }
 
 /** The entry that the patient page shows, and the section being written. */
