@@ -72,6 +72,10 @@ export function patientNumber({ rc, code }: PatientRecord, isSafe = false): stri
   return isSafe ? number.replace(/^(\d{6})\/?\d{3,4}/, '$1/****') : number;
 }
 
+/** Whose sheet it is, for below each page. */
+export const nameAndNumber = (patient: PatientRecord, isSafe = false): string =>
+  `${patientName(patient)}, ${patientNumber(patient, isSafe)}`;
+
 export const patientAddress = ({ address, postcode, city }: PatientRecord): string =>
   [address, [postcode, city].filter(Boolean).join(' ')].filter(Boolean).join(', ');
 

@@ -18,29 +18,37 @@ export function rich(html: unknown): HTMLElement {
 export const pick = (data: DekurzJSON | undefined, isWanted: (code: string) => boolean): DekurzJSON =>
   Object.fromEntries(Object.entries(data ?? {}).filter(([code]) => code !== '_' && isWanted(code)));
 
-/** Labels whose field says nothing. */
+/** Labels whose field says nothing. Headings of several fields have been left out already where none of these does. */
 function isEmptyLabel(label: Element): boolean {
+  if (label.matches('.FieldLabel')) return false;
   let next = label.nextElementSibling;
   while (next && next.localName !== 'div' && next.localName !== 'label') next = next.nextElementSibling;
   return next?.localName !== 'div' || !next.textContent?.trim();
 }
 
+/** Help for who writes, and how a section is to look in the editor. */
+const FOR_EDITOR = '.howtohelp, [data-name="presne"], [data-name="extended"]';
+
 /** The entry's sections, each with its caption, labels and values, without what serves only the screen. */
 export function sections(data: DekurzJSON): HTMLElement[] {
   const shown = cleanEntry(JSONToDekurz0(data));
   for (const section of shown) {
-    for (const unseen of section.querySelectorAll('aside, .hidden, .invisible, .hide-history, .material-icons, br._noval')) unseen.remove();
+    const unseenParts = section.querySelectorAll(`aside, .hidden, .invisible, .hide-history, .material-icons, br._noval, ${FOR_EDITOR}`);
+    for (const unseen of unseenParts) unseen.remove();
     for (const label of section.querySelectorAll('label[data-for]')) if (isEmptyLabel(label)) label.remove();
   }
   return shown.filter(({ dataset, textContent }) => dataset.type !== '_' && textContent?.replace(/\u200b/g, '').trim());
 }
 
-/** The values of a section as rows of a form: the label, then what was written. */
+/** The values of a section as rows of a form: the label, then what was written. Headings tell apart what has the same label. */
 export function rows(section: HTMLElement): HTMLElement[] {
   const made: HTMLElement[] = [];
   let label = '';
   for (const element of [...section.children]) {
-    if (element.matches('label[data-for]')) label = element.textContent?.replace(/\u200b/g, '').trim() ?? '';
+    if (element.matches('.FieldLabel')) {
+      const kind = element.matches('.heading') ? 'tr.heading' : 'tr.subheading';
+      made.push(h(kind, Object.assign(h('th', element.textContent), { colSpan: 2 })));
+    } else if (element.matches('label[data-for]')) label = element.textContent?.replace(/\u200b/g, '').trim() ?? '';
     else if (element.matches('div, table')) {
       made.push(label ? h('tr', h('th', label), h('td', element)) : h('tr', Object.assign(h('td', element), { colSpan: 2 })));
       label = '';

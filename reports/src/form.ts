@@ -1,6 +1,16 @@
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
-import { A4, A5, doctorBlock, field, h, isOn, patientBlock, report, signature } from './base.ts';
+import { A4, A5, doctorBlock, field, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
 import { records, rich, rows, sections } from './entry.ts';
+
+/**
+ * Forms for who treats the patient or pays for it. Employers, offices and the police have no right to his diagnoses, and some
+ * forms have a field of their own for what they tell.
+ */
+const WITH_DIAGNOSIS = new Set(
+  `z-histologicky-material z-biopticky-material z-ultrazvukove-vysetrenie z-rtg z-ct-vysetrenie z-mr-vysetrenie
+  z-bakteriologicke-vysetrenie z-radiofarmakom-vysetrenie oku entev ados potrat uraz t-hypertenzia t-stratifikacia-cmp
+  t-poskytnutie-vykonu t-preukaz-trvania-dpn`.split(/\s+/),
+);
 
 /**
  * A form that shows what one kind of section holds: who writes about whom, a table of labels and values, and the room for
@@ -18,11 +28,11 @@ export const form = (...codes: readonly string[]): Promise<void> =>
         h('h1', printTitle),
         Boolean(options.adresat) && field('Adresát', rich(options.adresat), 'wide'),
         patientBlock(patient),
-        code !== 'td' && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),
+        WITH_DIAGNOSIS.has(code) && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),
         h('table.values', h('tbody', sections({ [code]: [record] }).flatMap(rows))),
         signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
       );
     });
     const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('section.sheet', rich(options.vzor));
-    return { paper: options.pageFormat === 'A5' ? A5 : A4, parts: [sheets, consent] };
+    return { paper: options.pageFormat === 'A5' ? A5 : A4, footer: nameAndNumber(patient), parts: [sheets, consent] };
   });

@@ -1,5 +1,6 @@
 import type { DekurzJSON } from 'shared/entry-json';
-import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, patientBlock, patientName, patientNumber, report, signature } from './base.ts';
+import { textOf } from 'zavuvavez/stored-texts';
+import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
 import { codeAndName, pick, rich, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 import { labResults } from './lab-results.ts';
@@ -38,18 +39,15 @@ await report((given) => {
     isOn(options.tlacTitle) && h('h2', entry?.summary),
     patientBlock(patient, { isSafe }),
     field('Dátum vyšetrenia', day(entry?.time), 'wide'),
-    Object.values(diagnoses)
-      .flat()
-      .map((record) => {
-        const { code, name } = codeAndName(record);
-        return h('div.diagnosis', h('b', code), ` ${name}`);
-      }),
+    // A lasting diagnosis often is that of the visit, too.
+    [...new Map(Object.values(diagnoses).flatMap((all) => all.map((record) => [textOf(record, 'id'), codeAndName(record)]))).values()].map(
+      ({ code, name }) => h('div.diagnosis', h('b', code), ` ${name}`),
+    ),
     h('div.entry', text),
     labResults(results),
     signature(given, { withName: isOn(options.tlacFooterName) }),
   );
   if (top) letter.style.paddingTop = `${top}mm`;
   const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', rich(options.vzor));
-  const footer = `${patientName(patient)}, ${patientNumber(patient, isSafe)}`;
-  return { paper: PAPERS[Number(options.format) - 1] ?? A4, footer, parts: [letter, consent] };
+  return { paper: PAPERS[Number(options.format) - 1] ?? A4, footer: nameAndNumber(patient, isSafe), parts: [letter, consent] };
 });

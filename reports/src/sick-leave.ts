@@ -4,8 +4,8 @@ import { codeAndName, records } from './entry.ts';
 
 const SHEETS = 5;
 
-/** The certificate of sick leave. */
-export const sickLeave = (): Promise<void> =>
+/** The certificate of sick leave. An employer doesn't learn the diagnosis. */
+export const sickLeave = ({ isForEmployer = false } = {}): Promise<void> =>
   report((given, { printTitle }) => {
     const { patient, entry, doctor, options } = given;
     const diagnoses = (entry?.data?.vd ?? []).map((record) => codeAndName(record).code);
@@ -20,7 +20,7 @@ export const sickLeave = (): Promise<void> =>
         patientBlock(patient),
         field('Adresa počas pracovnej neschopnosti', said('adresa_pocas_PN'), 'wide'),
         field('Zamestnávateľ', said('for'), 'wide'),
-        field('Diagnóza', diagnoses.join(', '), 'wide'),
+        !isForEmployer && field('Diagnóza', diagnoses.join(', '), 'wide'),
         field('Dočasne práceneschopný odo dňa', said('date'), 'wide'),
         field('Začiatok choroby', said('date_zaciatok'), 'wide'),
         field('Vychádzky povolené od', said('vychadzky_datum'), 'wide'),

@@ -1,3 +1,4 @@
+import { rows, sections } from 'reports/entry';
 import type { DekurzJSON } from 'shared/entry-json';
 import { expect, test, vi } from 'vitest';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
@@ -12,6 +13,12 @@ const data: DekurzJSON = Object.fromEntries(
     return [code, [{ id: order + 1, order, props: { type: code }, value: Object.fromEntries(value) }]];
   }),
 );
+
+const DIAGNOSIS = 'F32.1';
+data.vd = [{ id: 1, order: 0, props: { type: 'vd' }, value: { id: { value: `[${DIAGNOSIS}] Depresia`, props: {} } } }];
+/** Forms that patients give to employers, schools, offices and the police. */
+const FOR_OTHERS =
+  /(?:potvrdenie|prijmovy-doklad|pn-s-pozadim|sposobilost-.*|zbrojny-.*|drzanie-zbrane|vykon-cinnosti|dohoda-.*|zdravotny-preukaz)\.report/;
 
 const pzs = {
   code: 'P50419020101',
@@ -52,6 +59,15 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
   for (const sheet of sheets) {
     expect(sheet.textContent).toContain('Masár <img> Peter');
     expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
+    if (FOR_OTHERS.test(path)) expect(sheet.textContent).not.toContain(DIAGNOSIS);
     expect(cutOff(sheet)).toEqual([]);
   }
+});
+
+test('a form for glasses tells the eyes apart, and says nothing of what is empty', () => {
+  const field = (value: string) => ({ value, props: {} });
+  const value = { vSPH: field('-1,5'), lSPH: field('-2,0'), lCyl: field('') };
+  const [section] = sections({ oku: [{ id: 1, order: 0, props: { type: 'oku' }, value }] });
+  const told = section && rows(section).map(({ textContent }) => textContent?.replace(/[\s\u200b]/g, ''));
+  expect(told).toEqual(['okuliaredodiaľky', 'vpravo:', 'SPH:-1,5', 'vľavo:', 'SPH:-2,0']);
 });
