@@ -1,5 +1,6 @@
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import { type Chosen, closeSearchBar, type ResultAction, type SearchActions } from '#configs/search-actions/base';
+import { giveUp } from '#resources/navigation/components/search-end';
 import type { PrintItem } from '#sagas/apis/prints/descriptor';
 
 const execution = () => import('#sagas/apis/prints/execute');
@@ -14,6 +15,8 @@ async function run(items: Items, chosen: Chosen, id: string): Promise<void> {
   const item = printOf(items);
   if (item.setupFn && item.forceSetup) return askFirst(items, chosen, [id]);
   closeSearchBar(chosen.focusedIndex);
+  // The user goes on where he was: another Enter must not print once more.
+  giveUp(true);
   await (await execution()).executeWithOutSetup(prints.actions, chosen, item, id === 'export');
 }
 

@@ -6,7 +6,7 @@ import { sectionsOfResults } from '../../libs/found-sections.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { hasTypedAhead } from '../../libs/type-ahead.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
-import { sagaSearchEmit } from '../../reducers/search.ts';
+import { redSearchResponse, redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
 import { SearchBar } from '../../resources/navigation/components/search-bar.tsx';
 import { uiToggleSpeeddial } from '../../resources/navigation/speed-dial-dropdown.tsx';
 import searchSagas from '../../sagas/search-sagas.ts';
@@ -388,4 +388,29 @@ test('the open speed dial of selected results answers to the keys that it shows'
   await userEvent.keyboard('{Alt>}{Shift>}p{/Shift}{/Alt}');
   await expect.poll(selected).toEqual([]);
   await expect.element(page.getByText('zrušiť výber')).not.toBeInTheDocument();
+});
+
+test('who has printed goes on where he was: the next Enter prints nothing', async () => {
+  using search = await showSearch();
+  const actionFn = vi.fn();
+  const print = { ...itemOf('Recept', 'print'), actionFn } as never;
+  search.store.dispatch(appNavigationSuccess({ name: 'patient' }));
+  search.store.dispatch(sagaSearchEmit({ query: '', results: [print], isOpen: true, focusEditor: true }));
+  await expect.element(page.getByRole('option', { name: 'Recept' })).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => actionFn.mock.calls.length).toBe(1);
+  expect(document.activeElement).toBe(document.body);
+});
+
+test('a print is searched again whenever the search opens: it was found with what stood in the entry then', async () => {
+  using search = await showSearch();
+  const actionFn = vi.fn();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov');
+  await expect.poll(options).toBe(2);
+  search.store.dispatch(redSearchResponse({ items: [{ ...itemOf('Recept', 'print'), actionFn } as never] }));
+  search.store.dispatch(redSearchSaveUi({ isOpen: false }));
+  await userEvent.keyboard('{Alt>}h{/Alt}{Enter}');
+  await expect.poll(search.opened).toEqual(['Novák']);
+  expect(actionFn).not.toHaveBeenCalled();
 });

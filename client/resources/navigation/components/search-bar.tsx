@@ -27,6 +27,8 @@ const loadMenus = () => loadPart(() => import('#resources/navigation/components/
 type Panel = Awaited<ReturnType<typeof loadPanel>>;
 
 const completions = offeredTags.map((tag) => `@${tag}`).sort();
+/** Results that were given what the user had before him. He may have written on since. */
+const holdsData = ['print', 'action'];
 /** A button that is pressed twice means it once. */
 const PRESSED_TWICE = 2000;
 
@@ -97,9 +99,11 @@ export function SearchBar() {
     dispatch(sagaSearchEmit({ query: value }));
   };
   const activate = () => {
-    if (currentSearch().isOpen) return;
-    dispatch(redSearchSaveUi({ isOpen: true, collapseState: false }));
-    if (text.trim() && currentSearch().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
+    const { isOpen, results } = currentSearch();
+    if (isOpen) return;
+    const isOutdated = results.some(({ classId }) => holdsData.includes(classId));
+    dispatch(redSearchSaveUi({ isOpen: true, collapseState: false, ...(isOutdated && { clear: true }) }));
+    if (text.trim() && (isOutdated || results.length === 0)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
 
   useHint(text, editor);
