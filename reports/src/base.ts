@@ -111,11 +111,14 @@ export const doctorBlock = (doctor: IdentityInfo | undefined): HTMLElement | und
   );
 
 /** Date and place, and the room for stamp and signature. */
-export const signature = ({ doctor, entry }: Printed, { withDate = true, withName = true } = {}): HTMLElement =>
+export const signature = (
+  { doctor, entry }: Printed,
+  { withDate = true, withName = true, caption = 'pečiatka a podpis lekára' } = {},
+): HTMLElement =>
   h(
     'div.signature',
     h('div', withDate && [doctor?.pzs.city, day(entry?.time ?? new Date())].filter(Boolean).join(' ')),
-    h('div.stamp', withName && doctor?.name, h('small', 'pečiatka a podpis lekára')),
+    h('div.stamp', withName && doctor?.name, h('small', caption)),
   );
 
 // --- The page

@@ -1,3 +1,4 @@
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { A4, A5, doctorBlock, field, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
 import { records, rich, rows, sections } from './entry.ts';
@@ -12,11 +13,26 @@ const WITH_DIAGNOSIS = new Set(
   t-poskytnutie-vykonu t-preukaz-trvania-dpn`.split(/\s+/),
 );
 
+/** What patients declare themselves, in sections that also hold what the doctor certifies. Each is a paper of its own. */
+const DECLARED: Readonly<Record<string, readonly string[]>> = {
+  't-sposobilost-vodica': `ziadana_skupina drzitel_opravnenia_skupiny vodic_skupiny zdravotny_stav choroby lieky alkohol_pouzivanie
+    akohol_pravidelne navykove_latky_pouzivanie navykove_latky_pravidelne navykove_latky`.split(/\s+/),
+  't-drzanie-zbrane': ['ochorenia', 'lieky'],
+};
+
+/** What one form shows of a section. A vaccination stands before its vaccine. */
+function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSectionRecord, isDeclaration: boolean): DekurzJSON {
+  const declared = DECLARED[code] ?? [];
+  const value = Object.fromEntries(Object.entries(record.value).filter(([name]) => declared.includes(name) === isDeclaration));
+  const vaccine = code === 'oc' && data?.ol?.find(({ order }) => order > record.order);
+  return { [code]: [{ ...record, value }], ...(vaccine && { ol: [vaccine] }) };
+}
+
 /**
  * A form that shows what one kind of section holds: who writes about whom, a table of labels and values, and the room for
  * stamp and signature. Each section is a form of its own, on a sheet of its own.
  */
-export const form = (...codes: readonly string[]): Promise<void> =>
+const draw = (codes: readonly string[], isDeclaration: boolean): Promise<void> =>
   report((given, { printTitle }) => {
     const { patient, entry, doctor, options } = given;
     const isAnonymous = isOn(options.odosielatel);
@@ -24,15 +40,21 @@ export const form = (...codes: readonly string[]): Promise<void> =>
       const diagnosis = lastBefore(entry?.data?.vd, record) ?? entry?.data?.vd?.[0];
       return h(
         'section.sheet',
-        h('header', options.pracovisko ? rich(options.pracovisko) : !isAnonymous && doctorBlock(doctor)),
+        h('header', options.pracovisko ? rich(options.pracovisko) : !isAnonymous && !isDeclaration && doctorBlock(doctor)),
         h('h1', printTitle),
         Boolean(options.adresat) && field('Adresát', rich(options.adresat), 'wide'),
         patientBlock(patient),
         WITH_DIAGNOSIS.has(code) && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),
-        h('table.values', h('tbody', sections({ [code]: [record] }).flatMap(rows))),
-        signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
+        h('table.values', h('tbody', sections(contentOf(entry?.data, code, record, isDeclaration)).flatMap(rows))),
+        isDeclaration
+          ? signature(given, { withName: false, caption: 'podpis pacienta' })
+          : signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
       );
     });
     const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('section.sheet', rich(options.vzor));
     return { paper: options.pageFormat === 'A5' ? A5 : A4, footer: nameAndNumber(patient), parts: [sheets, consent] };
   });
+
+export const form = (...codes: readonly string[]): Promise<void> => draw(codes, false);
+/** What the patient declares of himself, and signs. */
+export const declaration = (code: string): Promise<void> => draw([code], true);

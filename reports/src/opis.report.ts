@@ -1,5 +1,5 @@
 import { formatDate } from 'shared/dates';
-import { h, isOn, patientBlock, report, signature } from './base.ts';
+import { h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
 import { pick, rich, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 
@@ -18,5 +18,5 @@ await report((given) => {
     signature(given),
   );
   const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', patientBlock(patient), rich(options.vzor));
-  return { parts: [transcript, consent] };
+  return { footer: nameAndNumber(patient, isOn(options.safeRC)), parts: [transcript, consent] };
 });

@@ -1,3 +1,3 @@
-import { form } from './form.ts';
+import { declaration } from './form.ts';
 
-await form('t-sposobilost-vodica');
+await declaration('t-sposobilost-vodica');

@@ -1,3 +1,3 @@
-import { form } from './form.ts';
+import { declaration } from './form.ts';
 
-await form('t-drzanie-zbrane');
+await declaration('t-drzanie-zbrane');

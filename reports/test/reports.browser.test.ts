@@ -60,6 +60,15 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
     expect(sheet.textContent).toContain('Masár <img> Peter');
     expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
     if (FOR_OTHERS.test(path)) expect(sheet.textContent).not.toContain(DIAGNOSIS);
+    // What a driver says of his health is a paper of its own, which he signs.
+    if (path.includes('sposobilost-vodica')) {
+      const isDeclaration = path.includes('vyhlasenie');
+      expect([/alkohol/, /podpis pacienta/, /Evidenčne číslo/].map((text) => text.test(sheet.textContent))).toEqual([
+        isDeclaration,
+        isDeclaration,
+        !isDeclaration,
+      ]);
+    }
     expect(cutOff(sheet)).toEqual([]);
   }
 });
