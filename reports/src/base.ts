@@ -110,6 +110,20 @@ export const doctorBlock = (doctor: IdentityInfo | undefined): HTMLElement | und
     h('div', `Kód lekára ${doctor.code}, kód PZS ${doctor.pzs.code}`),
   );
 
+/** What stands on the paper where the search knows the form by a name that is short, tells more or is misspelt. */
+const HEADINGS: Readonly<Record<string, string>> = {
+  'dohoda-starostlivost': 'Dohoda o poskytovaní zdravotnej starostlivosti',
+  pn: 'Potvrdenie o dočasnej pracovnej neschopnosti',
+  'pn-s-pozadim': 'Potvrdenie o dočasnej pracovnej neschopnosti pre zamestnávateľa',
+  'preukaz-dpn': 'Preukaz o trvaní dočasnej pracovnej neschopnosti',
+  'sposobilost-vodica': 'Doklad o zdravotnej spôsobilosti vodiča',
+  'sposobilost-vodica-a4': 'Doklad o zdravotnej spôsobilosti vodiča',
+  'sposobilost-vodica-vyhlasenie': 'Čestné vyhlásenie o zdravotnej spôsobilosti na vedenie motorových vozidiel',
+  'vykon-cinnosti': 'Posudok o zdravotnej spôsobilosti na výkon konkrétnej činnosti',
+  'ziadanka-sl': 'Žiadanka na zobrazovacie vyšetrenie',
+};
+export const heading = ({ src, printTitle }: QvPrint): HTMLElement => h('h1', HEADINGS[src] ?? printTitle);
+
 /** Date and place, and the room for stamp and signature. */
 export const signature = (
   { doctor, entry }: Printed,

@@ -1,6 +1,6 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
-import { A4, A5, doctorBlock, field, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { A4, A5, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
 import { records, rich, rows, sections } from './entry.ts';
 
 /**
@@ -33,7 +33,7 @@ function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSec
  * stamp and signature. Each section is a form of its own, on a sheet of its own.
  */
 const draw = (codes: readonly string[], isDeclaration: boolean): Promise<void> =>
-  report((given, { printTitle }) => {
+  report((given, print) => {
     const { patient, entry, doctor, options } = given;
     const isAnonymous = isOn(options.odosielatel);
     const sheets = records(entry?.data, ...codes).map(({ code, record }) => {
@@ -41,7 +41,7 @@ const draw = (codes: readonly string[], isDeclaration: boolean): Promise<void> =
       return h(
         'section.sheet',
         h('header', options.pracovisko ? rich(options.pracovisko) : !isAnonymous && !isDeclaration && doctorBlock(doctor)),
-        h('h1', printTitle),
+        heading(print),
         Boolean(options.adresat) && field('Adresát', rich(options.adresat), 'wide'),
         patientBlock(patient),
         WITH_DIAGNOSIS.has(code) && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),

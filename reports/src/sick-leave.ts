@@ -1,12 +1,12 @@
 import { textOf } from 'zavuvavez/stored-texts';
-import { type Content, doctorBlock, field, h, isOn, patientBlock, report, signature } from './base.ts';
+import { type Content, doctorBlock, field, h, heading, isOn, patientBlock, report, signature } from './base.ts';
 import { codeAndName, records } from './entry.ts';
 
 const SHEETS = 5;
 
 /** The certificate of sick leave. An employer doesn't learn the diagnosis. */
 export const sickLeave = ({ isForEmployer = false } = {}): Promise<void> =>
-  report((given, { printTitle }) => {
+  report((given, print) => {
     const { patient, entry, doctor, options } = given;
     const diagnoses = (entry?.data?.vd ?? []).map((record) => codeAndName(record).code);
     const sheets = records(entry?.data, 'pn').map(({ record }) => {
@@ -15,7 +15,7 @@ export const sickLeave = ({ isForEmployer = false } = {}): Promise<void> =>
       return h(
         `section.sheet${isOn(options.ineRiadovanie) ? '.dense' : ''}`,
         h('header', doctorBlock(doctor)),
-        h('h1', printTitle),
+        heading(print),
         field('Číslo potvrdenia', [said('znacka'), said('id')].filter(Boolean).join(' '), 'wide'),
         patientBlock(patient),
         field('Adresa počas pracovnej neschopnosti', said('adresa_pocas_PN'), 'wide'),

@@ -71,7 +71,6 @@ const missingPages = new Set([
   'posudok-bolestne',
   'stitok-lab',
   'zaznam-vysetrenia',
-  'ziadanka-analytx',
   'ziadanka-medirex-horizontal',
   'ziadanka-medirex-horizontal-bezfooter',
 ]);
