@@ -79,6 +79,7 @@ export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
     print.isPrinting = false;
     // A window that nobody sees could never be closed by the user.
     if ((isThere && !quickPrint) || print.options.visible === false) await print.window.close();
+    else if (!isThere) await print.window.focus(); // the user prints from it some other way
   });
 
   shell.handle('ui-print-wait', async (part, { window: asker }) => {
@@ -89,6 +90,7 @@ export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
     const isEmpty = partInfo?.skipEmpty && !partInfo.hasContent;
     if (!(await isKnown(deviceName)) || !(isEmpty || (await isPrinted(print, deviceName)))) {
       if (print) print.isPrinting = false;
+      if (print?.options.visible !== false) await print?.window.focus();
       return;
     }
     const title = `Tlač ${partIdx}/${partsCount}`;

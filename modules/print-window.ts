@@ -102,6 +102,8 @@ function createPrintMenu(
     const print = shown();
     const names = (await desktop.printers.list()).map(({ name }) => name);
     if (deviceName && !names.includes(deviceName)) return tellMissingPrinter(host, names, 'menu');
+    // The keys work as soon as the window is there; its page hears of them only when the form is drawn.
+    if ('qvprint' in print.options) await print.window.evaluate(`(${whenDrawn})(${PDF_PATIENCE_MS})`);
     print.isPrinting = true;
     print.window.send('dispatch-print', quickPrint ? { quickPrint } : {});
   };

@@ -28,7 +28,7 @@ const requests = {
 type Request = Readonly<Record<string, unknown>> & Partial<PrintPageRequest>;
 type WindowFunctions = Readonly<Record<string, (...given: readonly unknown[]) => unknown>>;
 
-/** After these the user goes on in this window. */
+/** After these the user goes on in this window, unless he prints from one that stays open. */
 const leadingHere = new Set(['qvDispatchSearch', 'qvDispatchUiMessage', 'qvPrintPaged', 'qvPrintAll', 'qvSaveToDisk']);
 
 /** What whoever asks gets when there is no answer. */
@@ -54,7 +54,7 @@ export function listenToPrintWindows(): void {
       const { requestId, ...given } = request ?? {};
       const data = await callFunction(name, argumentsOf(given));
       if (requestId) host.bus.emit(`re:${name}`, { requestId, data }, from);
-      if (leadingHere.has(name)) host.send('ui-window-focus');
+      if (leadingHere.has(name) && !given.quickPrint) host.send('ui-window-focus');
     });
   for (const [name, members] of Object.entries(requests)) listen(name, (request) => members.map((member) => request[member]));
   listen('qvPrintAll', (request) => [request]);
