@@ -27,7 +27,7 @@ const loadMenus = () => loadPart(() => import('#resources/navigation/components/
 type Panel = Awaited<ReturnType<typeof loadPanel>>;
 
 const completions = offeredTags.map((tag) => `@${tag}`).sort();
-/** Results that were given what the user had before him. He may have written on since. */
+/** Results that were given what the user had before him. He may write on before he searches again. */
 const holdsData = ['print', 'action'];
 /** A button that is pressed twice means it once. */
 const PRESSED_TWICE = 2000;
@@ -99,11 +99,9 @@ export function SearchBar() {
     dispatch(sagaSearchEmit({ query: value }));
   };
   const activate = () => {
-    const { isOpen, results } = currentSearch();
-    if (isOpen) return;
-    const isOutdated = results.some(({ classId }) => holdsData.includes(classId));
-    dispatch(redSearchSaveUi({ isOpen: true, collapseState: false, ...(isOutdated && { clear: true }) }));
-    if (text.trim() && (isOutdated || results.length === 0)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
+    if (currentSearch().isOpen) return;
+    dispatch(redSearchSaveUi({ isOpen: true, collapseState: false }));
+    if (text.trim() && currentSearch().results.length === 0) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
 
   useHint(text, editor);
@@ -133,7 +131,9 @@ export function SearchBar() {
   useEffect(() => {
     if (isOpen) return;
     wantsFirst.current = false;
-    dispatch(redSearchSaveUi({ context: null, contextParams: null, token: null, collapseState: false }));
+    const isOutdated = currentSearch().results.some(({ classId }) => holdsData.includes(classId));
+    const ended = { context: null, contextParams: null, token: null, collapseState: false };
+    dispatch(redSearchSaveUi(isOutdated ? { ...ended, clear: true } : ended));
   }, [isOpen]);
 
   const line: SearchLine = {
