@@ -29,8 +29,12 @@ export function pageSetup({ options, versionInfo }: Pick<Host, 'options' | 'vers
   return `(${page})(${JSON.stringify(values)}, ${options['devtools.enable']})`;
 }
 
-/** A page that can't be loaded is replaced by one that says so. */
-export function watchLoads(window: ShellWindow, { shell, config, log }: Pick<Host, 'shell' | 'config' | 'log'>): void {
+/** A page that can't be loaded is replaced by one that says so, unless `isTold` has seen to it that the user knows. */
+export function watchLoads(
+  window: ShellWindow,
+  { shell, config, log }: Pick<Host, 'shell' | 'config' | 'log'>,
+  isTold: (url: string) => boolean = () => false,
+): void {
   const failurePage = shell.pageUrl('res/load-failure.html');
   const contact = config.get<string>('contactUrl');
   window.on('load-failed', ({ url, code, text }) => {
@@ -40,6 +44,7 @@ export function watchLoads(window: ShellWindow, { shell, config, log }: Pick<Hos
       return;
     }
     log('warn', `onLoadFailure: ${window.title} ${withoutQuery(url)} (${text})`);
+    if (isTold(url)) return;
     const page = contact ? `${failurePage}?contact=${encodeURIComponent(contact)}` : failurePage;
     window.load(page).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
   });

@@ -7,7 +7,7 @@ import type { Host } from '#host';
 import { pageSetup, watchLoads } from '#page-setup';
 import { registerPdfOutput, showPdfInViewer } from '#pdf-output';
 import { getIcon } from '#platforms';
-import { registerPrintJobs, tellMissingPrinter } from '#print-jobs';
+import { registerPrintJobs, tellFailure, tellMissingPrinter } from '#print-jobs';
 import { printMenu, type ShownItem } from '#print-menu';
 import type { Bounds, ShellWindow } from '#shell/types';
 import { showHtml } from '#show-html';
@@ -219,7 +219,13 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
         stopMenu();
         prints.delete(name);
       });
-      watchLoads(window, host);
+      // Without the server there is no form to be seen, nor anything to print.
+      watchLoads(window, host, (failed) => {
+        if (!failed.endsWith(`/${REPORT_PAGE}`)) return false;
+        void window.close();
+        void tellFailure(host, 'Server neodpovedá. Skúste tlačiť znova, keď bude spojenie obnovené.');
+        return true;
+      });
     }
     if (!isHidden(request)) await window.focus();
 
