@@ -190,15 +190,36 @@ const ON_PAGE: Walk = [
   ['ctrl+shift+z', 'split: Vyhľadávanie @zdroj'],
   ['esc', 'r · s | · o · vd · vv · z'],
   ['alt+k, alt+u', 'demographics: Údaje'],
-  ['alt+k, alt+v', 'session: r id:[11242] Ibuprofén Lipamed 400 mg tbl flm 100x400 mg| · s · o · vd · vv · z'],
-  ['alt+k, alt+r', 'r id:[11242] Ibuprofén Lipamed 400 mg tbl flm 100x400 mg| · s · o · vd · vv · z'],
+  ['alt+k, alt+v', 'session: r · s | · o · vd · vv · z'],
+  ['alt+k, alt+r', 'r · s | · o · vd · vv · z'],
   ['alt+k, alt+h', 'history: História with 1 open'],
   ['ctrl++', 'history: História with 5 open'],
   ['ctrl+-', 'history: História with 0 open'],
   ['ctrl+shift+d, o', 'dialog Otvoriť pomocou…'],
-  ['esc', 'history: nothing with 0 open'],
+  ['esc', 'history: História with 0 open'],
   ['ctrl+shift+d, r', 'dialog Otázka…'],
-  ['esc', 'history: nothing with 0 open'],
+  ['esc', 'history: História with 0 open'],
+];
+
+const AT_THE_END: Walk = [
+  ['ctrl+p', 'split: Vyhľadávanie @tlac'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['f5', 'split: Vyhľadávanie @tlac'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['alt+x', 'dialog Kontrola dekurzu…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['f6', 'dialog Kontrola dekurzu…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['alt+a', 'dialog Kontrola dekurzu…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['f10', 'dialog Kontrola dekurzu…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['alt+shift+x', 'dialog Otázka…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['ctrl+shift+x', 'history: História with 1 open'],
+  ['alt+k, alt+r', 't |'],
+  ["'ďalší", 't ďalší|'],
+  ['ctrl+shift+f6', 'history: História with 1 open'],
 ];
 
 /** Here the browser's own work is what is wanted, or there is none. */
@@ -310,8 +331,9 @@ test('every key that the help lists does its work in the real window, and the br
   }
   await walk([
     ['alt+o, alt+n', 'Nástenka: Vyhľadávanie…'],
-    ['alt+o, alt+p', 'r id:…'],
+    ['alt+o, alt+p', 'r · s | · o · vd · vv · z'],
   ]);
+  await walk(AT_THE_END);
 
   await hit('shift+esc');
   await page.locator('.tile').first().waitFor();

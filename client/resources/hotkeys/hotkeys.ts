@@ -47,11 +47,8 @@ export const Hotkeys = {
     return !isTaken() && selBusy(state).active === 0 && selHotkeysEnabled(state);
   },
 
-  /** Whether the page that is shown gets its keys: search results have keys of their own, and who has to wait has none. */
-  reachPage: (): boolean => {
-    const state = globalState();
-    return !isTaken() && selBusy(state).active === 0 && !selSearchState(state).isOpen;
-  },
+  /** Whether the page that is shown gets its keys: search results have keys of their own. */
+  reachPage: (): boolean => !isTaken() && !selSearchState(globalState()).isOpen,
 
   /** Runs the action of the page's speed dial that has this key; answers whether there is one. */
   checkSpeedDial(event: KeyboardEvent): boolean {

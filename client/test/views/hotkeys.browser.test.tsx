@@ -7,7 +7,6 @@ import { redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
 import { actionDropdown } from '../../resources/components/action-dropdown.ts';
 import { contextMenu } from '../../resources/components/context-menu.ts';
 import { Hotkeys, type HotkeyTable } from '../../resources/hotkeys/hotkeys.ts';
-import { Busy } from '../../services/Busy.ts';
 import { show } from './page.tsx';
 
 let stop = () => {};
@@ -76,7 +75,7 @@ test('dialogs, menus and navigation have the keyboard to themselves, and give it
   expect(asked()).toHaveLength(1);
 });
 
-test('the actions of the speed dial have their keys on every page, but not over search results and menus, nor while the user waits', async () => {
+test('the actions of the speed dial have their keys on every page, but not over search results and menus', async () => {
   const { store, asked } = await listen();
   const run = vi.fn();
   const item = (label: string, more = {}) => ({ label, keyShortcut: 'alt+ins/alt+h', callback: () => run(label), ...more });
@@ -88,9 +87,6 @@ test('the actions of the speed dial have their keys on every page, but not over 
   store.dispatch(redSearchSaveUi({ isOpen: false }));
   contextMenu.open([{ label: 'Otvor', callback: () => {} }], 0, 0);
   await press('{Alt>}{Insert}{/Alt}{Escape}');
-  Busy.on(false);
-  await press('{Alt>}{Insert}{/Alt}');
-  Busy.off();
   expect(run).toHaveBeenCalledTimes(2);
   expect(asked()).toEqual([]);
   store.dispatch(redSetSpeedDialItems({ items: [] }));
