@@ -29,7 +29,7 @@ describe('the catalogue', () => {
     for (const { code, fields: all } of documents) {
       const names = all.filter((field) => !(field instanceof fields.FieldLabel)).map(({ name }) => name);
       expect(new Set(names).size, code).toBe(names.length);
-      for (const field of all) expect(Object.keys(fields), `${code}.${field.name}`).toContain(field.constructor.name);
+      for (const field of all) expect(Object.keys(fields), `${code}.${field.name}`).toContain(field._our);
     }
   });
 
