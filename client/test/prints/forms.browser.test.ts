@@ -3,6 +3,7 @@ import { HrHelper } from 'shared/hr-helper';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
+import { redSetPatientSummary, redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import type { AvailabilityContext, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import { getPrintDescription, listOfPrints } from '../../sagas/apis/prints/index.ts';
 import posudokBolestne from '../../sagas/apis/prints/posudok-bolestne.ts';
@@ -124,19 +125,34 @@ test('letters show the practice in their header unless it is switched off', asyn
   expect(await collected('nalez')).toMatchObject({ format: '', tlacHeaderAlign: 'left', vzor: '', informovanySuhlas: 0 });
 });
 
-test('a preset brings no dates of another patient', async () => {
-  const { title, setup } = print('stomatologia-preventivka');
+test('a confirmation of a dental check never bears the dates of another patient', async () => {
+  const { title, setup, payloadSlim } = print('stomatologia-preventivka');
   const definition = setup?.editorDef(title, undefined, 'load');
   const [section] = definition?.value?.print ?? [];
   if (!section) throw new Error('there are no settings');
   const date = { value: '01.02.2025', props: { propValue: '2025-02-01T00:00:00.000Z' } };
-  const preset = { print: [{ ...section, value: { ...section.value, d_pp: date, d_vystavenie: date } }] };
-  const dates = async (step: string) => {
-    const fields = (await definition?.modifyValueBefore?.(preset, undefined, step))?.print?.[0]?.value;
-    return [fields?.d_pp?.value, fields?.d_vystavenie?.value];
+  const typed = { print: [{ ...section, value: { ...section.value, d_pp: date, d_vystavenie: date } }] };
+  const stored = await definition?.modifyValueAfter?.(typed, { p: { id: 'a' } });
+  for (const [id, dLast] of Object.entries({ a: '2024-01-01', b: '2024-02-02' })) {
+    store.dispatch(redUpsertPatient({ id, data: { id } }));
+    store.dispatch(redSetPatientSummary({ id, data: { stomatologiaAll: [{ dLast }] } }));
+  }
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  const printed = async (id: string, step: string) => {
+    const data = { p: { id } };
+    const value = await definition?.modifyValueBefore?.(stored, data, step);
+    const { dPp, dVystavenia } = ((await payloadSlim?.mergeDataOnExecFn?.({} as PrintItem, data, { value }, undefined)) ?? {}) as {
+      readonly [name: string]: unknown;
+    };
+    return [dPp, dVystavenia];
   };
-  expect([await dates('run'), await dates('switchPreset')]).toEqual([
-    ['01.02.2025', '01.02.2025'],
-    ['', ''],
+  const own = date.props.propValue;
+  expect([await printed('a', 'loadSilent'), await printed('a', 'switchPreset')]).toEqual([
+    [own, own],
+    ['2024-01-01', undefined],
+  ]);
+  expect([await printed('b', 'loadSilent'), await printed('b', 'switchPreset')]).toEqual([
+    ['2024-02-02', undefined],
+    ['2024-02-02', undefined],
   ]);
 });
