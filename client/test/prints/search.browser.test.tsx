@@ -7,6 +7,7 @@ import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patien
 import { Actions } from '../../sagas/apis/prints/Actions.ts';
 import type { PrintDescriptor } from '../../sagas/apis/prints/descriptor.ts';
 import { PrintsApi } from '../../sagas/apis/prints/PrintsApi.ts';
+import { printerOnly } from '../../sagas/apis/prints/prototype.ts';
 import { entry, user } from '../store.ts';
 import { show } from '../views/page.tsx';
 
@@ -14,10 +15,18 @@ afterEach(() => void vi.restoreAllMocks());
 
 const NEEDS_ENTRY = 'je nutné otvoriť dekurz';
 const executeReport = vi.fn(async () => {});
+const editorData = vi.fn(() => Promise.reject(new Error('asked')));
 const forEntry: PrintDescriptor['isDisabled'] = ({ s }) => (s ? { priority: reportPriorities.hr } : NEEDS_ENTRY);
 const registry: readonly PrintDescriptor[] = [
   { id: 'zoznam', title: 'Žiadanka' },
-  { id: 'cenník', title: 'Čísla', altTitle: 'cenník výkonov', enableProfile: true, executeReport },
+  {
+    id: 'cenník',
+    title: 'Čísla',
+    altTitle: 'cenník výkonov',
+    enableProfile: true,
+    executeReport,
+    setup: { editorDef: printerOnly, editorData },
+  },
   { id: 'recept', title: 'Recept', isDisabled: forEntry },
   { id: 'davka', title: 'Dávka', isDisabled: () => true },
   { id: 'davka', title: 'Dávka inak', searchBy: 'vnútorné' },
@@ -78,8 +87,9 @@ test('what was found is printed for the patient who was open then', async () => 
   const [found] = (await ask('@tlac id="cennik" hrId="e1"')).items;
   store.dispatch(redSwitchCurrentPatient({ patientId: null }));
   await found?.actionFn?.();
-  expect(executeReport).toHaveBeenCalledWith(
-    expect.objectContaining({ _data: expect.objectContaining({ s: expect.objectContaining({ id: 'e1' }) }) }),
-  );
+  await expect(found?.setupFn?.(found, [])).rejects.toThrow('asked');
+  const ofThen = expect.objectContaining({ _data: expect.objectContaining({ s: expect.objectContaining({ id: 'e1' }) }) });
+  expect(executeReport).toHaveBeenCalledWith(ofThen);
+  expect(editorData).toHaveBeenCalledWith(ofThen);
   expect([typeof found?.setupFn, found?.enablePrinterProfile, found?.exportFn]).toEqual(['function', true, undefined]);
 });

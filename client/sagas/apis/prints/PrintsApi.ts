@@ -58,7 +58,8 @@ function settingsOf({ title, setup, enableProfile, forceSetup }: PrintDescriptor
     labelOk: 'Len uložiť nastavenia',
     ...(setup ? setup.editorDef(title, editorData, step) : printerOnly(title)),
   });
-  const configuratorFor = (item: PrintItem) => getCachedConfigurator(definitionOf, setup?.storageKey, item, setup?.editorData);
+  const configuratorFor = (item: PrintItem) =>
+    getCachedConfigurator(definitionOf, setup?.storageKey, { ...item, _data: item._data ?? data }, setup?.editorData);
   return {
     forceSetup: Boolean(setup && forceSetup),
     _getConfigurator: configuratorFor,
