@@ -76,7 +76,9 @@ export async function currentDataForPrint(patient: string | true, entryId: strin
   const s = wanted ? await entryData(patientId, wanted) : null;
   const { patientId: whose, ownerId } = (s ?? {}) as Partial<HrDocument>;
   const isOthers = isOpen && whose && firstIdOf(whose) !== firstIdOf(patientId ?? '');
-  const p = isOthers ? await patientData(whose) : open;
+  // An entry that was asked for and isn't found may be anybody's: it must not pass for one of the open patient.
+  const own = entryId && !s ? null : open;
+  const p = isOthers ? await patientData(whose) : own;
   const owner = asOwner ? ownerId : undefined;
   return { p, s, sc, u: currentDataForUser(state, owner) };
 }

@@ -108,6 +108,8 @@ test('for an entry of another patient that patient is collected, not the one who
   vi.stubGlobal('fetch', async () => Response.json({ id: 'f1', patientId: 'b', ownerId: CI }));
   expect(await currentDataForPrint(true, 'f1')).toMatchObject({ p: { lastName: 'Veľký' }, s: { id: 'f1' } });
   expect(await currentDataForPrint(true, 'e1')).toMatchObject({ p: { lastName: 'Malá' }, s: { id: 'e1' } });
+  vi.stubGlobal('fetch', () => Promise.reject(new Error('away')));
+  expect(await currentDataForPrint(true, 'f2')).toMatchObject({ p: null, s: null });
 });
 
 test('whatever goes wrong is told, and opens no window', async () => {
