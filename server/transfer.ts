@@ -103,7 +103,7 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
     }
     for (const record of listIn(bundle, 'hrReportings')) {
       const entry = taken.get(String(record.originHrId)); // without one its entry isn't part of the bundle
-      if (entry?.isReportable) take('reporting', record, { originHrId: entry.id }, () => true);
+      if (entry?.isReportable) take('reporting', record, { originHrId: entry.id }, ({ originHrId }) => originHrId === entry.id);
     }
     return { patientId: patient.id, kept: kept.size };
   });

@@ -171,6 +171,12 @@ test('an import replaces neither closed entries nor those of others', async () =
   };
   expect((await second.call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 })).body).toBe(patientId);
   expect(await summaries()).toEqual([]);
+  // Nor is an accounting copy drawn to an entry of one's own.
+  const own = { id: 'own', type: 'examination', ownerId: SECOND, data: {} };
+  const drawn = hrReportings.data.map((copy: object) => ({ ...newer(copy), originHrId: 'own' }));
+  const forged = { ...bundle, __: { hrs: { data: [own] }, hrReportings: { data: drawn } } };
+  expect((await second.call('POST', 'patients/import', { data: forged, handlePatient: 1, handleHr: 2 })).body).toBe(patientId);
+  expect(await summaries()).toEqual([]);
   expect((await doctor.call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 })).body).toBe(patientId);
   expect(await summaries()).toEqual(['copy1', 'memo1', 'open1']);
 });
