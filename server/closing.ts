@@ -27,6 +27,9 @@ export type OutsideWork = (entry: HrDocument) => Promise<Outcome>;
 
 const field = (value: string | number): StoredFieldValue => ({ value: String(value), props: {} });
 
+/** Nobody knows whether it was sent: the doctor has to find out. */
+const unclear = (): Answer => ({ status: field(receptStatuses.unknown.val) });
+
 /** A practice without any service: nothing was sent, and nothing says so. */
 const nothingConnected: Outcome = { answer: () => ({ status: field(receptStatuses.notSent.val) }), isUnsent: true };
 
@@ -98,7 +101,11 @@ interface Closing {
 /** The services do their part, then all pages learn how the closing ended. An entry that they refuse is open again. */
 export async function finishClosing(practice: Practice, id: string, { before, asked, spark }: Closing): Promise<void> {
   const { log, outsideWork: work, push, records } = practice;
-  const { answer, isUnsent, ...outcome } = await work(records.get('hr', id) as Stored & HrDocument).catch((failure: unknown): Outcome => {
+  const {
+    answer = unclear,
+    isUnsent,
+    ...outcome
+  } = await work(records.get('hr', id) as Stored & HrDocument).catch((failure: unknown): Outcome => {
     log.error('the services for closed entries failed', failure);
     return { error: 'Služby mimo ambulancie neodpovedajú.' };
   });
@@ -108,7 +115,7 @@ export async function finishClosing(practice: Practice, id: string, { before, as
   const error = asked.force ? undefined : outcome.error;
   const isOpenAgain = error && testHrState(entry.state, hrStates.closed);
   const changes = {
-    ...(answer && { data: answered(entry.data ?? {}, answer) }),
+    data: answered(entry.data ?? {}, answer),
     ...(isOpenAgain && { state: Number(before?.state) || hrStates.open }),
   };
   const session = records.update('hr', id, changes, { spark: undefined, override: true }, (next) => next) as Stored & HrDocument;
@@ -118,4 +125,16 @@ export async function finishClosing(practice: Practice, id: string, { before, as
     emitterSparkId: spark,
   });
   if (isUnsent && hadSending) push.send('SAGA_SESSION_R_WARNING', {}, (page) => page.id === spark);
+}
+
+/** Services that were at work when the server ended answer nobody any more. Called before the first closing. */
+export function endInterruptedClosings({ db, log, records }: Pick<Practice, 'db' | 'log' | 'records'>): void {
+  // An index has them ready, as long as the condition is the same.
+  for (const { id } of db.all<{ id: string }>(`SELECT id FROM hr WHERE instr(record, '"status":{"value":"9"') > 0`))
+    try {
+      const { data = {} } = records.get('hr', id) as Stored & HrDocument;
+      records.update('hr', id, { data: answered(data, unclear) }, { spark: undefined, override: true }, (next) => next);
+    } catch (error) {
+      log.error('an interrupted closing has no end', error);
+    }
 }

@@ -123,6 +123,8 @@ const SCHEMA = [
      WHERE record -> '$.data.u-umrtie' IS NOT NULL OR record -> '$.data.vyrad' IS NOT NULL OR record -> '$.data.xvyrad' IS NOT NULL;`,
   'CREATE TABLE merged (id TEXT PRIMARY KEY, target TEXT NOT NULL) STRICT;',
   'CREATE TABLE printSetting (place TEXT NOT NULL, id TEXT NOT NULL, record TEXT NOT NULL, PRIMARY KEY (place, id)) STRICT;',
+  // Prescriptions that are on their way, few at any time.
+  `CREATE INDEX hrSending ON hr (id) WHERE instr(record, '"status":{"value":"9"') > 0;`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

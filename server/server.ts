@@ -26,7 +26,7 @@ import { terminologyRoutes } from '#api/terminology';
 import { Appointments } from '#appointments';
 import { ATTACHMENTS, Attachments } from '#attachments';
 import { openBackups } from '#backup';
-import { outsideWork } from '#closing';
+import { endInterruptedClosings, outsideWork } from '#closing';
 import { CodeLists } from '#code-lists';
 import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
@@ -124,6 +124,7 @@ async function run(options: Options): Promise<void> {
 
   indexPatients(db); // those of an older version of the program
   forgetOldJournal(db);
+  endInterruptedClosings({ db, log, records });
 
   const store = openReplicationStore(join(options.data, '_pdb'), log);
   await seedDesigns(store);
