@@ -4,7 +4,13 @@ import { join } from 'node:path';
 
 const folders = new Set<string>();
 process.on('exit', () => {
-  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+  for (const folder of folders) {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // Windows keeps what another program still shows. The others go all the same.
+    }
+  }
 });
 
 /** The path of a file to be, in a folder of its own that nobody else may read and that goes with the program. */
