@@ -67,7 +67,7 @@ async function printWindowToPdf({ window, options }: PrintWindow): Promise<Buffe
 const fileNameOf = ({ printTitle, title, info }: PrintWindowOptions): string =>
   cleanFileName(`${info?.nameDetail ? `${info.nameDetail}-` : ''}${printTitle || title.replace(/^Tlač - /, '')}.pdf`);
 
-/** The print menu. `shown` answers the window, which is opened with the menu in it. */
+/** The print menu. `shown` answers the window that it was opened with, and fails once another print has taken that place. */
 function createPrintMenu(
   host: Host,
   documents: Handler | undefined,
@@ -85,8 +85,10 @@ function createPrintMenu(
       isRunning = true;
       try {
         log('info', `${name}: generate pdf START`);
+        const making = printWindowToPdf(shown());
         const tooLate = pause(PDF_PATIENCE_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('action timed out')));
-        const pdf = await Promise.race([printWindowToPdf(shown()), tooLate]);
+        const pdf = await Promise.race([making, tooLate]);
+        shown(); // else it may be the PDF of another patient
         log('info', `${name}: generate pdf FINISH`);
         await act(pdf, keys);
       } catch (error) {
@@ -100,12 +102,20 @@ function createPrintMenu(
 
   const print = (quickPrint?: true) => async () => {
     const print = shown();
-    const names = (await desktop.printers.list()).map(({ name }) => name);
-    if (deviceName && !names.includes(deviceName)) return tellMissingPrinter(host, names, 'menu');
-    // The keys work as soon as the window is there; its page hears of them only when the form is drawn.
-    if ('qvprint' in print.options) await print.window.evaluate(`(${whenDrawn})(${PDF_PATIENCE_MS})`);
     print.isPrinting = true;
-    print.window.send('dispatch-print', quickPrint ? { quickPrint } : {});
+    try {
+      const names = (await desktop.printers.list()).map(({ name }) => name);
+      if (!deviceName || names.includes(deviceName)) {
+        // The keys work as soon as the window is there; its page hears of them only when the form is drawn.
+        if ('qvprint' in print.options) await print.window.evaluate(`(${whenDrawn})(${PDF_PATIENCE_MS})`);
+        return print.window.send('dispatch-print', quickPrint ? { quickPrint } : {});
+      }
+      print.isPrinting = false;
+      return tellMissingPrinter(host, names, 'menu');
+    } catch (error) {
+      print.isPrinting = false;
+      throw error;
+    }
   };
   const saveAsPdf = oneAtATime('saveAsPdf', (data) =>
     // The user has been told already why a file couldn't be written.
@@ -185,10 +195,10 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
     const name = freeName(request.name);
     const shown = () => {
       const print = prints.get(name);
-      if (!print) throw new Error(`the print window ${name} is closed`);
+      if (print?.menu !== menu) throw new Error(`the print window ${name} is closed or shows another print`);
       return print;
     };
-    const menu = createPrintMenu(host, documents, request, shown);
+    const menu: PrintWindow['menu'] = createPrintMenu(host, documents, request, shown);
     const { url, hostAccess, preload } = pageOf(request, asker);
     const before = prints.get(name);
     if (before && isHidden(before.options) !== isHidden(request)) await before.window.close();
@@ -233,7 +243,7 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
     if (first)
       void pause(500)
         .then(() => first.click?.({ shift: false }))
-        .then(() => (request.runMenuExitAfter ? pause(3_000).then(() => window.close()) : undefined))
+        .then(() => (request.runMenuExitAfter ? pause(3_000).then(() => shown().window.close()) : undefined))
         .catch((error: unknown) => log('error', `runMenu ${first.label}`, error));
     return name;
   };
