@@ -60,7 +60,7 @@ export const filterFacts = (summary: WithFacts | null | undefined, { $arrayId, $
   listOf(summary, $arrayId).filter((fact) => compliesWith(fact, $conditions));
 
 /** When it happened, which need not be when it was written down. */
-export const dayOfFact = ({ data, dHr, d }: SummaryFact): string => String(data?.d || dHr || d || '');
+const dayOfFact = ({ data, dHr, d }: SummaryFact): string => String(data?.d || dHr || d || '');
 const timeOf = (fact: SummaryFact): number => new Date(dayOfFact(fact)).getTime() || 0;
 
 type Found = readonly [fact: SummaryFact, position: number] | readonly [undefined];

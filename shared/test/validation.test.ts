@@ -146,8 +146,21 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
   [
     'validateExclusiveOc',
     entryOf([['oc', { id: 'chrípka|id=chr' }]]),
-    { summary: { facts: { 'oc-CHR': [{ dHr: NOW }, { dHr: '2026-03-01T10:00:00Z', data: { d: NOW } }] } } },
+    // Written down earlier, for the same day.
+    { others: [entryOf([['oc', { id: 'x|id=CHR', datum: `x|propValue=${NOW}` }]], { id: 'f', time: '2026-03-01T10:00:00Z' })] },
     [/typ očkovania chr už bol dnes zadaný/],
+  ],
+  [
+    'validateExclusiveOc',
+    entryOf([['oc', { id: 'chrípka|id=CHR' }]]),
+    {
+      others: [
+        entryOf([['oc', { id: 'x|id=COV' }]], { id: 'f' }),
+        entryOf([['oc', { id: 'x|id=CHR' }]], { id: 'g', time: '2026-03-17T10:00:00Z' }),
+        entryOf([['oc', { id: 'x|id=CHR' }]], { id: 'h', state: 3 }), // cancelled
+      ],
+    },
+    [],
   ],
   [
     'validateVvGynCrazy',
@@ -174,7 +187,7 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
 
 test('a check that fails itself finds nothing', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  expect(await findings('validateExclusiveOc', entryOf([['oc', {}]]), { summary: { facts: { 'oc-': 5 } } })).toEqual([]);
+  expect(await findings('validateVysetrenieXTdDisperzacia', entryOf([['xtd', { id: 'x|id=I10' }]]), { info: { tdLog: 5 } })).toEqual([]);
   expect(console.error).toHaveBeenCalled();
 });
 

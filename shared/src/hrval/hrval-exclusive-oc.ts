@@ -1,16 +1,24 @@
 import { isoDate2YYYYMMDD } from '../clever-data/persons.ts';
-import { dayOfFact } from '../summary-utils.ts';
+import { hrStates, testHrState } from '../cs/entries.ts';
+import { HrHelper } from '../hr-helper.ts';
+import type { HrDocument } from '../records.ts';
 import { codeIn, sectionsOf, validator } from './validator.ts';
 
-/** The summary holds the entry that is checked, so one vaccination of the day is its own. */
-export default validator('validateExclusiveOc', ({ entry, helper, ctx }) =>
-  sectionsOf(helper, 'oc').flatMap((section) => {
+/** The vaccinations of an entry, each with its day, which need not be that of the entry. */
+const vaccinationsIn = (entry: HrDocument) =>
+  sectionsOf(new HrHelper(entry), 'oc').flatMap((section) => {
     const type = codeIn(section);
     const day = isoDate2YYYYMMDD(String(section.getPropertyValueFromField('datum') || entry.time));
-    const facts = ctx.filterFacts(ctx.selCurrentPatientSummary(), { $arrayId: `oc-${type.toUpperCase()}` });
-    const isTwice = facts.filter((fact) => isoDate2YYYYMMDD(dayOfFact(fact)) === day).length > 1;
-    return isTwice
+    return type ? [{ type, key: `${type.toUpperCase()} ${day}` }] : [];
+  });
+
+export default validator('validateExclusiveOc', ({ entry, entries }) => {
+  const own = new Map(vaccinationsIn(entry).map(({ type, key }) => [key, type]));
+  if (own.size === 0) return undefined;
+  const all = (entries ?? [entry]).filter(({ state }) => !testHrState(state, hrStates.canceled)).flatMap(vaccinationsIn);
+  return [...own].flatMap(([wanted, type]) =>
+    all.filter(({ key }) => key === wanted).length > 1
       ? [`Detekovali sme, že daný typ očkovania ${type} už bol dnes zadaný. Je nutné túto chybu opraviť, musíte odstrániť duplicitu!`]
-      : [];
-  }),
-);
+      : [],
+  );
+});
