@@ -20,12 +20,12 @@ const DECLARED: Readonly<Record<string, readonly string[]>> = {
   't-drzanie-zbrane': ['ochorenia', 'lieky'],
 };
 
-/** What one form shows of a section. A vaccination stands before its vaccine. */
+/** What one form shows of a section. A vaccination stands right before its vaccine; that of the next one isn't its own. */
 function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSectionRecord, isDeclaration: boolean): DekurzJSON {
   const declared = DECLARED[code] ?? [];
   const value = Object.fromEntries(Object.entries(record.value).filter(([name]) => declared.includes(name) === isDeclaration));
-  const vaccine = code === 'oc' && data?.ol?.find(({ order }) => order > record.order);
-  return { [code]: [{ ...record, value }], ...(vaccine && { ol: [vaccine] }) };
+  const next = code === 'oc' ? records(data, 'oc', 'ol').find((each) => each.record.order > record.order) : undefined;
+  return { [code]: [{ ...record, value }], ...(next?.code === 'ol' && { ol: [next.record] }) };
 }
 
 /**

@@ -1,4 +1,5 @@
 import { rows, sections } from 'reports/entry';
+import { form } from 'reports/form';
 import type { DekurzJSON } from 'shared/entry-json';
 import { expect, test, vi } from 'vitest';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
@@ -79,4 +80,18 @@ test('a form for glasses tells the eyes apart, and says nothing of what is empty
   const [section] = sections({ oku: [{ id: 1, order: 0, props: { type: 'oku' }, value }] });
   const told = section && rows(section).map(({ textContent }) => textContent?.replace(/[\s\u200b]/g, ''));
   expect(told).toEqual(['okuliaredodiaľky', 'vpravo:', 'SPH:-1,5', 'vľavo:', 'SPH:-2,0']);
+});
+
+test('a certificate names the vaccine of its own vaccination only', async () => {
+  const section = (order: number, type: string, value: string) => ({
+    id: order,
+    order,
+    props: { type },
+    value: { id: { value, props: {} } },
+  });
+  const entry = { oc: [section(1, 'oc', 'COVID-19'), section(2, 'oc', 'Chrípka')], ol: [section(3, 'ol', 'VAXIGRIP')] };
+  vi.stubGlobal('qvprint', { src: 'oc-certifikat', printTitle: 'Certifikát', data: { ...given, s: { ...given.s, data: entry } } });
+  await form('oc');
+  const sheets = [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent);
+  expect(sheets).toEqual([expect.not.stringContaining('VAXIGRIP'), expect.stringMatching(/Chrípka.*VAXIGRIP/s)]);
 });
