@@ -1,5 +1,5 @@
 import type { KeptLogin } from './md.ts';
-import type { PrintAll, PrintAsPdf, PrintedAsPdf, PrintedPart, PrintPart, PrintWindowRequest } from './print.ts';
+import type { PrintAll, PrintAsPdf, PrintPart, PrintWindowRequest } from './print.ts';
 
 /** What pages send to the host with `send`, by channel. */
 export interface HostChannels {
@@ -54,14 +54,6 @@ export interface HostAnswers {
   'ui-read-logs': { readonly ui?: string; readonly renderer?: string; readonly ezdravie?: string; readonly ezdravieStats?: string };
   /** The chosen folder, and the files that are not in it. Null when the user has chosen none. */
   'ui-save-files': { readonly folder: string; readonly failed: readonly string[] } | null;
-}
-
-/** What the host sends to print pages and to those that ask for prints. */
-export interface PrintMessages {
-  /** The user prints from the window's menu. */
-  'dispatch-print': { readonly quickPrint?: boolean };
-  'ui-print-wait-next': PrintedPart;
-  'ui-print-as-pdf:reply': PrintedAsPdf;
 }
 
 /** What pages ask the host with `sendSync`, and what it answers. */

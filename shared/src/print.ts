@@ -133,14 +133,6 @@ export interface PrintedAsPdf {
   readonly posTop?: number;
 }
 
-/** A PDF that a page has made of a print, as it goes to the patient's documents or into a mail. */
-export interface PatientFile {
-  readonly code?: string;
-  readonly patientId?: string;
-  readonly fileName: string;
-  readonly openFile: boolean;
-}
-
 /**
  * What a print page asks the page "main" over the host's bus has this member beside its own fields. The answer is the event
  * "re:" with the request's name, sent only to the window that asked.
