@@ -169,6 +169,7 @@ export function* workSerHrAppendObj({ payload: { appoData, createHr } }: ReturnT
   const objId = obj.at(-1)?.props.objId;
   const data = { patientId: place.patientId, hrId: entry.id ?? place.sessionId, objId, section: { obj } } as unknown as Appointment;
   yield* put(sagaSaveAppointment({ data, source: 'session' }));
-  if (isOwn) yield* workCloseStoredEntry(place, entry);
+  // One that the server doesn't have yet can't be closed: the doctor sees it, and why.
+  if (isOwn && entry.id) yield* workCloseStoredEntry(place, entry);
   else yield* call(createCbNavigateToEditDekurz(place.sessionId));
 }

@@ -1,7 +1,7 @@
 import { hrTypes } from 'shared/cs/entries';
 import { moveDate } from 'shared/dates';
 import type { DekurzJSON } from 'shared/entry-json';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
 
 // Every test has a page of its own, with a new store and new models.
@@ -102,4 +102,26 @@ test('an appointment in an entry of its own: the entry is closed, and the calend
   const booked = () => other.call('GET', `appointments/query?dateFrom=${dayOf(start)}&dateTo=${dayOf(moveDate(start, 2, 'd'))}`);
   await vi.waitFor(async () => expect(JSON.stringify(await booked())).toContain(entry?.id));
   expect(entry?.data?.obj?.[0]?.props.objId).toBeTruthy();
+});
+
+test('an appointment whose entry can not be saved yet: the doctor sees the entry, and it is stored once', async () => {
+  const { page, patientId, other, actions } = await practice();
+  const { serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  await page.open(patientId, { changeMode: 'history' });
+  const send = globalThis.fetch;
+  let refused = 0;
+  const refuses = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    if (!String(init?.body).includes('"obj"') || refused++ > 0) return send(address, init);
+    return new Response('{"error":{"message":"teraz nie"}}', { status: 500 });
+  });
+  onTestFinished(() => refuses.mockRestore());
+  const start = moveDate(new Date(), 7, 'd');
+  const appoData = { start, end: new Date(start.getTime() + 900_000), description: 'kontrola' };
+  page.store.dispatch(actions.serHrAppendObj({ appoData, source: 'session', createHr: 2 }));
+  await vi.waitFor(() =>
+    expect([page.at(), page.entry()?.type, page.state().app.busy.active]).toEqual(['patient/session', hrTypes.appointment, 0]),
+  );
+  page.store.dispatch(serStoreProcessChanges());
+  await vi.waitFor(() => expect(page.pending()).toEqual([]));
+  expect((await other.entries(patientId)).filter(({ type }) => type === hrTypes.appointment)).toHaveLength(1);
 });
