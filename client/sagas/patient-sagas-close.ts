@@ -179,7 +179,7 @@ const LONGEST_WAIT = 30_000;
 
 type End = typeof remoteSagaSessionClosed | typeof remoteSagaSessionCanceled;
 type EndAction = ReturnType<End>;
-/** Messages that the worker that waited for them has taken: the queue brings them once more. */
+/** Messages from which the worker that waited for them has learnt the end: the queue brings them once more. */
 const taken = new WeakSet<object>();
 
 interface Ended {
@@ -205,6 +205,7 @@ function* readStateLater(id: string): Saga {
 /** Waits for the message about the entry. When none comes, or was missed while the connection was away, the server is asked. */
 function* awaitEnd(id: string, message: ReturnType<typeof listenFor> extends Saga<infer T> ? T : never): Saga<Ended | undefined> {
   const { ended } = yield* race({ ended: join(message), late: delay(LONGEST_WAIT), back: take(primusOpen), leaving: take(serQuit) });
+  if (ended) taken.add(ended);
   const { session, error } = (ended as SessionEnd | undefined)?.dataForAfterSave ?? {};
   if (session) return { session: apiToValues(session) as SessionRecord, error };
   const state = yield* readState(id);
@@ -217,9 +218,7 @@ function* listenFor(end: End, id: string) {
     while (true) {
       const action = (yield* take(end)) as EndAction;
       const isOwn = idOf(action) === id || (!idOf(action) && action.payload.emitterSparkId === globalThis.qvSparkId);
-      if (!isOwn) continue;
-      taken.add(action.payload);
-      return action.payload;
+      if (isOwn) return action.payload;
     }
   });
 }
@@ -237,7 +236,8 @@ function* send(end: End, { patientId, sessionId }: Place, entry: SessionRecord, 
     if (outcome === true) return yield* awaitEnd(id, message);
     const state = isDecided(outcome.err) ? undefined : yield* readState(id);
     forgetUnanswered(refKey);
-    if (state && testHrState(state.session.state, hrStates.closed)) return yield* awaitEnd(id, message);
+    const wanted = end === remoteSagaSessionCanceled ? hrStates.canceled : hrStates.closed;
+    if (state && testHrState(state.session.state, wanted)) return yield* awaitEnd(id, message);
     yield* handleErrorFromSaga(refKey, outcome.err);
     return undefined;
   } finally {
@@ -393,7 +393,8 @@ export function* workSerSessionCancel({ payload: { patientId, sessionId } }: Ret
   Busy.on();
   try {
     yield* workPushEditorsToModel({ ref: 'workSerSessionCancel' });
-    if (!(yield* workPushSessionModelToMd(false))) return;
+    // Another closed entry that is only looked at stays closed.
+    if ((yield* isChanged(sessionDataModel)) && !(yield* workPushSessionModelToMd(false))) return;
     yield* workPushModelsToStore({}, { ref: 'workSerSessionCancel' });
     const found = findRecord(buildRef('session', patientId, sessionId));
     const entry = found?.record as SessionRecord | undefined;

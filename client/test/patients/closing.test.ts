@@ -130,6 +130,21 @@ test('prescriptions are sent while the entry stays open', async () => {
   expect((await stored())?.state).toBe(0);
 });
 
+test('prescriptions that were sent are shown so, though the answer to the save is lost', async () => {
+  const { page, busy, stored, close } = await practice({});
+  const send = globalThis.fetch;
+  const failing = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    const answer = await send(address, init);
+    if (!String(init?.body).includes('"onlyRunPlugins":true')) return answer;
+    await vi.waitFor(() => expect(page.actions).toContain('REMOTE_SAGA_SESSION_CLOSED'));
+    throw new TypeError('connection lost');
+  });
+  onTestFinished(() => failing.mockRestore());
+  await close(false, true, true);
+  await vi.waitFor(() => expect([page.entry()?.data?.r?.[0]?.value.status?.value, busy()]).toEqual(['1', 0]));
+  expect([page.entry()?.mt, page.pending()]).toEqual([(await stored())?.mt, []]);
+});
+
 test('a closing that the server can not take changes nothing; one whose answer is lost is looked up, not repeated', async () => {
   const { page, busy, confirm, stored, prescribed, close } = await practice({});
   const send = globalThis.fetch;
@@ -193,7 +208,7 @@ test.each([
   expect(texts.includes('Váš aktuálny dekurz bol práve uzavretý.')).toBe(!isWritten);
 });
 
-test('a closed entry is cancelled, and shown so everywhere', async () => {
+test('a closed entry is cancelled once the server takes it, and shown so everywhere', async () => {
   const { page, patientId, confirm, stored, close } = await practice({});
   await close();
   await confirm();
@@ -201,7 +216,18 @@ test('a closed entry is cancelled, and shown so everywhere', async () => {
   const { serSessionCancel } = await import('../../reducers/patient.ts');
   const { stackRepo } = await import('../../sagas/apis/stack.ts');
   const move = vi.spyOn(stackRepo, 'move').mockResolvedValue(true);
-  page.store.dispatch(serSessionCancel({ patientId, sessionId: (await stored())?.id ?? '' }));
+  const cancel = async () => page.store.dispatch(serSessionCancel({ patientId, sessionId: (await stored())?.id ?? '' }));
+  const send = globalThis.fetch;
+  const refuses = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    if (!String(init?.body).includes('"state":2')) return send(address, init);
+    return new Response('{"error":{"message":"teraz nie"}}', { status: 500 });
+  });
+  onTestFinished(() => refuses.mockRestore());
+  await cancel();
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ severity: 10 })));
+  expect([(await stored())?.state, move.mock.calls]).toEqual([1, []]);
+  refuses.mockRestore();
+  await cancel();
   await vi.waitFor(async () => expect((await stored())?.state).toBe(3));
   const shown = () => Object.values(page.state().patient.sessions[patientId]?.items ?? {}).map(({ state }) => state);
   await vi.waitFor(() => expect([shown(), page.state().app.busy.active]).toEqual([[3], 0]));
