@@ -113,7 +113,7 @@ export async function finishClosing(practice: Practice, id: string, { before, as
   if (!entry) return; // deleted meanwhile
   const hadSending = PRESCRIBED.some((code) => entry.data?.[code]?.some(isSending));
   const error = asked.force ? undefined : outcome.error;
-  const isOpenAgain = error && testHrState(entry.state, hrStates.closed);
+  const isOpenAgain = error && testHrState(entry.state, hrStates.closed) && !testHrState(entry.state, hrStates.canceled);
   const changes = {
     data: answered(entry.data ?? {}, answer),
     ...(isOpenAgain && { state: Number(before?.state) || hrStates.open }),
