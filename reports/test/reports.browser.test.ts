@@ -61,6 +61,7 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
     expect(sheet.textContent).toContain('Masár <img> Peter');
     expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
     if (FOR_OTHERS.test(path)) expect(sheet.textContent).not.toContain(DIAGNOSIS);
+    if (path.includes('vymenny-poukaz')) expect(sheet.textContent).toMatch(/Orgán.*Modalita.*Sedácia/s);
     // What a driver says of his health is a paper of its own, which he signs.
     if (path.includes('sposobilost-vodica')) {
       const isDeclaration = path.includes('vyhlasenie');
