@@ -10,6 +10,7 @@ import { type Config, openConfig } from '#config';
 import { initDataSafeNet } from '#data-safenet';
 import { findServer, type ServerProgram, startDataServer } from '#data-server';
 import { initDocuments } from '#documents';
+import { removeLeftTempFiles } from '#get-temp-fn';
 import type { Host } from '#host';
 import { readLocalSettings, registerLocalSettings } from '#local-setting';
 import { type Logs, openLogs } from '#log';
@@ -136,6 +137,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
   links: later(({ desktop }) => desktop.registerScheme('vesk')),
   'tray icon': later(openTray),
+  'a look for files of earlier runs': later(removeLeftTempFiles),
 };
 
 /** The work in the window goes on without a module that fails. */

@@ -80,7 +80,7 @@ function listen(address: string, onLaunch: (launch: Launch) => void): Promise<Se
   });
 }
 
-function isRunning(process_: number): boolean {
+export function isRunning(process_: number): boolean {
   try {
     process.kill(process_, 0);
     return true;
