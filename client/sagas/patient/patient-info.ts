@@ -23,7 +23,9 @@ export function* workSagaPatientInfoRefresh({ payload }: ReturnType<typeof sagaP
     yield* handleErrorFromSaga(REF_KEY, outcome?.err);
     return;
   }
+  const { ci } = yield* select(selCurrentUser);
   const known = yield* call(mdFetchPatientInfo, patientCode);
+  if ((yield* select(selCurrentUser)).ci !== ci) return; // each identity has its own, and the new one has asked itself
   if ('err' in known) yield* handleErrorFromSaga(REF_KEY, known.err);
   else yield* put(redSetPatientInfo({ patientCode, data: known }));
 }

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
 
 // Every test has a page of its own, with a new store and new models.
@@ -475,4 +475,29 @@ test('a changed insurer is carried into the entries of today, and what was asked
   await page.answer('changeZpOrCode');
   await vi.waitFor(async () => expect(await other.entries(id)).toMatchObject([{ billTo: '24' }]));
   await vi.waitFor(() => expect([page.patientId(), page.entry()?.billTo, page.state().app.busy.active]).toEqual([id, '24', 0]));
+});
+
+test('what one identity knows about a patient never shows under the other, however late it comes', async () => {
+  const { page } = await practice();
+  const { cuChangeIdentity } = await import('../../reducers/current-user.ts');
+  const { sagaPatientInfoRefresh, selCurrentPatientInfo } = await import('../../reducers/patient.ts');
+  await page.open((await page.newPatient('1')).id, { changeMode: 'history' });
+  const { ci, identities = {} } = page.state().currentUser;
+  const next = Object.keys(identities).find((code) => code !== ci) ?? '';
+  const send = globalThis.fetch;
+  const asked: ((whose: string) => void)[] = [];
+  const answering = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    if (!String(address).includes('patientInfos/byCode')) return send(address, init);
+    return new Promise((done) => asked.push((whose) => done(Response.json({ comment: whose }))));
+  });
+  onTestFinished(() => answering.mockRestore());
+  page.store.dispatch(sagaPatientInfoRefresh());
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  page.store.dispatch(cuChangeIdentity({ identity: next }));
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  asked[1]?.('nová');
+  await vi.waitFor(() => expect(selCurrentPatientInfo(page.state())).toMatchObject({ comment: 'nová' }));
+  asked[0]?.('stará');
+  await pause(100);
+  expect(selCurrentPatientInfo(page.state())).toMatchObject({ comment: 'nová' });
 });
