@@ -1,7 +1,7 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { A4, A5, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
-import { records, rich, rows, sections } from './entry.ts';
+import { consent, records, rich, rows, sections } from './entry.ts';
 
 /**
  * Forms for who treats the patient or pays for it. Employers, offices and the police have no right to his diagnoses, and some
@@ -51,8 +51,7 @@ const draw = (codes: readonly string[], isDeclaration: boolean): Promise<void> =
           : signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
       );
     });
-    const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('section.sheet', rich(options.vzor));
-    return { paper: options.pageFormat === 'A5' ? A5 : A4, footer: nameAndNumber(patient), parts: [sheets, consent] };
+    return { paper: options.pageFormat === 'A5' ? A5 : A4, footer: nameAndNumber(patient), parts: [sheets, consent(given)] };
   });
 
 export const form = (...codes: readonly string[]): Promise<void> => draw(codes, false);

@@ -1,7 +1,7 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import { textOf } from 'zavuvavez/stored-texts';
 import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
-import { codeAndName, pick, rich, sections } from './entry.ts';
+import { codeAndName, consent, pick, rich, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 import { labResults } from './lab-results.ts';
 import { letterhead } from './letterhead.ts';
@@ -48,6 +48,5 @@ await report((given) => {
     signature(given, { withName: isOn(options.tlacFooterName) }),
   );
   if (top) letter.style.paddingTop = `${top}mm`;
-  const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', rich(options.vzor));
-  return { paper: PAPERS[Number(options.format) - 1] ?? A4, footer: nameAndNumber(patient, isSafe), parts: [letter, consent] };
+  return { paper: PAPERS[Number(options.format) - 1] ?? A4, footer: nameAndNumber(patient, isSafe), parts: [letter, consent(given)] };
 });

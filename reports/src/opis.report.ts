@@ -1,6 +1,6 @@
 import { formatDate } from 'shared/dates';
 import { h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
-import { pick, rich, sections } from './entry.ts';
+import { consent, pick, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 
 const DIAGNOSES = ['vd', 'td'];
@@ -17,6 +17,5 @@ await report((given) => {
     h('div.entry', sections(pick(entry?.data, isShown))),
     signature(given),
   );
-  const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', patientBlock(patient), rich(options.vzor));
-  return { footer: nameAndNumber(patient, isOn(options.safeRC)), parts: [transcript, consent] };
+  return { footer: nameAndNumber(patient, isOn(options.safeRC)), parts: [transcript, consent(given)] };
 });

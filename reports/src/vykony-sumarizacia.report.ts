@@ -1,6 +1,6 @@
 import { propOf, textOf } from 'zavuvavez/stored-texts';
 import { doctorBlock, h, isOn, patientBlock, report, signature } from './base.ts';
-import { codeAndName, records, rich } from './entry.ts';
+import { codeAndName, consent, records } from './entry.ts';
 
 const numberOf = (value: unknown): number => Number(String(value || 0).replace(',', '.')) || 0;
 const euros = (amount: number): string => `${amount.toFixed(2).replace('.', ',')} €`;
@@ -27,6 +27,5 @@ await report((given, { printTitle }) => {
     isOn(options.podpisLekar) && signature(given),
   );
   if (top) sheet.style.paddingTop = `${top}mm`;
-  const consent = isOn(options.informovanySuhlas) && Boolean(options.vzor) && h('div.sheet', rich(options.vzor));
-  return { parts: [sheet, consent] };
+  return { parts: [sheet, consent(given)] };
 });

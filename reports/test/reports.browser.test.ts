@@ -52,11 +52,15 @@ function cutOff(sheet: Element): string[] {
 }
 
 test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is cut off', async (path) => {
-  vi.stubGlobal('qvprint', { src: 'x', printTitle: 'Tlačivo', data: given });
+  const hasConsent = /src\/(?:nalez|opis|rtg|vykony-sumarizacia)\.report/.test(path);
+  const data = hasConsent ? { ...given, informovanySuhlas: 1, safeRC: 1, vzor: '<b>Súhlasím</b>' } : given;
+  vi.stubGlobal('qvprint', { src: 'x', printTitle: 'Tlačivo', data });
   document.body.replaceChildren();
   await scripts[path]?.();
   const sheets = [...document.querySelectorAll('.sheet')];
   expect(sheets.length).toBeGreaterThan(0);
+  expect(sheets.at(-1)?.textContent?.includes('Súhlasím')).toBe(hasConsent);
+  if (hasConsent) expect(sheets.at(-1)?.textContent).toContain('690112/****');
   for (const sheet of sheets) {
     expect(sheet.textContent).toContain('Masár <img> Peter');
     expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
