@@ -1,6 +1,7 @@
 import type { HostBridge } from 'shared/host';
 import type { PrintWindowRequest } from 'shared/print';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { dispatch } from '../../libs/store.ts';
 import { execProtocol } from '../../libs/vesk-link.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
@@ -46,7 +47,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the prints that a message names go with it as files, once', async () => {
+test('the prints that a message names go with it as files, once, also those that the user has left out of his list', async () => {
+  dispatch(redCuUpdate({ currentUser: user({ identities: { [CI]: identity(CI) }, prefs: { reports: { print: ['-Lekárska'] } } }) }));
   const named = { attachment: field('Nález', { propValue: 'nalez' }), attachment1: field('Zrušený', { propValue: 'zruseny' }) };
   const data = await withAttachments(withMessages(message(0, named), message(1, named, { sent: 1 })));
   const [waiting, sent] = data.link ?? [];

@@ -13,7 +13,9 @@ const WINDOW = 'attachment';
 
 async function toPdf(printId: string, hrId: string): Promise<Uint8Array<ArrayBuffer>> {
   const { printsApi } = await import('#sagas/apis/prints/index');
-  const { items } = await printsApi.search({ words: [], hints: { id: { op: null, val: printId } } }, { hrId });
+  // Also one that the user has left out of his list.
+  const hints = { id: { op: null, val: printId }, s: { op: null, val: 'a,s' } };
+  const { items } = await printsApi.search({ words: [], hints }, { hrId });
   const [item] = items;
   if (!item?.actionFn) throw createError(`the entry has no print "${printId}"`);
   await item.actionFn({ ...item, printWindowOptions: { name: WINDOW, visible: false } }, undefined, false, 'loadSilent');
