@@ -218,7 +218,7 @@ const AT_THE_END: Walk = [
   ['esc', 'r · s | · o · vd · vv · z'],
   ['ctrl+shift+x', 'history: História with 1 open'],
   ['alt+k, alt+r', 't |'],
-  ["'ďalší", 't ďalší|'],
+  ["'dalsi", 't dalsi|'],
   ['ctrl+shift+f6', 'history: História with 1 open'],
 ];
 
