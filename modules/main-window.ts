@@ -63,6 +63,8 @@ export interface MainWindow {
   quit(): void;
   /** The same without a question, as the system shuts down. */
   quitUnasked(): void;
+  /** Runs when the user has logged out, before the login page is there. */
+  onLogout(handler: () => void): void;
   /** Takes the page's answer to the question whether the program may end. */
   pageAnswersQuit(answer: QuitAnswer): true | null;
 }
@@ -111,6 +113,7 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
   if (!options['devtools.enable']) void watchHangs(window, host); // a debugger stops the page on purpose
 
   let loggedOut = false;
+  const logoutHandlers: (() => void)[] = [];
   /** A blank page in between makes the login page start anew. */
   const showLogin = async () => {
     loggedOut = false;
@@ -183,6 +186,7 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     if (/--vesk-(login|dashboard)$/.test(url)) {
       for (const member of Object.keys(helloInfo)) delete helloInfo[member];
       loggedOut = true;
+      for (const handler of logoutHandlers) handler();
       // A page that logs out on its way out still has to say that it is done.
       if (!quit.quitting) void showLogin();
       return false;
@@ -202,6 +206,7 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
       await window.load(url);
     },
     openLink,
+    onLogout: (handler) => void logoutHandlers.push(handler),
     quit: quit.request,
     quitUnasked: () => quit.request({ unasked: true }),
     pageAnswersQuit: quit.answer,

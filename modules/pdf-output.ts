@@ -139,13 +139,14 @@ export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
 
   shell.handle('ui-print-as-pdf', async ({ html, pdfSettings, options = {} }, { window }) => {
     const answer = (printed: PrintedAsPdf) => window.closed || window.send('ui-print-as-pdf:reply', printed);
+    const print = await findPrint(window.name);
     try {
       const file = await toPdf(html, window.url, pdfSettings);
       const posTop = options.inspectLastPosition
         ? await lastLine(file).catch((error: unknown) => log('error', 'ui-print-as-pdf: the last line was not found', error))
         : undefined;
-      const close =
-        (options.autoPrint && (await isPrinted(file, options.printerProfile?.printerId))) || (await handlePdfExternally(host, file));
+      const isDone = options.autoPrint && (await isPrinted(file, options.printerProfile?.printerId));
+      const close = isDone || print?.isLeft || (await handlePdfExternally(host, file));
       answer({ close, ...(posTop !== undefined && { posTop }) });
       if (!close) await loadPdf(host, file, pdfSettings?.openNewWindow ? `pdf-${++made}` : window.name);
     } catch (error) {
@@ -153,7 +154,6 @@ export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
       answer({ close: false });
       await tellFailure(host, error);
     } finally {
-      const print = await findPrint(window.name);
       if (print) print.isPrinting = false;
     }
   });

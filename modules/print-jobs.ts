@@ -66,49 +66,64 @@ export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
       await tellFailure(host, error);
       return false;
     } finally {
-      await rm(dirname(file), { recursive: true, force: true });
+      // Windows keeps a file as long as the printing program has it open. What stays goes with the program.
+      rm(dirname(file), { recursive: true, force: true, maxRetries: 10 }).catch((error: unknown) => log('warn', 'left behind', error));
+    }
+  };
+
+  /** The window belongs to its print until that has ended, however it ends. `work` answers whether a further part follows. */
+  const whilePrinting = async (print: PrintWindow | undefined, work: () => Promise<boolean>): Promise<void> => {
+    if (print) print.isPrinting = true;
+    let goesOn = false;
+    try {
+      goesOn = await work();
+    } catch (error) {
+      log('error', 'not printed', error);
+      await tellFailure(host, error);
+    } finally {
+      if (print) print.isPrinting = goesOn;
     }
   };
 
   shell.handle('ui-print-all', async ({ opts: { printWindowName = 'print', deviceName, copiesCount, quickPrint } }) => {
     const print = await findPrint(printWindowName);
-    if (print) print.isPrinting = true;
-    const isThere = await isKnown(deviceName, deviceName);
-    if (isThere) await isPrinted(print, deviceName, quickPrint ? 1 : Math.max(1, Number(copiesCount) || 1));
-    if (!print) return;
-    print.isPrinting = false;
-    // A window that nobody sees could never be closed by the user.
-    if ((isThere && !quickPrint) || print.options.visible === false) await print.window.close();
-    else if (!isThere) await print.window.focus(); // the user prints from it some other way
+    await whilePrinting(print, async () => {
+      const isThere = await isKnown(deviceName, deviceName);
+      if (isThere) await isPrinted(print, deviceName, quickPrint ? 1 : Math.max(1, Number(copiesCount) || 1));
+      // A window that nobody sees could never be closed by the user.
+      if ((isThere && !quickPrint) || print?.options.visible === false) await print?.window.close();
+      else if (!isThere) await print?.window.focus(); // the user prints from it some other way
+      return false;
+    });
   });
 
   shell.handle('ui-print-wait', async (part, { window: asker }) => {
     const { partIdx, partsCount, message, opts } = part;
     const { printWindowName = 'print', deviceName, quickPrint, partInfo } = opts;
     const print = await findPrint(printWindowName);
-    if (print) print.isPrinting = true;
-    const isEmpty = partInfo?.skipEmpty && !partInfo.hasContent;
-    if (!(await isKnown(deviceName)) || !(isEmpty || (await isPrinted(print, deviceName)))) {
-      if (print) print.isPrinting = false;
-      if (print?.options.visible !== false) await print?.window.focus();
-      return;
-    }
-    const title = `Tlač ${partIdx}/${partsCount}`;
-    if (partIdx === partsCount) {
-      await dialogs.message({ title, text: 'Hotovo.', buttons: ['Ok'] });
-      if (print) print.isPrinting = false;
-      if (!quickPrint) await print?.window.close();
-      return;
-    }
-    const chosen = await dialogs.message({
-      title,
-      text: message || 'Chcete tlačiť ďalšiu stránku?',
-      buttons: ['Pokračuj, tlač ďalšiu stranu teraz', 'Prerušiť, ďalšia strana sa nevytlačí'],
-      cancel: 1,
-      kind: 'question',
+    await whilePrinting(print, async () => {
+      const isEmpty = partInfo?.skipEmpty && !partInfo.hasContent;
+      if (!(await isKnown(deviceName)) || !(isEmpty || (await isPrinted(print, deviceName)))) {
+        if (print?.options.visible !== false) await print?.window.focus();
+        return false;
+      }
+      const title = `Tlač ${partIdx}/${partsCount}`;
+      if (partIdx === partsCount) {
+        await dialogs.message({ title, text: 'Hotovo.', buttons: ['Ok'] });
+        if (!quickPrint) await print?.window.close();
+        return false;
+      }
+      const chosen = await dialogs.message({
+        title,
+        text: message || 'Chcete tlačiť ďalšiu stránku?',
+        buttons: ['Pokračuj, tlač ďalšiu stranu teraz', 'Prerušiť, ďalšia strana sa nevytlačí'],
+        cancel: 1,
+        kind: 'question',
+        ...(print && { until: new Promise((closed) => void print.window.on('closed', () => closed(undefined))) }),
+      });
+      asker.send('ui-print-wait-next', { ...part, printWindowName, ...(chosen === 1 && { cancel: true }) });
+      return chosen === 0;
     });
-    if (print && chosen === 1) print.isPrinting = false;
-    asker.send('ui-print-wait-next', { ...part, printWindowName, ...(chosen === 1 && { cancel: true }) });
   });
 
   shell.handleSync('ui-print-escp', async ({ buffer, options: { base64, printerName, printerProfile } = {} }) => {

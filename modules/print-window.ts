@@ -29,6 +29,8 @@ export interface PrintWindow {
   readonly menu: readonly PrintMenuItem[];
   /** From the wish to print until the printer has everything. No other print may take the window's place meanwhile. */
   isPrinting: boolean;
+  /** Its user has logged out: nobody may see it any more. */
+  isLeft?: true;
 }
 
 /** Finds a print window by its name, once it is open. */
@@ -123,6 +125,7 @@ function createPrintMenu(
   );
   const pdfToPatient = oneAtATime('pdfToPatient', async (pdf, { shift }) => {
     const { code = '', ids: [patientId = ''] = [] } = info ?? {};
+    const print = shown();
     if (!documents) {
       const text = 'Funkcionalita ukladania súborov pacientov nie je aktívna.';
       return desktop.dialogs.message({ title: 'Informácia', text, buttons: ['Ok'] });
@@ -130,7 +133,7 @@ function createPrintMenu(
     const file = await documents.uploadData(code, patientId, fileNameOf(options), pdf);
     log('info', `PDF document uploaded to patient folder: ${file}`);
     shell.window('main')?.send('re:documents-refresh', { code, data: await documents.info(code) });
-    if (!shift) await showPdfInViewer(host, file);
+    if (!shift && !print.isLeft) await showPdfInViewer(host, file);
   });
 
   const printing: PrintMenuItem[] = autoPrint
@@ -147,6 +150,22 @@ function createPrintMenu(
     ...(role === 'grid' ? [] : [{ label: '&Zatvoriť', accelerator: 'ESC', click: () => shown().window.close() }]),
   ];
 }
+
+/** How long a print may still take after its user has logged out. */
+const LEFT_PATIENCE_MS = 30_000;
+const UNSEEN = '@media screen { html { opacity: 0 !important } }';
+
+/** Nobody sees the form any more, but it still gets to its printer. */
+async function finishUnseen(print: PrintWindow): Promise<void> {
+  const { window } = print;
+  const cover = `void document.documentElement.append(Object.assign(document.createElement('style'), { textContent: '${UNSEEN}' }))`;
+  await Promise.allSettled([window.setState('minimized'), window.evaluate(cover)]);
+  for (const end = Date.now() + LEFT_PATIENCE_MS; print.isPrinting && !window.closed && Date.now() < end; ) await pause(200);
+  await window.close();
+}
+
+/** The windows without a patient: the program's own, boxes, and those that nobody sees. */
+const STAYS_AFTER_LOGOUT = /^(main|message-\d+|pdf-maker-\d+)$/;
 
 const isHidden = ({ visible }: PrintWindowOptions) => visible === false;
 
@@ -280,6 +299,20 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
       await print.window.close();
     }
   });
+
+  /** Who logs in next sees nothing of the patients of before. */
+  const closeAll = async () => {
+    await opening;
+    const left = shell.windows().filter(({ name }) => !STAYS_AFTER_LOGOUT.test(name));
+    const close = (window: ShellWindow) => {
+      const print = prints.get(window.name);
+      if (print) print.isLeft = true;
+      return print?.isPrinting ? finishUnseen(print) : window.close();
+    };
+    for (const { status, ...failure } of await Promise.allSettled(left.map(close)))
+      if (status === 'rejected') log('error', 'a window of who has logged out is still open', failure);
+  };
+  void host.mainWindow.then(({ onLogout }) => onLogout(() => void closeAll()));
 
   registerPrintJobs(host, findPrint);
   registerPdfOutput(host, findPrint);

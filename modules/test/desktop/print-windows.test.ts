@@ -14,6 +14,14 @@ import { startShell, type TestShell, until, untilPainted } from '../shell/fixtur
 import { type Display, startXvfb } from '../xvfb.ts';
 import { hasCups, startCups } from './cups.ts';
 
+/** Windows keeps a file that a printing program has open. */
+const files = vi.hoisted(() => ({ areHeld: false }));
+vi.mock('node:fs/promises', async (load) => {
+  const real = await load<typeof import('node:fs/promises')>();
+  const rm: typeof real.rm = (...given) => (files.areHeld ? Promise.reject(new Error('EBUSY')) : real.rm(...given));
+  return { ...real, rm };
+});
+
 /** Shows the patient; prints by itself, and from the menu, as reports do. */
 const REPORT = `<meta charset="utf-8"><title>Tlač</title><script type="module">
   const { data, autoPrint, printerProfile: profile } = qvprint;
@@ -21,7 +29,7 @@ const REPORT = `<meta charset="utf-8"><title>Tlač</title><script type="module">
   style.textContent = '@page { size: A5; margin: ' + (profile?.y ?? 0) + 'mm 0 0 ' + (profile?.x ?? 0) + 'mm } body { margin: 0 }';
   document.head.append(style);
   // Reports are loaded late, and one without data isn't drawn at all.
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await (data.waits ? new Promise((draw) => Object.assign(globalThis, { draw })) : new Promise((resolve) => setTimeout(resolve, 300)));
   if (data.p) document.body.append(Object.assign(document.createElement('div'), { textContent: 'Pacient ' + data.p.lastName }));
   else document.body.textContent = 'Tlačivo sa nepodarilo zobraziť.';
   const print = (asked) => host.send('ui-print-all', { opts: {
@@ -39,6 +47,7 @@ describe.skipIf(!hasCups)('print windows', () => {
   /** The boxes that the user has seen, and what he answers to the next ones. */
   const boxes: Parameters<Dialogs['message']>[0][] = [];
   const answers: number[] = [];
+  let logOut: () => void;
 
   beforeAll(async () => {
     [cups, display] = await Promise.all([startCups(), startXvfb()]);
@@ -57,6 +66,7 @@ describe.skipIf(!hasCups)('print windows', () => {
     const host = {
       ...{ shell, desktop: { ...desktop, dialogs }, config: openConfig(folder), log: vi.fn(), applicationFolder: folder },
       ...{ options: { 'devtools.enable': false, hostname: 'pc' }, versionInfo: 'VeskUI', pdfProgram: undefined },
+      mainWindow: Promise.resolve({ onLogout: (handler: () => void) => (logOut = handler) }),
     } as unknown as Host;
     vi.stubEnv('VESK_DOCUMENTS_PATH', join(folder, 'docs'));
     registerPrinting(host, initDocuments(host));
@@ -66,6 +76,7 @@ describe.skipIf(!hasCups)('print windows', () => {
     for (const window of running.shell.windows()) if (window !== main) await window.close();
     boxes.length = 0;
     cups.jobs.length = 0;
+    files.areHeld = false;
   });
   afterAll(async () => {
     vi.unstubAllEnvs();
@@ -75,10 +86,10 @@ describe.skipIf(!hasCups)('print windows', () => {
   });
 
   const call = <T>(channel: string, payload: unknown) => main.evaluate<T>(`host.sendSync('${channel}', ${JSON.stringify(payload)})`);
-  /** Opens the form of a patient and answers its window. */
-  const open = async (lastName: string, options: Partial<PrintWindowOptions> = {}) => {
+  /** Opens the form of a patient and answers its window. One that `waits` is drawn when its page's `draw` is called. */
+  const open = async (lastName: string, { waits, ...options }: Partial<PrintWindowOptions> & { waits?: true } = {}) => {
     const { printerProfile, autoPrint } = options;
-    const qvprint = { src: 'recept', printTitle: 'recept', data: { p: { lastName } }, printerProfile, autoPrint };
+    const qvprint = { src: 'recept', printTitle: 'recept', data: { p: { lastName }, waits }, printerProfile, autoPrint };
     const name = await call<string>('qvOpenPrintWindow', { name: 'print', title: 'Tlač - recept', qvprint, ...options });
     return running.shell.window(name) as ShellWindow;
   };
@@ -96,24 +107,40 @@ describe.skipIf(!hasCups)('print windows', () => {
 
   test('a print of its own accord comes out in copies and closes; the next one doesn’t cut it off', async () => {
     const profile = { printerId: 'Recepty', copies: 3 };
+    files.areHeld = true;
     const [one, two] = [
-      await open('Žltý', { autoPrint: true, printerProfile: profile }),
+      await open('Žltý', { autoPrint: true, printerProfile: profile, waits: true }),
       await open('Modrý', { autoPrint: true, deviceName: null }),
     ];
+    await one.evaluate('draw()');
     await until(() => expect(printed().sort()).toEqual(['Pacient Modrý', ...Array(3).fill('Pacient Žltý')]));
     await until(() => expect([one.closed, two.closed]).toEqual([true, true]));
     expect(boxes).toEqual([]);
   }, 180_000);
 
   test('what is chosen in the menu is for the print that it was chosen in, however soon the next one comes', async () => {
-    const window = await open('Žltý');
+    const window = await open('Žltý', { waits: true });
     await window.evaluate(`host.send('print-menu', { item: 0, shift: false })`); // its form isn't drawn yet
-    const toPatient = { info: { code: '4712', ids: ['p2'] }, runMenu: 'PDF &do pacienta' };
-    const [other, next] = await Promise.all([open('Modrý', toPatient), open('Biely', { name: 'print-2' })]);
+    const toPatient = { info: { code: '4712', ids: ['p2'] }, runMenu: 'PDF &do pacienta', waits: true } as const;
+    const opening = open('Modrý', toPatient);
+    await until(() => expect(running.shell.window('print-2')).toBeDefined());
+    await window.evaluate('draw()');
+    const [other, next] = [await opening, await open('Biely', { name: 'print-2' })];
     expect([other.name, next]).toEqual(['print-2', other]);
     await until(() => expect(printed()).toEqual(['Pacient Žltý']));
     await until(() => expect(boxes.map(({ title }) => title)).toEqual(['Akcia nebola úspešná']));
     expect(existsSync(join(folder, 'docs/4712'))).toBe(false);
+  }, 180_000);
+
+  test('who logs in next sees no form of before, and what was on its way to the printer gets there', async () => {
+    const printing = await open('Žltý', { autoPrint: true, waits: true });
+    const [seen, other] = [await open('Modrý'), await open('Biely', { name: 'web-link' })];
+    logOut();
+    await until(() => expect([seen.closed, other.closed, printing.closed, main.closed]).toEqual([true, true, false, false]));
+    await until(async () => expect((await printing.bounds()).state).toBe('minimized'));
+    await printing.evaluate('draw()');
+    await until(() => expect(printed()).toEqual(['Pacient Žltý']));
+    await until(() => expect(printing.closed).toBe(true));
   }, 180_000);
 
   test('the menu prints, saves and closes, and is on no paper', async () => {
