@@ -63,6 +63,7 @@ export interface IdentityInfo {
     readonly street?: string;
     readonly zip?: string;
     readonly city?: string;
+    readonly zdruzenie?: string;
     /** The address of the company, where it differs. */
     readonly reg_address?: string;
     readonly tel?: string;
@@ -79,6 +80,8 @@ export interface IdentityInfo {
     readonly upsvartyp?: readonly PracticeItem[];
     readonly balik?: readonly ServicePackage[];
   };
+  /** The association of doctors whose agreement with the payers holds; that of the practice if missing. */
+  readonly zdruzenie?: string;
   /** Payers that this identity bills; missing means all. */
   readonly billTo?: readonly string[];
   readonly config: Readonly<Record<string, unknown>>;

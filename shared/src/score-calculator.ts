@@ -1,0 +1,66 @@
+import type { HrDocument } from './records.ts';
+import { readChart, type ScoreInput } from './score-sr.ts';
+import { chosen, sectionsIn, textIn } from './summary/_collectors.ts';
+
+// The ten-year risk of dying of heart or vessels, from what entries say.
+
+/** Names under which laboratories report total cholesterol. */
+const CHOLESTEROL = [
+  'S-CHOL',
+  'S-Chol',
+  'Cholesterol',
+  'S-Cholesterol',
+  'S_Cholesterol',
+  'Cholesterol v sére',
+  'Cholest-celk',
+  '[02089832964] Chol_S Qn',
+];
+const FRACTIONS = /HDL|LDL/i;
+const isTotalCholesterol = (name: string) => !FRACTIONS.test(name) && CHOLESTEROL.some((known) => name.includes(known));
+
+export interface Score {
+  readonly score: number;
+  /** The band of risk, from 1 to 7. */
+  readonly color: number;
+  /** The date of the oldest reading that it rests on. */
+  readonly date: string;
+}
+
+interface Reading<T> {
+  readonly value: T;
+  readonly date: string;
+}
+
+/** The latest value of a kind that can be read. */
+function latest<T>(
+  entries: readonly HrDocument[],
+  code: string,
+  read: (section: ReturnType<typeof sectionsIn>[number]['section']) => T | undefined,
+) {
+  for (const { entry, section } of sectionsIn(entries, code).reverse()) {
+    const value = read(section);
+    if (value !== undefined) return { value, date: entry.time } satisfies Reading<T>;
+  }
+  return undefined;
+}
+
+const figure = (text: string): number | undefined => Number(text.trim().replace(',', '.')) || undefined;
+
+/** -1 stands for an unknown habit; a former smoker doesn't count as one. */
+function smokes(state: unknown): boolean | undefined {
+  const number = state === undefined || state === null || state === '' ? -1 : Number(state);
+  return number >= 0 ? number === 1 || number === 3 : undefined;
+}
+
+/** `entries` are the patient's, the oldest first. False as long as a reading is missing. */
+export function calcSCORE(age: number, gender: string, entries: readonly HrDocument[]): Score | false {
+  const sex = gender.charAt(0) as ScoreInput['sex'];
+  const syst = latest(entries, 'zfp', (section) => figure(textIn(section, 'sys')));
+  const smoker = latest(entries, 'ab', (section) => smokes(chosen(section, 'fajciar')));
+  const cholest = latest(entries, 'lv', (section) =>
+    isTotalCholesterol(textIn(section, 'id')) ? figure(textIn(section, 'value')) : undefined,
+  );
+  if (!['m', 'f'].includes(sex) || Number.isNaN(age) || !syst || !smoker || !cholest) return false;
+  const date = [syst.date, smoker.date, cholest.date].sort()[0] as string;
+  return { ...readChart({ age, sex, smoker: smoker.value, syst: syst.value, cholest: cholest.value }), date };
+}

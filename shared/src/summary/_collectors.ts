@@ -1,0 +1,27 @@
+import type { DekurzSectionRecord } from '../entry-json.ts';
+import type { HrDocument } from '../records.ts';
+
+/** The id of an entry, also of one that the server doesn't know yet. */
+export const idOf = (entry: HrDocument): string | null => entry.id ?? entry['@tempId'] ?? null;
+
+export interface Placed {
+  readonly entry: HrDocument;
+  readonly section: DekurzSectionRecord;
+}
+
+/** The sections of a code in all entries, in their order. */
+export const sectionsIn = (entries: readonly HrDocument[], code: string): Placed[] =>
+  entries.flatMap((entry) => (entry.data?.[code] ?? []).map((section) => ({ entry, section })));
+
+/** What was chosen in a field, or its date. */
+export const chosen = ({ value }: DekurzSectionRecord, field: string): unknown => value?.[field]?.props?.propValue;
+export const codeOf = ({ value }: DekurzSectionRecord, field = 'id'): string => String(value?.[field]?.props?.id ?? '');
+export const textIn = ({ value }: DekurzSectionRecord, field: string): string => String(value?.[field]?.value ?? '');
+
+/** A name without what stands in brackets, from the first to the last of them. */
+export const stripKod = (text: string): string => text.replace(/\[.*\]/s, '').trim();
+
+/** Where an item comes from, so that the history can show it. */
+export const sourceOf = ({ entry, section }: Placed) => ({ hrId: idOf(entry), sectionId: section.id });
+
+export const isoOf = (date: unknown): string => new Date(String(date)).toISOString();

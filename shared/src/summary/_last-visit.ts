@@ -1,0 +1,28 @@
+import { toDecimal } from '../clever-utils/texts.ts';
+import { hrStates, testHrState } from '../cs/entries.ts';
+import { formatDate } from '../dates.ts';
+import { codeOf, sectionsIn, stripKod, textIn } from './_collectors.ts';
+import type { SummaryCollector, SummaryRun } from './run.ts';
+
+const onLastDay = ({ entries, stateInfo: { dLastHr } }: SummaryRun) =>
+  dLastHr ? entries.filter(({ time }) => formatDate(new Date(time), 'YYYYMMDD') === dLastHr) : [];
+
+/** What was prescribed or diagnosed on the day of the last visit. */
+export const lastVisit =
+  (code: 'r' | 'pp' | 'vd'): SummaryCollector =>
+  (run) => {
+    const records = sectionsIn(onLastDay(run), code).flatMap(({ section }) => {
+      const kod = codeOf(section);
+      const name = code === 'vd' ? undefined : stripKod(textIn(section, 'id'));
+      const count = code === 'pp' ? toDecimal(textIn(section, 'qty'), 0) || 0 : 1;
+      return kod ? [{ kod, name, count, sent: code !== 'vd' && Boolean(textIn(section, 'barcode')) }] : [];
+    });
+    return records.length > 0 ? records : undefined;
+  };
+
+/** How many entries that day has, and how many of them are closed. */
+export const lastVisitCount: SummaryCollector = (run) => {
+  const entries = onLastDay(run);
+  const closed = entries.filter(({ state }) => testHrState(state, hrStates.closed));
+  return entries.length > 0 ? { all: entries.length, closed: closed.length } : undefined;
+};

@@ -1,0 +1,47 @@
+import { dateDifference, formatDate, moveDate } from '../dates.ts';
+import { filterFacts, findLatestFact, findOldestFact, type SummaryFact } from '../summary-utils.ts';
+import type { PatientSummary } from './run.ts';
+
+export interface Pregnancy {
+  /** The first day of the last menstruation, and the full weeks since. */
+  readonly pm: Date | undefined;
+  readonly tt: number | undefined;
+  /** When the child is expected: by the menstruation, by the first ultrasound, and what counts. */
+  readonly tpPodlaPM: Date | undefined;
+  readonly tpPodlaSono: Date | undefined;
+  readonly tp: Date | undefined;
+  /** The age of the pregnancy: full weeks, and days over them. */
+  readonly ageTt: number | '';
+  readonly ageDt: number | '';
+  /** Ultrasounds since the pregnancy was diagnosed. */
+  readonly sonoGvCount: number;
+}
+
+export const pregnancyDiagnoses = ['Z32.0', 'Z32.1'];
+
+const dateOf = (value: unknown) => (value ? new Date(String(value)) : undefined);
+const dayOf = (value: unknown) => formatDate(dateOf(value) ?? new Date(), 'YYYY-MM-DD');
+
+export function pregnancyOf(summary: PatientSummary): Pregnancy {
+  const diagnosis = summary.td?.find(({ id }) => id.startsWith('Z32'));
+  const since = dayOf(diagnosis?.poznamky[0]?.d);
+  const ultrasounds = { $arrayId: 'sonogv', $conditions: { dHr: (d: string) => dayOf(d) >= since } };
+  const [menstruation]: readonly [SummaryFact | undefined, ...unknown[]] = findLatestFact(summary, { $arrayId: 'pm' });
+  const pm = dateOf(menstruation?.data?.pm);
+  const tpPodlaPM = pm && moveDate(pm, 40, 'w');
+  const tpPodlaSono = diagnosis && dateOf(findOldestFact(summary, ultrasounds)[0]?.data?.TP);
+  const tp = tpPodlaSono ?? tpPodlaPM;
+  const begin = tp && moveDate(tp, -279, 'd');
+  const ageTt = begin ? dateDifference(new Date(), begin, 'w') : '';
+  const ageDt = begin && ageTt !== '' ? dateDifference(new Date(), moveDate(begin, ageTt, 'w'), 'd') : '';
+  return {
+    pm,
+    tt: menstruation?.data?.tt as number | undefined,
+    tpPodlaPM,
+    tpPodlaSono,
+    tp,
+    ageTt,
+    ageDt,
+    sonoGvCount: diagnosis ? filterFacts(summary, ultrasounds).length : 0,
+  };
+}

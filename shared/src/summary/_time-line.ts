@@ -1,0 +1,115 @@
+import { factKeys } from '../cs/entries.ts';
+import type { PatientRecord } from '../records.ts';
+import { type FactSelector, filterFacts, findLatestFact, type SummaryFact } from '../summary-utils.ts';
+import { type DateBound, type DateRangeState, dateDistanceSolveRange } from '../time-helper.ts';
+import type { SummaryCollector, SummaryRun } from './run.ts';
+
+// Schedules by age: what was done, is due, comes next or was missed.
+
+export const cTask = Object.freeze({ done: 'd', active: 'a', future: 'f', missed: 'm', nonPaired: 'n' } as const);
+
+/** A vaccination or a procedure that fulfils a row of a schedule. */
+export interface Fulfilment {
+  readonly type: 'oc' | 'vv' | 'vd';
+  readonly id: string;
+}
+
+export interface ScheduleRow {
+  /** Measured from the day of birth. */
+  readonly window: readonly [from: DateBound | null, to: DateBound];
+  readonly children: readonly Fulfilment[];
+  readonly tooltip?: string;
+}
+
+/** What was recorded, with its own values beside those of its entry. */
+type Block = SummaryFact & { readonly hrId?: string };
+
+export interface TimeLineItem {
+  readonly type: (typeof cTask)[keyof typeof cTask];
+  /** ISO text. */
+  readonly d: string;
+  readonly range?: DateRangeState;
+  readonly block?: Block;
+  readonly futureBlock?: readonly Fulfilment[];
+  readonly hrId?: string | undefined;
+  readonly tooltip?: string | undefined;
+  readonly data?: { readonly tag: string; readonly gId?: string | undefined };
+}
+
+interface Schedule {
+  readonly rows: readonly ScheduleRow[];
+  /** What can fulfil a row. */
+  readonly templateFact: (row: ScheduleRow, range: DateRangeState, patient: PatientRecord) => FactSelector;
+  readonly templateBlock: (row: ScheduleRow) => readonly Fulfilment[];
+  /** Only these facts fulfil rows, or are left over. */
+  readonly $considerFacts?: FactSelector;
+  /** Rows that don't ask for anything when others are fulfilled. */
+  readonly isNeeded?: (row: ScheduleRow, done: readonly ScheduleRow[]) => boolean;
+  readonly groupId?: (item: TimeLineItem) => string | undefined;
+}
+
+const isoOf = (date: unknown) => new Date(String(date)).toISOString();
+const dayOf = ({ data, dHr, d }: SummaryFact): string => isoOf(data?.d || dHr || d);
+
+const blockOf = (fact: SummaryFact): Block => (fact.sectionId ? { ...fact, ...fact.data } : fact);
+
+/** Lays what was done over a schedule. Without a day of birth there is none. */
+export function decideOnRules(schedule: Schedule): SummaryCollector {
+  return ({ key, summary, patient }: SummaryRun) => {
+    if (!patient.birthDate) return undefined;
+    const born = new Date(patient.birthDate);
+    const { rows, $considerFacts, templateFact, templateBlock, groupId, isNeeded = () => true } = schedule;
+    const considered = $considerFacts ? { facts: { [$considerFacts.$arrayId]: filterFacts(summary, $considerFacts) } } : summary;
+    const lists = new Map<string, Set<number>>();
+    const inspected = rows.map((row) => {
+      const range = dateDistanceSolveRange(born, row.window);
+      const selector = templateFact(row, range, patient);
+      const [fact, position] = findLatestFact(considered, selector);
+      const paired = lists.get(selector.$arrayId) ?? new Set();
+      lists.set(selector.$arrayId, position === undefined ? paired : paired.add(position));
+      return { row, range, fact };
+    });
+    const done = inspected.filter(({ fact, range }) => fact && !range.isFuture);
+    const doneRows = done.map(({ row }) => row);
+    const open = inspected.filter((each) => !done.includes(each) && isNeeded(each.row, doneRows));
+
+    const doneItems = done.map(({ row, fact = {} }): TimeLineItem => {
+      return { type: cTask.done, d: dayOf(fact), block: blockOf(fact), hrId: fact.hrId as string, tooltip: row.tooltip };
+    });
+    const states = [
+      [cTask.active, ({ isActive }: DateRangeState) => isActive],
+      [cTask.future, ({ isFuture }: DateRangeState) => isFuture],
+      [cTask.missed, ({ isActive, isFuture }: DateRangeState) => !isActive && !isFuture],
+    ] as const;
+    const openItems = states.flatMap(([type, isSo]) =>
+      open
+        .filter(({ range }) => isSo(range))
+        .map(({ row, range, fact }): TimeLineItem => {
+          const early = fact && { block: blockOf(fact) };
+          return { type, d: isoOf(range.interval[0]), range, ...early, futureBlock: templateBlock(row), tooltip: row.tooltip };
+        }),
+    );
+    const leftOver = [...lists].flatMap(([name, paired]) =>
+      (considered.facts?.[name] ?? [])
+        .filter((_, position) => !paired.has(position))
+        .map((fact): TimeLineItem => ({ type: cTask.nonPaired, d: dayOf(fact), block: fact, hrId: fact.hrId as string })),
+    );
+
+    const items = [...doneItems, ...openItems, ...leftOver]
+      .sort((one, other) => (one.d < other.d ? -1 : one.d > other.d ? 1 : 0))
+      .map((item) => ({ ...item, data: { tag: key, gId: groupId?.(item) } }));
+    const inGroup = (item: TimeLineItem, test: (other: TimeLineItem) => boolean) =>
+      items.filter((other) => other.data.gId === item.data?.gId && test(other));
+    const isMissed = ({ type }: TimeLineItem) => type === cTask.missed;
+    const isFar = ({ type, range }: TimeLineItem) => type === cTask.future && Boolean(range?.isFutureFar);
+    return items.filter((item) => {
+      if (isMissed(item)) return inGroup(item, isMissed).at(-1) === item;
+      return !isFar(item) || inGroup(item, isFar)[0] === item;
+    });
+  };
+}
+
+export const proceduresOnly = (conditions: FactSelector['$conditions']): FactSelector => ({
+  $arrayId: factKeys.vdVvBlocks,
+  ...(conditions && { $conditions: conditions }),
+});

@@ -1,0 +1,223 @@
+import { moveDateBy } from 'shared/dates';
+import type { DekurzJSON } from 'shared/entry-json';
+import type { PatientEvent } from 'shared/patient-events';
+import { collectEvents } from 'shared/patient-events';
+import { calculatePatientSummary, type PatientSummary, stateInfoOf } from 'shared/patient-summary';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { dolezitostOckovaniaChr } from 'shared/vesk-lib-ockovanie-chr';
+import { beforeEach, expect, test, vi } from 'vitest';
+
+const NOW = '2026-03-18T10:00:00.000Z';
+beforeEach(() => void vi.setSystemTime(NOW));
+
+type Fields = Readonly<Record<string, string | number>>;
+type Written = readonly [code: string, fields?: Fields];
+
+/** A field: what was chosen, its code or its date, is also its text. */
+function entryOf(ago: Parameters<typeof moveDateBy>[1], sections: readonly Written[], more: Partial<HrDocument> = {}): HrDocument {
+  const back = Object.fromEntries(Object.entries(ago).map(([unit, amount]) => [unit, -amount]));
+  const time = moveDateBy(new Date(NOW), back).toISOString();
+  const data: DekurzJSON = {};
+  for (const [order, [code, fields = {}]] of sections.entries()) {
+    const value = Object.fromEntries(
+      Object.entries(fields).map(([name, text]) => [
+        name,
+        { value: String(text), props: name === 'id' ? { id: text } : { propValue: text } },
+      ]),
+    );
+    data[code] = [...(data[code] ?? []), { id: order + 1, order, props: { type: code }, value }];
+  }
+  const owner = { ownerId: 'A12345020@P1', code: '7551014444', billTo: '25', patientId: 'p', u: 'doktor' };
+  return { id: `${time}${JSON.stringify(sections)}`, state: 1, time, type: 'examination', summary: '', ...owner, ...more, data };
+}
+
+const VD = (id: string): Written => ['vd', { id }];
+const VV = (id: string): Written => ['vv', { id, count: 1 }];
+const TD = (id: string, more: Fields = {}): Written => ['td', { id, ...more }];
+
+interface About {
+  readonly patient?: Partial<PatientRecord>;
+  readonly doctor?: string;
+  readonly zdruzenie?: string;
+  readonly my?: object;
+  readonly open?: string;
+}
+
+async function summaryOf(entries: readonly HrDocument[], { patient, doctor = 'A12345020@P1', zdruzenie, my, open }: About = {}) {
+  const identity = { roles: [], info: { code: doctor, name: 'x', specialization: '020', zdruzenie, pzs: {}, config: {} } };
+  const sessions = Object.fromEntries(entries.map((entry) => [entry.id ?? '', entry]));
+  const info = stateInfoOf({ currentUserIdentity: identity as never, currentPatientSession: open ?? null }, sessions);
+  const person = { billTo: '25', code: '7551014444', birthDate: '1975-01-01', ...patient } as PatientRecord;
+  const { data, errors } = await calculatePatientSummary(person, entries, { '@my': my } as PatientSummary, info);
+  expect(errors).toEqual([]);
+  // biome-ignore lint/suspicious/noExplicitAny: each test knows what stands there
+  return data as Record<string, any>;
+}
+
+const noteOf = (items: readonly { readonly label: string; readonly poznamky: readonly { readonly severity?: number }[] }[] | undefined) =>
+  items?.map(({ label, poznamky }) => [label, poznamky[0]?.severity]);
+
+test('the yearly check of an illness is due twelve months after it was paid by the present payer', async () => {
+  const I10 = entryOf({ Y: 5 }, [TD('I10')]);
+  const checked = (ago: object, payer = '25', code = 'H0004', diagnosis = 'I10') =>
+    entryOf(ago, [VD(diagnosis), VV(code)], { billTo: payer });
+  const cases: [string, HrDocument[], About, unknown][] = [
+    ['never', [I10], {}, [['HYPER', 3]]],
+    ['half a year ago', [I10, checked({ M: 6 })], {}, [['HYPER', 1]]],
+    ['eleven and a half months ago', [I10, checked({ M: 11, d: 15 })], {}, [['HYPER', 2]]],
+    ['a year ago', [I10, checked({ Y: 1 })], {}, [['HYPER', 3]]],
+    ['for another illness', [I10, checked({ M: 6 }, '25', 'H0004', 'J06.9')], {}, [['HYPER', 3]]],
+    ['paid by another', [I10, checked({ M: 6 }, '24')], {}, [['HYPER', 3]]],
+    ['"10" counts for one payer', [I10, checked({ M: 6 }, '24', '10')], { patient: { billTo: '24' } }, [['HYPER', 1]]],
+    ['other associations', [I10, checked({ M: 6 })], { zdruzenie: 'zap' }, [['HYPER', undefined]]],
+    ['followed by another doctor', [entryOf({ Y: 5 }, [TD('I10', { dispenzarizacia: 0 })])], {}, [['HYPER - Disp. mimo', 1]]],
+    ['ended', [I10, entryOf({ M: 2 }, [['xtd', { id: 'I10' }]])], {}, undefined],
+    ['a specialist', [I10], { doctor: 'A12345001@P1' }, undefined],
+  ];
+  for (const [name, entries, about, expected] of cases)
+    expect([name, noteOf((await summaryOf(entries, about)).hypertenzia)]).toEqual([name, expected]);
+
+  const lipids = [entryOf({ Y: 5 }, [TD('E78.0')]), checked({ M: 3 }, '25', 'H0003', 'E78.0')];
+  expect(noteOf((await summaryOf(lipids)).lipidemia)).toEqual([['LIPID', 1]]);
+
+  // One payer pays one check for all of them.
+  const both = [entryOf({ Y: 5 }, [TD('I10'), TD('E66.0')]), checked({ M: 6 }, '27', 'H0004', 'E66.0')];
+  const summary = await summaryOf(both, { patient: { billTo: '27' } });
+  expect([noteOf(summary.hypertenzia), noteOf(summary.obezita)]).toEqual([[['HYPER', 2]], [['OBEZITA', 1]]]);
+});
+
+test('a pregnancy: expected dates, counselling, the next ultrasound; none is guessed of long ago', async () => {
+  const gynaecologist = { doctor: 'A12345009@P1' };
+  const weeks = (count: number, more: readonly Written[] = []) => [
+    entryOf({ w: count - 4 }, [TD('Z32.1'), ['pm', { datumpm: moveDateBy(new Date(NOW), { w: -count }).toISOString() }], ...more]),
+  ];
+  const dueIn = (date: string) => Math.round((new Date(date).getTime() - new Date(NOW).getTime()) / (7 * 24 * 3_600_000));
+  for (const [week, expected] of [
+    [9, 1],
+    [15, 5],
+    [25, 5],
+    [32, 3],
+  ] as const) {
+    const [sono] = (await summaryOf(weeks(week), gynaecologist))['gyn-sono'];
+    expect([week, dueIn(sono.poznamky[0].d)]).toEqual([week, expected]);
+  }
+  const early = await summaryOf(weeks(10), gynaecologist);
+  expect(noteOf(early['gyn-poradne'])).toEqual([['TP', 2]]);
+  expect(early['gyn-tehotenstvo'][0].label).toMatch(
+    /^Gravidita - TP\/TPSONO: <span class="">14\.10\.2026\/nerobené<\/span>, GV: 9tt\/6dt$/,
+  );
+  const leave = await summaryOf(weeks(33, [VD('Z34.0')]), gynaecologist);
+  expect(noteOf(leave['gyn-all'])).toContainEqual(['MD', 2]);
+
+  const menstruated = (count: number) => summaryOf([entryOf({ w: count }, [['pm', {}]])], gynaecologist);
+  const guesses = await Promise.all([5, 7, 41, 150].map(async (count) => (await menstruated(count))['gyn-tehotenstvo']?.length));
+  expect(guesses).toEqual([undefined, 1, 1, undefined]);
+});
+
+test('a child: what was vaccinated and checked, what is open, missed and next', async () => {
+  const born = moveDateBy(new Date(NOW), { M: -4, d: -10 }).toISOString();
+  const child = { patient: { birthDate: born } };
+  const entries = [
+    entryOf({ d: 25 }, [['oc', { id: 'D' }]]),
+    entryOf({ d: 25 }, [VD('Z00.1'), VV('145')]),
+    entryOf({ d: 5 }, [VD('J06.9'), VV('145a')]),
+  ];
+  const summary = await summaryOf(entries, child);
+  const states = (key: string, group?: string) =>
+    summary[key]
+      .filter(({ data }: { data: { gId?: string } }) => data.gId === group)
+      .map(
+        ({ type, futureBlock }: { type: string; futureBlock?: { id: string }[] }) =>
+          type + (key === 'pedo-pp' ? (futureBlock?.at(-1)?.id ?? '') : ''),
+      );
+  expect([states('pedo-oc', 'D'), states('pedo-oc', 'IPV')]).toEqual([
+    ['d', 'f', 'f', 'f'],
+    ['m', 'f', 'f', 'f'],
+  ]);
+  expect(states('pedo-pp')).toEqual(['m144', 'd', 'f145a', 'f146', 'f146a', 'f159b', 'f146c', 'f148']);
+  expect((await summaryOf(entries, { patient: { birthDate: null } }))['pedo-oc']).toBeUndefined();
+
+  // The second dose against measles at five is not asked for again at eleven.
+  const elevenYears = { patient: { birthDate: moveDateBy(new Date(NOW), { Y: -11, M: -3 }).toISOString() } };
+  const measles = async (dose: readonly HrDocument[]) =>
+    (await summaryOf(dose, elevenYears))['pedo-oc']
+      .filter(({ data }: PatientEvent) => data.gId === 'MO')
+      .map(({ type }: { type: string }) => type);
+  expect(await measles([entryOf({ Y: 6 }, [['oc', { id: 'MO' }]])])).toEqual(['m', 'd']);
+  expect(await measles([])).toEqual(['m', 'a']);
+
+  // The check at sixteen isn't that at eighteen.
+  const grown = { patient: { birthDate: moveDateBy(new Date(NOW), { Y: -18, M: -2 }).toISOString() } };
+  const atSixteen = await summaryOf([entryOf({ M: 20 }, [VD('Z00.1'), VV('149d')])], grown);
+  expect(atSixteen['pedo-pp'].map(({ type }: { type: string }) => type)).toEqual(['m', 'd', 'a']);
+});
+
+test('the risk of heart and vessels rests on the latest readings of each kind', async () => {
+  const man = { patient: { birthDate: '1963-06-01', gender: 'male' as const } };
+  const LV = (id: string, value: string): Written => ['lv', { id, value }];
+  const older = entryOf({ Y: 1 }, [['zfp', { sys: 130 }], ['ab', { fajciar: 2 }], LV('S-CHOL', '5,5')]);
+  const newer = entryOf({ d: 1 }, [['zfp', { sys: 150 }], LV('HDL-Cholesterol', '1,2')]);
+  expect((await summaryOf([newer, older], man)).score).toEqual({ score: 8, color: 5, date: older.time, isPayable: undefined });
+  expect((await summaryOf([newer], man)).score).toBeUndefined();
+  const paid = await summaryOf([newer, older], { ...man, open: newer.id as string });
+  expect(paid.score.isPayable).toBe(true);
+});
+
+test('facts of all entries, totals, packages and the last visit', async () => {
+  const today = entryOf({ m: 5 }, [VD('J06.9'), ['vv', { id: '62', count: 2 }], ['r', { id: 'A1', barcode: '' }]], { state: 0 });
+  const before = entryOf({ d: 40 }, [
+    ['zfp', { weight: 80, height: 180 }],
+    ['balik', {}],
+  ]);
+  const latest = entryOf({ d: 2 }, [
+    ['zfp', { weight: 78 }],
+    ['aa', { text: 'penicilín' }],
+    ['pn', { id: 'A000123' }],
+  ]);
+  const my = { balikLog: [{ s: 'balik', d: '2026-01-01', section: [{ id: { _: { value: 'Ročný', vv: { 62: 3 } } } }] }] };
+  const summary = await summaryOf([today, latest, before], { my, open: today.id as string });
+  expect(summary.facts.zfp).toMatchObject([{ dHr: latest.time, data: { weight: '78', height: '180' } }]);
+  expect(summary['vv-totals'].value).toMatchObject({ hr: { 62: { count: 2 } }, today: { 62: { count: 2 } }, month: { 62: { count: 2 } } });
+  expect(summary.balikLog['2026-01-01|Ročný'].vvMap).toEqual({ 62: { count: 1, total: 3, log: [today.id] } });
+  expect(summary['lastVisit-r']).toEqual([{ kod: 'A1', name: 'A1', count: 1, sent: false }]);
+  expect(summary['lastVisit-hrcount']).toEqual({ all: 1, closed: 0 });
+  expect(summary.pn).toMatchObject([{ data: { pnCislo: 'A000123' } }]);
+  expect(Object.keys(summary.anam)).toEqual(['aa']);
+  expect(summary['@my']).toBe(my);
+});
+
+test('what the record reminds of', () => {
+  const events = (entries: readonly HrDocument[], more: object = {}) =>
+    collectEvents({ birthDate: '1975-01-01' } as PatientRecord, entries, { identity: 'A12345001@P1', ...more }).map(({ title }) => title);
+  const tomorrow = moveDateBy(new Date(NOW), { d: 1 }).toISOString();
+  const yesterday = moveDateBy(new Date(NOW), { d: -1 }).toISOString();
+  const notes = entryOf({ d: 3 }, [
+    ['p', { text: 'zavolať<br>dcére', at: yesterday }],
+    ['p', { text: 'neskôr', at: tomorrow }],
+    ['p', { text: 'hotové', done: yesterday }],
+    ['oc', { id: 'T' }],
+  ]);
+  expect(events([notes])).toEqual(['zavolať', '03/26T']);
+  expect(events([notes], { excludedKeys: ['event:oc'] })).toEqual(['zavolať']);
+
+  const stool = (code: string, ago: object, later: readonly HrDocument[] = []) => events([entryOf(ago, [VV(code)]), ...later]);
+  expect(stool('159', { w: 3 })).toEqual(['pred 2m']);
+  expect(stool('159', { M: 3 })).toEqual(['po 2m']);
+  expect(stool('159a', { M: 3 })).toEqual(['pozit.']);
+  expect(stool('159a', { M: 3 }, [entryOf({ M: 1 }, [VV('159z')])])).toEqual([]);
+  expect(stool('159a', { M: 3 }, [entryOf({ M: 1 }, [['pv', { typ: 'kolono' }]])])).toEqual([]);
+
+  const practitioner = { identity: 'A12345020@P1' };
+  expect(events([entryOf({ M: 1 }, [VV('160')])], practitioner)).toEqual([
+    'preventívna prehliadka',
+    'očkovanie tetanus [18.02.26]',
+    'preventívna prehliadka',
+  ]);
+});
+
+test('the vaccination against influenza belongs to its season', () => {
+  const at = (age: number, last: string | null, now: string) => dolezitostOckovaniaChr(age, last ? new Date(last) : null, new Date(now));
+  expect([at(58, null, '2025-10-05'), at(59, null, '2025-10-05'), at(59, null, '2025-06-05')]).toEqual([false, 3, 2]);
+  const given = '2024-10-15';
+  expect([at(30, given, '2025-01-10'), at(30, given, '2025-11-10'), at(30, given, '2025-06-10')]).toEqual([1, 3, 2]);
+});
