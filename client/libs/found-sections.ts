@@ -1,35 +1,62 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
-import { HrHelper } from 'shared/hr-helper';
 import { propsOf, type SearchItem } from 'shared/search-result';
-import { findLvsForBlv } from '#libs/session-editor-helpers';
+import { lastBefore, propOf, textOf } from 'zavuvavez/stored-texts';
+import { findLvsForBlv, findParentBlv } from '#libs/session-editor-helpers';
+
+/** A section of an earlier entry that is to come into another place. */
+export interface ChosenSection {
+  readonly section: DekurzSectionRecord;
+  /** All that stands in its entry. */
+  readonly data: DekurzJSON | undefined;
+  readonly entryId: string;
+}
 
 const PRESCRIPTIONS = ['r', 'r-ml', 'r-p', 'pp'];
-const diagnosisOf = ({ value }: DekurzSectionRecord) => value.id?.props.id;
+const codeOf = (section: DekurzSectionRecord) => propOf(section, 'id', 'id');
 
-/** The sections of the chosen results. A prescription brings its diagnosis along, once for all prescriptions of the same. */
-export function sectionsOfResults(items: readonly SearchItem[]): readonly DekurzSectionRecord[] {
-  const chosen = items.flatMap((item) => {
-    const { section, storeKey } = propsOf(item) as { readonly section?: DekurzSectionRecord; readonly storeKey?: string };
-    const data = (item.getDekurz as (() => DekurzJSON | undefined) | undefined)?.();
-    return section ? [{ section, data, storeKey: storeKey ?? '' }] : [];
-  });
+/** Puts a prescription under its diagnosis, which comes along once for all prescriptions of the same. */
+function addPrescription(list: DekurzSectionRecord[], section: DekurzSectionRecord, diagnosis: DekurzSectionRecord): void {
+  const isDiagnosis = ({ props }: DekurzSectionRecord) => props.type === 'vd';
+  const own = list.indexOf(diagnosis);
+  if (own >= 0) {
+    const next = list.findIndex((each, index) => index > own && isDiagnosis(each));
+    list.splice(next < 0 ? list.length : next, 0, section);
+    return;
+  }
+  const same = list.findIndex((each) => isDiagnosis(each) && codeOf(each) === codeOf(diagnosis));
+  if (same < 0) list.push(diagnosis, section);
+  else list.splice(same + 1, 0, section);
+}
+
+/**
+ * The chosen sections with what belongs to them: a prescription's diagnosis, the results of a laboratory block. With `once`
+ * only the first section of a kind and code is taken.
+ */
+export function collectSections(chosen: readonly ChosenSection[], once = false): readonly DekurzSectionRecord[] {
   const isSingleBlock = chosen.filter(({ section }) => section.props.type === 'b-lv').length === 1;
   const list: DekurzSectionRecord[] = [];
-  for (const { section, data, storeKey } of chosen) {
+  const taken = new Set<string>();
+  for (const { section, data, entryId } of chosen) {
     const type = String(section.props.type);
-    if (type === 'b-lv' && data) {
-      list.push(...findLvsForBlv(section, data, storeKey, isSingleBlock, true));
-      continue;
-    }
-    const found = PRESCRIPTIONS.includes(type) && data ? new HrHelper({ data }).findBefore('vd', section) : false;
-    const diagnosis = found ? found.toJson() : undefined;
-    if (!diagnosis) {
-      list.push(section);
-      continue;
-    }
-    const known = list.findIndex((each) => each.props.type === 'vd' && diagnosisOf(each) === diagnosisOf(diagnosis));
-    if (known < 0) list.push(diagnosis, section);
-    else list.splice(known + 1, 0, section);
+    const id = codeOf(section) || textOf(section, 'id').match(/^\[([^\]]+)\]/)?.[1];
+    const key = `${type} ${id}`;
+    if (once && id && taken.has(key)) continue;
+    const diagnosis = data && PRESCRIPTIONS.includes(type) ? lastBefore(data.vd, section) : undefined;
+    if (diagnosis) addPrescription(list, section, diagnosis);
+    else if (type === 'b-lv' && data) list.push(...findLvsForBlv(section, data, entryId, isSingleBlock, true));
+    else if (type === 'lv' && data) list.push({ ...section, ...{ _parentBlv: findParentBlv(section, data) || undefined } });
+    else list.push(section);
+    taken.add(key);
   }
   return list;
 }
+
+/** The sections of results that were chosen in the search bar. */
+export const sectionsOfResults = (items: readonly SearchItem[]): readonly DekurzSectionRecord[] =>
+  collectSections(
+    items.flatMap((item) => {
+      const { section, storeKey = '' } = propsOf(item) as { readonly section?: DekurzSectionRecord; readonly storeKey?: string };
+      const data = (item.getDekurz as (() => DekurzJSON | undefined) | undefined)?.();
+      return section ? [{ section, data, entryId: storeKey }] : [];
+    }),
+  );

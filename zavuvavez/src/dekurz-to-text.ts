@@ -96,8 +96,9 @@ export function lvToText(json: DekurzJSON, _flag: unknown, labTransform: LabTran
     return (date && `${date}. `) + items.join(', ');
   }
   const ofBlocks = new Map<DekurzSectionRecord | undefined, LabResult[]>();
-  for (const result of lv) {
-    const block = lastBefore(blocks, result);
+  for (const result of lv as readonly LabResult[]) {
+    // Single results come without their block.
+    const block = lastBefore(blocks, result) ?? result._parentBlv;
     ofBlocks.set(block, [...(ofBlocks.get(block) ?? []), { ...result, _parentBlv: block }]);
   }
   const results = [...ofBlocks].flatMap(([block, ofBlock]) => lvModify(ofBlock, block, labTransform));

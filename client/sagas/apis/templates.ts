@@ -7,7 +7,7 @@ import { newId } from 'shared/new-id';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { TextIndex } from 'zavuvavez/text-index';
 import { prefDefaults } from '#configs/defaults';
-import { expressions, getCurrentPatientContext } from '#libs/expressions';
+import { evaluate, getCurrentPatientContext } from '#libs/expressions';
 import {
   deleteDocument,
   type Exchange,
@@ -351,7 +351,7 @@ async function filterByPatientCondition(rows: readonly TemplateRow[]): Promise<r
   for (const row of rows) {
     const { if: condition, title } = row.doc;
     try {
-      if (!condition || (await expressions.eval(condition, context))) fitting.push(row);
+      if (!condition || (await evaluate(condition, context))) fitting.push(row);
     } catch (error) {
       console.error(`the condition of the template "${title}" can not be evaluated`, error);
     }
