@@ -1,6 +1,7 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import type { MessageAction, UiMessage } from 'shared/md';
 import type { SearchItem } from 'shared/search-result';
+import type { OpenForm } from '#resources/editor/wizards';
 
 /** Something that the entry's editor is to do, such as "append_section" with records or configurations of sections. */
 export interface EditorFieldAction {
@@ -26,9 +27,9 @@ export interface PageEvents {
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
   /** Developers see the data of the current entry beside it, or no longer. */
   readonly toggleSessionJson: undefined;
-  /** Whether the entry's editor shows a form in place of itself; false closes it. */
-  readonly session_form_open: unknown;
-  /** What came of the form: its result goes to the field that asked for it. */
+  /** The form that the card shows in place of the entry's editor; false closes it. */
+  readonly session_form_open: OpenForm | false;
+  /** What came of the form, false if it was cancelled: it goes to the field that asked for it. */
   readonly session_form_submit: unknown;
   readonly 'focus-demographics-field': { readonly field: string };
   /** The shown editor runs the action, and calls `taken` when it could. */

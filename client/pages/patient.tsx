@@ -39,6 +39,7 @@ import {
   serSwitchCurrentPatient,
 } from '#reducers/patient';
 import { Boundary } from '#resources/components/boundary.tsx';
+import { EntryForm, useOpenForm } from '#resources/editor/entry-form.tsx';
 import ReportingView from '#resources/entry/reporting-view.tsx';
 import SessionView from '#resources/entry/session-view.tsx';
 import { Hotkeys } from '#resources/hotkeys/hotkeys';
@@ -117,6 +118,7 @@ const storedPosition = () => localStorage.getItem('historyPosition') ?? prefDefa
 export default function Patient({ params }: { readonly params: RouteParams }) {
   const mode = useSelector(selCurrentPatientMode);
   const patientId = useSelector(selCurrentPatientId);
+  const form = useOpenForm();
   const history = useRef<HistoryHandle>(null);
   const forms = useRef<HTMLDivElement>(null);
   const actions = useMemo(() => cardActions(() => history.current?.focusedEntry()), []);
@@ -176,13 +178,14 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
           <History key={patientId} ref={history} hidden={mode !== MODE_HISTORY && mode !== MODE_SPLIT} />
         </Boundary>
         {/* Without a patient nothing that is written would be kept. */}
-        {patientId && writes(mode) && (
-          <div className="current-entry">
+        {patientId && (writes(mode) || form) && (
+          <div className="current-entry" hidden={form !== undefined}>
             <Boundary>
               <SessionView />
             </Boundary>
           </div>
         )}
+        {form && <EntryForm form={form} hidden={!writes(mode)} />}
         {patientId && isAReportingMode(mode) && (
           <Boundary>
             <ReportingView />

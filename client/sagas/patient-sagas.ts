@@ -2,7 +2,6 @@ import { escapeHtml } from 'shared/escape-html';
 import { all, call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { openPrompt } from '#libs/dialogs';
-import { eventAggregator } from '#libs/page-events';
 import { addCompletion } from '#libs/page-store';
 import { buildRefKey } from '#libs/ref-helpers';
 import { blurActiveElement } from '#libs/view-models';
@@ -218,10 +217,6 @@ function* workMultiplyHrs({ payload: { dates, hrTemplate } }: ReturnType<typeof 
   if (patientId) yield* put(serReloadPatientIfExists({ patientId }));
 }
 
-function* closeEntryForm(): Generator<unknown, void> {
-  yield* call(() => eventAggregator.publish('session_form_open', false));
-}
-
 function* workHrIndex(): Generator<unknown, void> {
   yield* call(hrsIndex.index);
 }
@@ -243,8 +238,6 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaReportingLoadOrPrecreate, workSagaReportingLoadOrPrecreate);
   yield* takeEach(sagaReportingReset, workSagaReportingReset);
   yield* takeEach(sagaReportingTouch, workSagaReportingTouch);
-  yield* takeEach(serSwitchCurrentPatient, closeEntryForm);
-  yield* takeEach(serSwitchCurrentSession, closeEntryForm);
   yield* takeLeading(sagaModelConflictDecision, (action) => runSafely(action.type, () => workSagaModelConflictDecision(action)));
   yield* takeLeading(sagaEditorEmpty, (action) => runSafely(action.type, () => workSagaEditorEmpty(action)));
   yield* all([

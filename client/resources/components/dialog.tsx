@@ -25,9 +25,14 @@ const LISTS = '.editor-dropdown, .mantine-Popover-dropdown';
 
 const focusableIn = (box: Element) => [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isVisible);
 
-/** The keys begin where the dialog wants them. */
+const focused = new WeakMap<Element, HTMLElement>();
+
+/** The keys begin where the dialog wants them, and go on where they were. */
 function focusDialog(box: HTMLElement): void {
-  if (!box.contains(document.activeElement)) (box.querySelector<HTMLElement>('[data-focus]') ?? focusableIn(box)[0] ?? box).focus();
+  if (box.contains(document.activeElement)) return;
+  const last = focused.get(box);
+  const begin = last?.isConnected ? last : (box.querySelector<HTMLElement>('[data-focus]') ?? focusableIn(box)[0] ?? box);
+  begin.focus();
 }
 
 /** Work that went on behind a dialog has taken the focus away from it. */
@@ -35,6 +40,9 @@ export function focusOpenDialog(): void {
   const box = [...document.querySelectorAll<HTMLElement>('.dialog')].at(-1);
   if (box && document.activeElement === document.body) focusDialog(box);
 }
+
+/** One that is a part of the page has the keys only while it is seen and nothing beside it is used. */
+const isUsed = (box: Element) => isVisible(box) && (document.activeElement === document.body || box.contains(document.activeElement));
 
 /** By how many of its heights a long text moves. */
 const scrolls: Readonly<Record<string, number>> = { ArrowDown: 0.1, ArrowUp: -0.1, PageDown: 0.9, PageUp: -0.9 };
@@ -84,16 +92,20 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
     };
     // On the document, not the box: a click on plain text takes the focus out of the box, and the keys must work on.
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || openDialogs().at(-1)?.dialog !== dialog || hasList) return;
+      const top = openDialogs().at(-1);
+      if (event.defaultPrevented || hasList || (top ? top.dialog !== dialog : !isUsed(element))) return;
       const action = actionOf(event);
       if (!action) return;
       event.preventDefault();
       event.stopPropagation();
       action();
     };
+    const remember = ({ target }: FocusEvent) => focused.set(element, target as HTMLElement);
+    element.addEventListener('focusin', remember);
     document.addEventListener('keydown', look, { capture: true });
     document.addEventListener('keydown', onKey);
     return () => {
+      element.removeEventListener('focusin', remember);
       document.removeEventListener('keydown', look, { capture: true });
       document.removeEventListener('keydown', onKey);
     };

@@ -18,6 +18,7 @@ import { dispatch, globalState, globalStore } from '#libs/store';
 import { selUserPrefs } from '#reducers/current-user';
 import { type FileSet, selToolboxConfig, toolboxCleanEditorFiles } from '#reducers/toolbox';
 import { contextMenu } from '#resources/components/context-menu';
+import { focusOpenDialog } from '#resources/components/dialog.tsx';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import { EditorRouting } from '#resources/editor/routing';
 import { Busy } from '#services/Busy';
@@ -270,8 +271,10 @@ export class EditorMulti {
 
   // --- Focus
 
+  /** Not while a form stands in its place: the letters are for that. */
   focus(): void {
-    if (this.ctl) this.ctl.focus();
+    if (this.ctl && !this.el.checkVisibility()) focusOpenDialog();
+    else if (this.ctl) this.ctl.focus();
     else if (this.#waiting) this.#waiting = { ...this.#waiting, focus: true };
     else this.#waiting = { html: '', focus: true };
   }

@@ -9,6 +9,9 @@ export const limitedLength =
   (min?: number, max?: number) =>
   (value: Value): boolean =>
     value === null || value === undefined || (value.length >= (min ?? 0) && value.length <= (max ?? Number.POSITIVE_INFINITY));
+export const isInt = (value: Value): boolean => /^\d*$/.test(value ?? '');
+/** Up to three places after a comma, as numbers are written here. */
+export const isReal = (value: Value): boolean => /^(?:-?\d*(?:,\d{1,3})?)$/.test(value ?? '');
 export const isPatientCode = (value: Value): boolean => !value || !analyzePatientCode(value).error;
 export const onlyLetters =
   (maxLength: number) =>

@@ -23,10 +23,20 @@ export function rememberAsking(field: Field): void {
   if (field.node) asking.set(field, field.node);
 }
 
+/** The element as it stands in the entry now: what came from elsewhere meanwhile has built the sections anew. */
+function presentElement(field: Field, node: HTMLElement | undefined): HTMLElement | undefined {
+  const { elEdit } = field.editor ?? {};
+  if (!node || elEdit?.contains(node)) return node;
+  const { xId, type } = node.closest('section')?.dataset ?? {};
+  if (!xId || !type) return undefined;
+  const section = [...(elEdit?.querySelectorAll('section') ?? [])].find(({ dataset }) => dataset.xId === xId && dataset.type === type);
+  return field._elementIn(section);
+}
+
 /** Works on the element that the host was asked for, if it is still there. */
 export function forAskedElement(field: Field, run: (node: HTMLElement) => void): void {
-  const node = asking.get(field) ?? field.node;
-  if (node && field.editor?.elEdit.contains(node)) field._withNode(node, () => run(node));
+  const node = presentElement(field, asking.get(field) ?? field.node);
+  if (node) field._withNode(node, () => run(node));
 }
 
 /** The same for an answer that ends the field's editing. */

@@ -120,7 +120,7 @@ export class FieldMedicationSchedule extends FieldModalDialog {
 FieldMedicationSchedule.prototype._our = 'FieldMedicationSchedule';
 
 interface Repeats {
-  readonly repeatCount: string | number;
+  readonly repeatCount: string | number | null;
   readonly repeatAfter?: unknown;
   readonly repeatFixedUntil?: unknown;
 }
@@ -145,7 +145,7 @@ export class FieldPomockaRepetetur extends FieldN {
         return;
       }
       const { repeatCount, repeatAfter, repeatFixedUntil } = result;
-      this.setValue({ value: String(repeatCount), props: { repeatAfter, repeatFixedUntil } });
+      this.setValue({ value: String(repeatCount ?? ''), props: { repeatAfter, repeatFixedUntil } });
       this.editor?.moveToNextEditable(node);
     });
   }

@@ -1,7 +1,9 @@
-import { Field } from '../field.ts';
+import type { FieldValue } from 'shared/entry-json';
+import { type CalcFn, Field } from '../field.ts';
 import { FieldBool, FieldList, FieldMedicationSchedule, FieldR, FieldSearch } from '../fields.ts';
 import { Section } from '../sections.ts';
 import { choices, isChosen, isNotChosen, searchDiagnosis } from './definitions.ts';
+import { NO_SHARE, numberOf, searchByName, totalOf } from './prescription-rules.ts';
 
 /** Lasting treatment with a drug that the insurer pays for only after approving it. */
 export class SectionLiekVynimka extends Section {
@@ -43,6 +45,29 @@ export class SectionZakazanaPomocka extends Section {
   }
 }
 
+/** The units that are reported, in one package. */
+const unitsIn = ({ props }: FieldValue): number => {
+  const units = props.zvjPocetBal ?? props.bal ?? '';
+  return units === '' ? 1 : numberOf(units);
+};
+
+/** What the patient pays for all that he was given. */
+const patientsPart: CalcFn = ({ id, qty, dpljed }, field) => {
+  if (!qty?.value || !(dpljed?.value || (id && Object.hasOwn(id.props, 'dpl')))) return 0;
+  const own = dpljed?.props.value;
+  return totalOf(field, typeof own === 'number' ? own : id ? numberOf(id.props.dpl) / unitsIn(id) : Number.NaN, qty, NO_SHARE);
+};
+
+/** What the insurer pays for it. */
+const insurersPart: CalcFn = ({ id, qty, payoff }, field) => {
+  const own = payoff?.props.value;
+  if (!qty?.value || !(typeof own === 'number' || (id && Object.hasOwn(id.props, 'cena')))) return 0;
+  const price = typeof own === 'number' ? own : id ? (numberOf(id.props.cena) - numberOf(id.props.dpl)) / unitsIn(id) : Number.NaN;
+  return totalOf(field, price, qty, 'Chýbajúci údaj "úhrada ZP za liek". Nie je možné určiť celkovú cenu pre ZP.');
+};
+
+const PRICED_BY = ['id', 'qty', 'payoff', 'dpljed'];
+
 const quantityExamples = [
   '1. ak boli podané 2 ampule 35816  Ondansetron Kabi 2 mg/m, sol inj 5x4 ml, napíšte 2,  keďže ako jedna ZVJ je 1INF',
   '2. ak bolo podané 6 kvapiek (1kv. = 1 dávka = 0,05 ML) z 84304 D-AL PRICK TEST(MIX), napíšte 6',
@@ -56,7 +81,7 @@ const quantityExamples = [
 export class SectionAplikovanyLiek extends Section {
   constructor() {
     super('pl', 'Podaný liek', 'Liek podaný v ambulancii', [
-      new FieldSearch('id', '', '', ['liek', 'pomocka'], '@liek @pomocka ').expandHistory('pl'),
+      new FieldSearch('id', '', '', ['liek', 'pomocka'], searchByName('@liek @pomocka', true)).expandHistory('pl'),
       new FieldR('qty', 'množstvo ZVJ', 'množstvo podaného lieku v základnej vykazovacej jednotke')
         .setDefault(1)
         .info(quantityExamples.join('<br>')),
@@ -66,8 +91,8 @@ export class SectionAplikovanyLiek extends Section {
         'prepíš jed. cenu pacienta',
         'ak je zadaná táto cena použije sa namiesto cenníkovej ceny za jednotku doplatku pacienta',
       ),
-      new FieldR('dpl', 'dopl. pacient', 'doplatok pacienta').setLock(),
-      new FieldR('uhradazp', 'úhrada ZP', 'cena ktorú hradi zdravotná poisťovňa').setLock(),
+      new FieldR('dpl', 'dopl. pacient', 'doplatok pacienta').setLock().setCalc(PRICED_BY, patientsPart),
+      new FieldR('uhradazp', 'úhrada ZP', 'cena ktorú hradi zdravotná poisťovňa').setLock().setCalc(PRICED_BY, insurersPart),
       new FieldList('typ', 'špecifické podmienky', '', choices(['P', 'Centrálny nákup ZP'])),
       new Field(
         'kodl',

@@ -6,11 +6,14 @@ import { lastWithdrawalLimit } from '../prescriptions.ts';
 
 /** What the fields of a prescription work out from each other. */
 
-/** The search begins with the first word of the chosen drug's name. */
-export function searchByName(value: FieldValue | undefined): string {
-  const [, word = ''] = htmlToText(value?.value ?? '').match(/^(?:\[[^\]]*\])?\s*(\S+)/) ?? [];
-  return `@liek @potravina ${word}`;
-}
+/** The search in these lists begins with the first word of the chosen item's name. */
+export const searchByName =
+  (lists: string, isPlain = false) =>
+  (value: FieldValue | undefined): string => {
+    const [, name = ''] = htmlToText(value?.value ?? '').match(/^(?:\[[^\]]*\])?\s*(\S.*)/) ?? [];
+    const [word = ''] = name.match(isPlain ? /^\w+/ : /^\S+/) ?? [];
+    return `${lists} ${word}`;
+  };
 
 const sectionOf = (field: Field): HTMLElement | undefined => field.node?.closest('section') ?? undefined;
 
@@ -26,11 +29,21 @@ function write(field: Field, name: string, value: FieldInput): void {
  */
 export function takeFromDosage({ props = {} }: ValueRecord, field: Field): void {
   if (props.pocetBaleni) write(field, 'qty', props.pocetBaleni);
-  for (const name of ['repeatCount', 'repeatAfter', 'repeatFixedUntil']) {
+  takeRepeats(props, field, ['repeatCount', 'repeatAfter', 'repeatFixedUntil']);
+}
+
+function takeRepeats(props: Readonly<Record<string, unknown>>, field: Field, names: readonly string[]): void {
+  for (const name of names) {
     if (!Object.hasOwn(props, name)) continue;
     const value = props[name] ?? '';
     write(field, name, name === 'repeatFixedUntil' && value ? new Date(String(value)) : value);
   }
+}
+
+/** The dialog of a medical aid gives how often it is dispensed, and until when, with the count. */
+export function takeFromRepeats(value: ValueRecord, field: Field): void {
+  markRepeated(value, field);
+  takeRepeats(value.props ?? {}, field, ['repeatAfter', 'repeatFixedUntil']);
 }
 
 /**
@@ -55,7 +68,7 @@ export const lastWithdrawal: CalcFn = ({ repeatCount, repeatLast }, { editor }, 
   return repeatLast?.value && !forced ? undefined : lastWithdrawalLimit(editor);
 };
 
-const numberOf = (value: unknown): number => Number(String(value ?? '').replace(',', '.'));
+export const numberOf = (value: unknown): number => Number(String(value ?? '').replace(',', '.'));
 
 /** How many packages, by the number beside the text if there is one. */
 const packagesOf = (qty: FieldValue): number => numberOf(qty.props.value ?? htmlToText(qty.value));
@@ -63,17 +76,19 @@ const packagesOf = (qty: FieldValue): number => numberOf(qty.props.value ?? html
 /** What the patient pays at the pharmacy. Without a sure number it shows none. */
 export const patientsShare: CalcFn = ({ id, qty }, field) => {
   if (!id || !Object.hasOwn(id.props, 'dpl') || !qty?.value) return 0;
-  const share = numberOf(id.props.dpl);
-  const count = packagesOf(qty);
-  if (Number.isFinite(share) && Number.isFinite(count)) return share * count;
-  field.setValue('');
-  field.setError(
-    Number.isFinite(share)
-      ? 'Hodnota "počet balení" nie je platné číslo.'
-      : 'Chýbajúci údaj "doplatok za liek". Nie je možné určiť celkový doplatok.',
-  );
-  return undefined;
+  return totalOf(field, numberOf(id.props.dpl), qty, NO_SHARE);
 };
+
+export const NO_SHARE = 'Chýbajúci údaj "doplatok za liek". Nie je možné určiť celkový doplatok.';
+
+/** A price for all that is prescribed or given; without a sure one the field is empty, and says why. */
+export function totalOf(field: Field, price: number, qty: FieldValue, missing: string): number | undefined {
+  const count = packagesOf(qty);
+  if (Number.isFinite(price) && Number.isFinite(count)) return price * count;
+  field.setValue('');
+  field.setError(Number.isFinite(price) ? 'Hodnota "počet balení" nie je platné číslo.' : missing);
+  return undefined;
+}
 
 export const fullPrice: CalcFn = ({ id, qty }) => {
   const price = id?.props.cena && qty?.value ? numberOf(id.props.cena) * packagesOf(qty) : 0;

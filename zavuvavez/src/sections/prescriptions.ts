@@ -35,6 +35,7 @@ import {
   patientsShare,
   searchByName,
   takeFromDosage,
+  takeFromRepeats,
   whoPays,
 } from './prescription-rules.ts';
 
@@ -159,7 +160,14 @@ const cancellation: HistoryAction = {
 export class SectionRecept extends Section {
   constructor() {
     super('r', 'R', 'Recept', [
-      new FieldSearch('id', '', 'vybraný liek/potravina, zmente výber pomocou F2', ['liek', 'atc', 'potravina'], searchByName, 'kod')
+      new FieldSearch(
+        'id',
+        '',
+        'vybraný liek/potravina, zmente výber pomocou F2',
+        ['liek', 'atc', 'potravina'],
+        searchByName('@liek @potravina'),
+        'kod',
+      )
         .expandHistory('r')
         .highlight('bold')
         .ss(false),
@@ -255,11 +263,11 @@ export class SectionReceptMagistraliter extends Section {
 export class SectionPredpisanaPomocka extends Section {
   constructor() {
     super('pp', 'Zdr. pomôcka', 'Lekársky poukaz na predpísanú pomôcku', [
-      new FieldSearch('id', '', '', ['pomocka'], '@pomocka ').expandHistory('pp').ss(false),
+      new FieldSearch('id', '', '', ['pomocka'], searchByName('@pomocka')).expandHistory('pp').ss(false),
       new FieldR('qty', 'počet').setDefault(1).ss(false),
       new FieldList('mu', 'MJ', 'merná jednotka', choices('bal', 'ks', 'pár', 'set')).setDefault('bal'),
       new FieldList('need', 'potreba', 'potreba pomôcky', choices(['0', 'dočasná'], ['1', 'trvalá'])).setDefault('0'),
-      new FieldPomockaRepetetur('repeatCount', 'rep.').setDefault(1).dontCopy().ss(false),
+      new FieldPomockaRepetetur('repeatCount', 'rep.').setDefault(1).dontCopy().onSetValue(takeFromRepeats).ss(false),
       ...repeatFields(),
       new FieldHtml('reason', 'odôvodnenie', 'odôvodnenie vystavenia poukazu na zdravotnú pomôcku'),
       recommendedBy('odp. lek', 'odporúčajúci lekár').ss(false),
@@ -269,7 +277,7 @@ export class SectionPredpisanaPomocka extends Section {
       new FieldSwitchLogical('prodException', 'produkt na výnimku'),
       ...forcedEntry('vynútený zápis', 'umožňuje zápis záznamu'),
       new FieldHtml('namieru', 'na mieru', 'opis pomôcky na mieru').onNextLine(),
-      new FieldR('fullPrice', 'hodnota predpisu').readonly().ss(false),
+      new FieldR('fullPrice', 'hodnota predpisu').readonly().setCalc(['id', 'qty'], fullPrice).ss(false),
       ...sendingFields(),
     ]);
     this.byName('repeatLast')?.onNextLine();
@@ -277,7 +285,7 @@ export class SectionPredpisanaPomocka extends Section {
       .iconHandlers(prescriptionIcons)
       .handleDelete(prescriptionDeleteHandler)
       .labelInfo('diagnoza', diagnosisLabelInfo)
-      .addActions([recommendation])
+      .addActions([recommendation, ...chronicActions, { label: 'Pomôcka mimo číselníka', event: 'custom_predpis' }])
       .setHistoryActions([cancellation])
       .trackId()
       .ss()

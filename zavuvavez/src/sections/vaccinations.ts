@@ -13,6 +13,7 @@ export class SectionOckovaciaLatka extends Section {
       new FieldSearch('mu', 'merná jednotka', 'vyberte mernú jednotku mnpzstva', ['merjednotka'], '@merjednotka ml'),
       new Field('text', 'poznámka'),
     ]);
+    this.validate(({ sn }, section) => section.byName('sn')?.setError(!sn?.value && 'Číslo šarže je povinné.'));
   }
 }
 
