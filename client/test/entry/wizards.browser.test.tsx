@@ -1,0 +1,88 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { FieldMedicationSchedule } from 'zavuvavez/fields/dialog';
+import MedicationSchedule from '../../resources/editor/wizards/medication-schedule.tsx';
+import PomockaRepetetur from '../../resources/editor/wizards/pomocka-repetetur.tsx';
+import { openDialog } from '../../services/dialogs.ts';
+import { show } from '../views/page.tsx';
+
+const value = (text: string, props: object = {}, ids: object = {}) => ({ value: text, props, ids }) as never;
+const tablets = { id: value('[1] PARALEN', { bal: 4 }, { id: '1', f: 'TBL', sp: 'ora' }), repeatCount: value('1'), qty: value('1') };
+const modelOf = (sectionData: object) => ({ field: new FieldMedicationSchedule('schedule'), sectionData, sectionProps: {} }) as never;
+const shown = (label: string) => {
+  const term = [...document.querySelectorAll('.dialog dt')].find(({ textContent }) => textContent === label);
+  return term?.nextElementSibling?.textContent;
+};
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 5, 9) });
+  onTestFinished(() => void vi.useRealTimers());
+});
+
+test('a dosage is filled in by keys alone, and opens again as it was', async () => {
+  await show(<p />);
+  const answer = openDialog(MedicationSchedule, modelOf(tablets));
+  await expect.element(page.getByRole('button', { name: 'Potvrdiť', exact: true })).toHaveFocus();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(page.getByLabelText('Ráno')).toHaveFocus(); // what is missing
+  await userEvent.keyboard('1{Tab}{Tab}0,5{Control>}{Enter}{/Control}');
+  const { output } = await answer;
+  expect(output).toMatchObject({
+    type: 'PEV1',
+    parts: { morning: 1, evening: 0.5 },
+    way: { id: 'PO' },
+    period: { id: 'D' },
+    pocetBaleni: 1,
+  });
+  expect(Object.keys(output ?? {})).not.toContain('repeatCount'); // the section keeps its own
+
+  void openDialog(MedicationSchedule, modelOf({ ...tablets, schedule: value('', output) }));
+  await expect.element(page.getByLabelText('Večer')).toHaveValue('0,5');
+  expect(shown('Denná dávka')).toBe('1,5');
+});
+
+test.each([
+  ['one a week', { type: 'PEV1', parts: { morning: 1 }, period: { id: '1T' } }, '28', { repeatCount: 14, repeatAfter: 21 }],
+  ['one in 168 hours', { type: 'PEV2', hours: 168, unitsperhour: 1 }, '28', { repeatCount: 14, repeatAfter: 21 }],
+  ['two a day, a small package', { type: 'PEV1', parts: { morning: 2 } }, '2', { repeatCount: 183, repeatAfter: 2 }],
+  ['as the doctor says', { type: 'VAR', text: 'podľa INR' }, undefined, { repeatCount: 13, repeatAfter: 30 }],
+])('how long four tablets last, and the repeats: %s', async (_name, schedule, lasting, repeats) => {
+  await show(<p />);
+  const answer = openDialog(MedicationSchedule, modelOf({ ...tablets, schedule: value('', schedule) }));
+  await expect.element(page.getByLabelText('Obsah')).toHaveValue('4');
+  expect(shown('Vydrží na')).toBe(lasting);
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}');
+  expect((await answer).output).toMatchObject(repeats);
+});
+
+test('letters held with Alt choose the type; without doses the doctor is asked again', async () => {
+  await show(<p />);
+  const answer = openDialog(MedicationSchedule, modelOf(tablets));
+  await expect.element(page.getByLabelText('Ráno')).toBeVisible();
+  await userEvent.keyboard('{Alt>}c{/Alt}');
+  await expect.element(page.getByLabelText('Každých ? hodín')).toHaveFocus();
+  await userEvent.keyboard('{Alt>}r{/Alt}');
+  await expect.element(page.getByLabelText('Voľný text')).toHaveFocus();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(page.getByText('Ste si istý')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('Ste si istý')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await page.getByRole('button', { name: 'Potvrdiť', exact: true }).last().click();
+  expect((await answer).output).toMatchObject({ type: 'ROZ', intervaldavkovania: '!interval' });
+});
+
+test.each([
+  ['no recommendation', {}, 12, '05.03.27'],
+  ['one that is over', { untilDate: value('', { value: '2026-01-31T12:00:00Z' }) }, 12, '05.03.27'],
+  ['one for a few days', { untilDate: value('', { value: '2026-03-10T12:00:00Z' }) }, 1, '10.03.26'],
+  ['one for years', { untilDate: value('', { value: '2028-03-10T12:00:00Z' }) }, 12, '04.03.27'],
+])('a medical aid with %s is prescribed at least once', async (_name, recommendation, repeatCount, until) => {
+  await show(<p />);
+  const answer = openDialog(PomockaRepetetur, modelOf({ id: value('Barla'), ...recommendation }));
+  await expect.element(page.getByLabelText('predpisovať do')).toHaveValue(until.replace(/(..)$/, '20$1'));
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  const { output } = (await answer) as { output: { repeatAfter: number } };
+  expect(output).toMatchObject({ repeatCount });
+  expect(output.repeatAfter).toBeGreaterThanOrEqual(0);
+});
