@@ -5,6 +5,7 @@ import type { HrDocument } from 'shared/records';
 import { templateTransforms } from '#libs/expression-transforms';
 import { buildRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
+import { withOrdinaryBlanks } from '#libs/template-markers';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import {
   selCurrentPatient,
@@ -38,8 +39,7 @@ function makeEvaluator(context: object) {
 export async function evaluate(expression: string, context: object): Promise<unknown> {
   const evaluator = evaluatorOf.get(context) ?? makeEvaluator(context);
   evaluatorOf.set(context, evaluator);
-  // Editors write blanks that no expression knows.
-  return evaluator.createExpression(expression.replace(/[\u200b\ufeff]/g, '').replaceAll('\u00a0', ' ')).eval(context);
+  return evaluator.createExpression(withOrdinaryBlanks(expression)).eval(context);
 }
 
 /** What expressions know while a patient is open: the names of `getContext`, and some for short. */

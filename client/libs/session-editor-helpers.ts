@@ -30,6 +30,8 @@ const typeOf = (code: unknown): Section | undefined => getVeskSections().find((s
 
 // --- References to code lists ---------------------------------------------------------------------------------------
 
+/** A template's text that is still to be worked out. */
+const MARKED = '{{';
 const INVALID = 'Sekcia odkazuje na neplatný záznam v číselníku';
 const DIAGNOSES = 'diagnoza';
 
@@ -112,7 +114,9 @@ export async function patchHistorySections(
     return new Map(
       Object.entries(record.value).flatMap(([name, stored]) => {
         const field = type?.fields.find((each) => each.name === name);
-        return type && isCoded(field) && stored.value ? [[name, referenceOf(type, field, stored, searchFallbacks)] as const] : [];
+        return type && isCoded(field) && stored.value && !stored.value.includes(MARKED)
+          ? [[name, referenceOf(type, field, stored, searchFallbacks)] as const]
+          : [];
       }),
     );
   });
@@ -149,6 +153,24 @@ export async function templateToHtml({ data, content = '' }: Template, editor: E
   const types = getVeskSectionsForTemplates(editor.options.sections).map((type) => type.clone().setEditor(editor).setForEditor(true));
   const records = await patchHistorySections(JSONToSectionsArray(data));
   return records.map((record) => JSONSectionToHtml(undefined, record, undefined, types) ?? '').join('');
+}
+
+/**
+ * The codes that a template has worked out for a section are looked up as if they had been picked. `original` is the section as
+ * the template has it.
+ */
+export async function lookUpCodes(html: string, original: string): Promise<string> {
+  const [before] = JSONToSectionsArray(dekurzToJSON(original));
+  const [record] = JSONToSectionsArray(dekurzToJSON(html));
+  const fields = record && typeOf(record.props.type)?.fields.filter(isCoded);
+  const made = (fields ?? []).filter(({ name }) => before?.value[name]?.value.includes(MARKED) && record?.value[name]?.value);
+  if (!record || made.length === 0) return html;
+  const coded = made.map(({ name }): [string, StoredFieldValue] => {
+    const value = record.value[name]?.value ?? '';
+    return [name, { value, props: /^\s*\[/.test(value) ? {} : { id: htmlToText(value).trim() } }];
+  });
+  const [patched = record] = await patchHistorySections([{ ...record, value: { ...record.value, ...Object.fromEntries(coded) } }]);
+  return JSONSectionToHtml(undefined, patched) ?? html;
 }
 
 type Config = SectionConfig | DekurzSectionRecord | { readonly json: DekurzSectionRecord };

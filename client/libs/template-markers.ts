@@ -10,11 +10,11 @@ export const MARKER = /\{\{(.*?)\}\}/gs;
 export const unescapeHtml = (html: string | null | undefined, keepsLines = false): string =>
   parseMarkup(keepsLines ? (html ?? '').replace(/<br\s*\/?>/gi, '\n') : (html ?? '')).textContent ?? '';
 
+/** Editors write blanks that neither expressions nor data know. */
+export const withOrdinaryBlanks = (text: string): string => text.replace(/[\u200b\ufeff]/g, '').replaceAll('\u00a0', ' ');
+
 /** What is written in a marker. */
-export const insideOf = (html: string): string =>
-  unescapeHtml(html)
-    .replace(/\u200b/g, '')
-    .trim();
+export const insideOf = (html: string): string => withOrdinaryBlanks(unescapeHtml(html)).trim();
 
 /** The condition under which a template with this content is offered, for its `if`; an empty text when it always is. */
 export function offerConditionOf(html: string): string {

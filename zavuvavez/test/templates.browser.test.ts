@@ -148,12 +148,14 @@ describe('a shortcut before #', () => {
     expect([editor.read(), inserted]).toEqual(['t:bh#|', []]);
   });
 
-  test('with variables that nobody can work out nothing comes, and the user is told', async () => {
+  test('brings what the host works out of it; when that fails the user is told, and what he typed stays', async () => {
+    let parseTemplate = async (_html: string): Promise<string> => Promise.reject(new Error('no connection'));
+    Object.assign(editor.appData, { parseTemplate: (html: string) => parseTemplate(html) });
     await write();
     await userEvent.keyboard('prem#');
     await expect.poll(() => messages).toHaveLength(1);
     expect([editor.read(), inserted]).toEqual(['t:prem#|', []]);
-    Object.assign(editor.appData, { parseTemplate: async (html: string) => html.replace('{{p.vek}}', '40') });
+    parseTemplate = async (html) => html.replace('{{p.vek}}', '40');
     await userEvent.keyboard('{Backspace}#');
     await expect.poll(() => editor.read()).toBe('o:|vek 40');
   });
@@ -204,7 +206,8 @@ test('the sections of a template come one after the other', async () => {
   expect(editor.el.querySelector('.editor-info')).toBeNull();
 });
 
-test('what a template gives for the patient can be taken to other programs; one with variables is refused', async () => {
+test('what a template gives for the patient can be taken to other programs', async () => {
+  Object.assign(editor.appData, { parseTemplate: async (html: string) => html.replace('{{p.vek}}', '40') });
   await write();
   const given: string[] = [];
   editor.el.addEventListener('multi-editor:set-template-content-to-clipboard', (event) =>
@@ -212,6 +215,6 @@ test('what a template gives for the patient can be taken to other programs; one 
   );
   for (const template of ['open', 'own'])
     await runEditorAction(editor, { action: 'template_to_clipboard', data: { template, isTemplateId: true } });
-  expect(given).toEqual([expect.stringMatching(/bolí hrdlo.*pokoj/)]);
-  expect([messages.length, editor.read()]).toEqual([1, 't:|']);
+  expect(given).toEqual([expect.stringContaining('vek 40'), expect.stringMatching(/bolí hrdlo.*pokoj/)]);
+  expect(editor.read()).toBe('t:|');
 });

@@ -9,7 +9,7 @@ import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from '#reduce
 import { selCurrentPatient, selCurrentPatientSummary } from '#reducers/patient';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
 import { postSequence } from '#sagas/apis/md-doklad';
-import { getTemplateIndex, templatesRepo } from '#sagas/apis/templates';
+import { getTemplateIndex, parseTemplateContent, templatesRepo } from '#sagas/apis/templates';
 import { textsRepo } from '#sagas/apis/texts';
 
 /** Takes the next number of a series for the day of the entry. */
@@ -42,6 +42,7 @@ export const entryAppData: NonNullable<EditorServices['appData']> = {
   patientModel: () => patientDataModel.values,
   templates: () => templatesRepo,
   templateIndex: getTemplateIndex,
+  parseTemplate: parseTemplateContent,
   textsRepo: () => textsRepo,
   currentUser: () => selCurrentUser(globalState()),
   currentUserIdentity: () => selCurrentUserIdentity(globalState()),

@@ -23,6 +23,7 @@ import {
   sendUnsent,
 } from '#libs/replica';
 import { dispatch, globalState } from '#libs/store';
+import { TemplateParser } from '#libs/template-parser';
 import { selCurrentUser, selInstallation } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';
@@ -479,3 +480,8 @@ export const templatesRepo = {
   search,
   isRemoteSyncCompleted,
 };
+
+const parser = new TemplateParser(templatesRepo);
+
+/** What a template's content, as markup, gives for the open patient. */
+export const parseTemplateContent: TemplateParser['parse'] = (content, template, editor) => parser.parse(content, template, editor);

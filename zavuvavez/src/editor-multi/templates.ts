@@ -56,25 +56,12 @@ const load = async (editor: EditorMultiCtl, which: Template | string): Promise<T
 export const storedContent = (editor: EditorMultiCtl, { data, content = '' }: Template): string =>
   data ? JSONToDekurz(data, editor.options.sections) : content;
 
-const VARIABLE = /\{\{|<section[^>]* data-type="(?:premenna|vlozit)"/;
-
 type Expand = (html: string, template: Template, editor: EditorMultiCtl) => Promise<string> | null;
 
-/**
- * The template's sections for the open patient, its codes up to date. Where the host can't work out variables, a template that has
- * some gives nothing: unfinished text must not get into a record.
- */
-export async function getTemplateContent(editor: EditorMultiCtl, template: Template): Promise<string | undefined> {
+/** The template's sections as the host works them out for the open patient, its codes up to date. */
+export async function getTemplateContent(editor: EditorMultiCtl, template: Template): Promise<string> {
   const html = (await editor.injected.templateToHtml?.(template, editor)) ?? storedContent(editor, template);
-  const expanded = await (editor.getAppData('parseTemplate') as Expand)(html, template, editor);
-  if (expanded !== null || !VARIABLE.test(html)) return expanded ?? html;
-  editor.uiMessage({
-    id: 'template_has_variables',
-    text: 'Vzor nebol vložený, pretože obsahuje premenné, ktoré program zatiaľ nevie doplniť.',
-    severity: 5,
-    autoremove: 10_000,
-  });
-  return undefined;
+  return (await (editor.getAppData('parseTemplate') as Expand)(html, template, editor)) ?? html;
 }
 
 /**
@@ -109,6 +96,7 @@ export async function insertTemplate(
     return true;
   } catch (error) {
     console.error('the template can not be inserted', error);
+    editor.uiMessage({ id: 'template_not_inserted', text: 'Vzor sa nepodarilo vložiť. Skúste to znova.', severity: 5, autoremove: 10_000 });
     return false;
   } finally {
     editor.busyOff();
