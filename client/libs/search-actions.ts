@@ -1,5 +1,5 @@
 import type { UserAction } from '#libs/user-action';
-import { sagaPrintMultiDialog } from '#reducers/app';
+import { type MultiPrintRequest, sagaPrintMultiDialog } from '#reducers/app';
 import { sagaSearchEmit } from '#reducers/search';
 
 /** The row of a menu that runs what a class of search results offers, by its id. */
@@ -57,16 +57,8 @@ export const singlePrintAction = ({ printId, label, runTo, presetToUse, config }
   },
 });
 
-interface MultiPrint {
-  readonly prints?: readonly unknown[];
-  readonly label: string;
-  readonly presetToUse?: string;
-  readonly query?: string;
-  readonly exclude?: readonly unknown[];
-}
-
 /** Lets the user choose from several prints. */
-export const multiPrintAction = ({ prints, label, presetToUse, query, exclude }: MultiPrint): PrintAction => ({
+export const multiPrintAction = ({ prints, label, presetToUse, query, exclude }: MultiPrintRequest): PrintAction => ({
   label,
   icon: 'print',
   redux: { action: sagaPrintMultiDialog.type, data: { prints, label, presetToUse, query, exclude } },

@@ -169,7 +169,17 @@ export const sagaRedrawHrHistory = action<{ readonly dbgRef?: unknown } | undefi
 export const sagaUzavierkaPrint = action<unknown>('SAGA_UZAVIERKA_PRINT');
 export const sagaUzavierkaView = action<unknown>('SAGA_UZAVIERKA_VIEW');
 export const sagaUzavierkaKill = action<unknown>('SAGA_UZAVIERKA_KILL');
-export const sagaPrintMultiDialog = action<unknown>('SAGA_PRINT_MULTI_DIALOG');
+/** Several prints to choose from: those with the ids, or those that a search finds. */
+export interface MultiPrintRequest {
+  readonly label: string;
+  readonly prints?: readonly string[] | undefined;
+  readonly query?: string | undefined;
+  /** Ids of prints that are not to be offered. */
+  readonly exclude?: readonly string[] | undefined;
+  readonly autoprint?: boolean;
+  readonly presetToUse?: string | undefined;
+}
+export const sagaPrintMultiDialog = action<MultiPrintRequest>('SAGA_PRINT_MULTI_DIALOG');
 export const sagaViptelCall = action<unknown>('SAGA_VIPTEL_CALL');
 export const sagaMailmergeSend = action<unknown>('SAGA_MAILMERGE_SEND');
 export const sagaCopyToClipboard = action<{ readonly content?: string; readonly type?: string }>('SAGA_COPY_TO_CLIPBOARD');

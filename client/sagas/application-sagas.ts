@@ -21,6 +21,7 @@ import {
   SHOW_BARCODE_SCANNER,
   sagaHotkeyAction,
   sagaMetaAction,
+  sagaPrintMultiDialog,
   sagaRedrawHrHistory,
   sagaSaveFiles,
   sagaSetSpeedDialItems,
@@ -356,6 +357,10 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
   });
   yield* takeEach(sagaHotkeyAction, function* ({ payload: { action } }) {
     if (action === SHOW_BARCODE_SCANNER) yield* call(searchByBarcode);
+  });
+  yield* takeEach(sagaPrintMultiDialog, function* ({ payload }) {
+    const { openMultiPrint } = yield* call(() => import('#sagas/apis/prints/multi'));
+    yield* call(openMultiPrint, payload);
   });
   yield* takeEach(sagaSaveFiles, workSaveFiles);
   yield* fork(() => debounceWorkerLeading(sagaRedrawHrHistory, workRedrawHrHistory, undefined, config.debounce.sagaRedrawHrHistory));

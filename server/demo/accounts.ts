@@ -6,7 +6,7 @@ const group = (data: string) => ({ type: 'group', data });
 
 /** What Ctrl with a digit brings into an entry. */
 const editorSections = {
-  ...{ 1: 'vd', 2: 'vv', 3: 'r', 4: 'vl' },
+  ...{ 0: group('printX'), 1: 'vd', 2: 'vv', 3: 'r', 4: 'vl' },
   ...{ 5: group('lieky'), 6: group('dekurzy'), 7: group('ziadanky'), 8: group('pn'), 9: group('tlaciva') },
 };
 

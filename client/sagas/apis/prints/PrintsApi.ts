@@ -97,6 +97,11 @@ export class PrintsApi {
     return (type ?? reportTypes.tlac) === reportTypes.tlac;
   }
 
+  /** Brings the print's stored settings in order before it is offered with a named set of them. */
+  async invokeConfiguration(item: PrintItem, preset?: string): Promise<unknown> {
+    return item._getConfigurator?.(item).loadValue(preset);
+  }
+
   /** Asked at every letter: everything that tests need is collected once. With "*" also those come that say why they can't be used. */
   async search({ words: given, hints }: PrintQuery, { hrId }: { readonly hrId?: string | undefined } = {}): Promise<PrintResult> {
     const data = await currentDataForPrint(true, hints.hrId?.val ?? hrId ?? null, true);

@@ -218,16 +218,16 @@ async function askForm(item: PrintItem, data: Options, step?: LifeCycle): Promis
 
 async function show(item: PrintItem, data: Options, options: Options): Promise<void> {
   const { payloadSlim = {}, displayName, printWindowWidth, printWindowOptions, autoPrint, _followParams } = item;
-  const isAutoPrint = _followParams?.autoprint === true || autoPrint === true;
-  // Whoever wants a hidden window wants its PDF: no paper may come out of it.
-  const isHidden = printWindowOptions?.visible === false;
+  const isAutoPrint = _followParams?.autoprint ?? autoPrint === true;
+  // Whoever wants to look first, or a hidden window for its PDF, wants no paper.
+  const isQuiet = _followParams?.autoprint === false || printWindowOptions?.visible === false;
   let print = {
     ...payloadSlim,
     printTitle: displayName || 'print',
     printWindowWidth,
     data,
     // Without it the form's own settings count.
-    ...((isAutoPrint || isHidden) && { autoPrint: !isHidden }),
+    ...((isAutoPrint || isQuiet) && { autoPrint: !isQuiet }),
     currentGlobalProfile: globalState().app.activePrintProfile,
     printerProfile: printerProfileFor(item),
   } as unknown as QvPrint;
@@ -326,7 +326,7 @@ export async function executeWithSetup(actions: Actions, chosen: Chosen, given: 
       ...item,
       forceSetup: false,
       // What the settings began with is in them now, as the user left it.
-      _followParams: { ...(autoprint && { autoprint }), ...result._followParams },
+      _followParams: { ...(autoprint !== undefined && { autoprint }), ...result._followParams },
       _printerProfile: result.opts?.printerProfile ?? false,
     };
     await action.callback([run], { focusedIndex: chosen.focusedIndex });
