@@ -14,7 +14,7 @@ import { goOnAtEnd } from './editor-multi/entry-end.ts';
 import * as evaluation from './editor-multi/evaluation.ts';
 import { attachEvents } from './editor-multi/events.ts';
 import { EntryHistory } from './editor-multi/history.ts';
-import { type InsertOptions, insertHtml, insertSectionsFromHistory } from './editor-multi/insert-html.ts';
+import { type HistoryOptions, type InsertOptions, insertHtml, insertSectionsFromHistory } from './editor-multi/insert-html.ts';
 import { EditorKeyHandler } from './editor-multi/key-handler.ts';
 import * as operations from './editor-multi/operations.ts';
 import { pasteHtml } from './editor-multi/paste-html.ts';
@@ -261,6 +261,12 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
   }
   asOneStep<T>(run: () => T): T {
     return this.undoManager.asOneStep(run);
+  }
+  continueStep(): <T>(run: () => T) => T {
+    return this.undoManager.continueStep();
+  }
+  amendStep(section: HTMLElement): void {
+    this.undoManager.amendStep(section);
   }
   /** What was done so far can't be undone any more. */
   resetUndoManager(): void {
@@ -511,7 +517,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     records: readonly DekurzSectionRecord[],
     position?: InsertPosition,
     section?: Element,
-    options?: InsertOptions,
+    options?: HistoryOptions,
   ): Promise<HTMLElement[]> {
     return insertSectionsFromHistory(this, records, position, section, options);
   }

@@ -43,8 +43,14 @@ export interface EntryEditor {
   /** Key combination → what the editor does on it. */
   getHotkeys(): Readonly<Record<string, { readonly caption?: string; readonly action?: unknown } | undefined>>;
   toJSON(): DekurzJSON;
+  /** While a step is undone or redone nobody has changed anything. */
+  readonly undoManager: { readonly isExecuting: boolean };
   /** Whatever is done within can be undone as one step. */
   asOneStep<T>(run: () => T): T;
+  /** The same for what follows late from the last step: both go back together, unless others have come between. */
+  continueStep(): <T>(run: () => T) => T;
+  /** What a section says now follows from the last step, and goes back with it. */
+  amendStep(section: HTMLElement): void;
 
   _getNextSectionId(): number;
   getNextTrackId(): number;
@@ -90,7 +96,7 @@ export interface EntryEditor {
     position?: InsertPosition,
     section?: Element,
     options?: Readonly<Record<string, unknown>>,
-  ): Promise<unknown>;
+  ): Promise<readonly HTMLElement[]>;
   insertTemplate(template: object, position?: InsertPosition, section?: Element): unknown;
   insertTemplateAsText(template: object): void;
   setContinueWithVzor(template: object | false): void;

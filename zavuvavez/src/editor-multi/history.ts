@@ -18,9 +18,9 @@ interface Caret {
 
 /** The entry after a change. Sections that didn't change share their text with the snapshot before. */
 interface Snapshot extends UndoCommand {
-  readonly sections: readonly string[];
+  sections: readonly string[];
   /** Where the caret stood before the change and after it. */
-  readonly before: Caret | undefined;
+  before: Caret | undefined;
   readonly after: Caret | undefined;
 }
 
@@ -104,6 +104,30 @@ export class EntryHistory extends UndoManager<Snapshot> {
     }
   }
 
+  /** What is run by the function that this answers belongs to the step that is the last one now, if it still is by then. */
+  continueStep(): <T>(run: () => T) => T {
+    this.record();
+    const begun = this.commands[this.index];
+    return (run) => {
+      const result = this.asOneStep(run);
+      const last = this.commands[this.index];
+      const isNext = begun !== undefined && begun !== last && this.commands[this.index - 1] === begun;
+      if (!last || !isNext || this.index < 2) return result;
+      last.before = begun.before;
+      this.commands.splice(this.index - 1, 1);
+      this.index--;
+      return result;
+    };
+  }
+  /** Steps that were undone can still be redone. */
+  amendStep(section: Element): void {
+    this.settle();
+    const last = this.commands[this.index];
+    const { children } = this.editor.elEdit;
+    const place = Array.prototype.indexOf.call(children, section);
+    if (last && place >= 0 && last.sections.length === children.length) last.sections = last.sections.with(place, section.outerHTML);
+  }
+
   /** Records what was typed. */
   private settle(): void {
     if (this.due === undefined) return;
@@ -123,7 +147,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
         const previous = this.commands[this.index - 1];
         if (previous) this.restore(previous.sections, snapshot.before ?? previous.after);
       },
-      redo: () => this.restore(sections, snapshot.after),
+      redo: () => this.restore(snapshot.sections, snapshot.after),
     };
     this.add(snapshot, grows && this.index > 0);
   }

@@ -80,6 +80,15 @@ export class FieldHtml extends Field {
     return closed;
   }
 
+  /** Puts another text there, which nobody has typed. */
+  protected _rewrite(html: string): void {
+    const { node } = this;
+    if (!node) return;
+    this.setText(html);
+    if (this._entered?.element === node) this._entered = { element: node, lent: endWithBreak(node) };
+    this._initialValue = writeInner(node);
+  }
+
   private _offerTextFormats(): void {
     const { editor } = this;
     const selection = getSelection();
