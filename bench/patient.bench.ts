@@ -122,6 +122,31 @@ async function writeSections(page: Page, count: number): Promise<void> {
   }
 }
 
+/** Twenty lines, of which fifteen name two performances. */
+const LINES = Array.from({ length: 20 }, (_none, line) => (line < 15 ? 'i10.90 60 62' : 'i10.90 60'));
+const REPORTED = LINES.join(' ').split(' ').length;
+
+/** From leaving the lines until all that they name stands in the entry, with what looking up the codes took. */
+async function leaveLines(page: Page): Promise<{ readonly time: number; readonly asked: number }> {
+  await page.keyboard.type('vyk.');
+  for (const line of LINES) {
+    await page.keyboard.insertText(line);
+    await page.keyboard.press('Enter');
+  }
+  await page.evaluate(() => performance.clearResourceTimings());
+  await mark(page, 'keydown');
+  await page.keyboard.press('Tab');
+  const isThere = (count: number) =>
+    document.querySelectorAll('.session-view .dekurz .group-child').length === count &&
+    performance.now() - (performance.getEntriesByName('began').at(-1)?.startTime ?? 0);
+  const time = Number(await (await page.waitForFunction(isThere, REPORTED)).jsonValue());
+  const asked = await page.evaluate(() => {
+    const requests = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/codesystem/'));
+    return Math.max(0, ...requests.map(({ duration }) => duration));
+  });
+  return { time, asked };
+}
+
 const milliseconds = (times: readonly number[]) => `${median(times).toFixed(0)} ms`;
 
 export const rows: readonly BenchRow[] = [
@@ -162,6 +187,22 @@ export const rows: readonly BenchRow[] = [
         return {
           value: milliseconds(runs.map(({ time }) => time)),
           baseline: `${milliseconds(runs.map(({ text }) => text))} the same HTML set as text`,
+        };
+      }),
+  },
+  {
+    name: `leaving a text of ${LINES.length} lines that name ${REPORTED} diagnoses and performances`,
+    goal: '200 ms',
+    run: () =>
+      inProgram(async (page) => {
+        const runs: Awaited<ReturnType<typeof leaveLines>>[] = [];
+        for (const letters of ['hor', 'nov', 'kov']) {
+          await openPatient(page, letters);
+          runs.push(await leaveLines(page));
+        }
+        return {
+          value: milliseconds(runs.map(({ time }) => time)),
+          baseline: `${milliseconds(runs.map(({ asked }) => asked))} looking up the codes`,
         };
       }),
   },

@@ -1,5 +1,5 @@
 import type { CDPSession, Page } from 'playwright-core';
-import { withPage } from './in-page.ts';
+import { measureInPage, withPage } from './in-page.ts';
 
 const TEXT = 'pacient udava bolest hlavy a teplotu 38,5 stupna. ';
 const LETTERS = 200;
@@ -55,5 +55,13 @@ export const rows = [
         const toolkit = await type(page, 'openToolkit');
         return { value: show(editor), baseline: `${show(bare)} bare element, ${show(toolkit)} ProseMirror` };
       }),
+  },
+  {
+    name: 'leaving a field of the longest form in an entry of 60 sections',
+    goal: '16 ms',
+    run: async () => {
+      const { left, moved } = await measureInPage<{ left: number; moved: number }>('forms.page.ts');
+      return { value: `${left.toFixed(1)} ms`, baseline: `${moved.toFixed(1)} ms when nothing was written there` };
+    },
   },
 ];

@@ -33,7 +33,13 @@ beforeEach(() => {
 afterEach(() => editor.remove());
 
 const linesIn = ({ innerHTML }: HTMLElement) => innerHTML.replaceAll('&nbsp;', ' ').replaceAll('<br>', '\n');
-const settle = () => new Promise((resolve) => setTimeout(resolve, 40));
+/** Until the lines have become sections, and what follows from that is done. */
+async function settle() {
+  const next = () => new Promise((resolve) => setTimeout(resolve, 10));
+  await next();
+  while (editor.ignoreChildrenChange) await next();
+  for (let turn = 0; turn < 3; turn++) await next();
+}
 /** The members as they would be reported, such as "M54.00 503 62/2". */
 const members = () =>
   [...editor.elEdit.querySelectorAll<HTMLElement>('section.group-child')]
