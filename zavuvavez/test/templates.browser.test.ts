@@ -206,15 +206,13 @@ test('the sections of a template come one after the other', async () => {
   expect(editor.el.querySelector('.editor-info')).toBeNull();
 });
 
-test('what a template gives for the patient can be taken to other programs', async () => {
+test.each(['clipboard', 'print'])('what a template gives for the patient can be taken elsewhere: %s', async (place) => {
   Object.assign(editor.appData, { parseTemplate: async (html: string) => html.replace('{{p.vek}}', '40') });
   await write();
   const given: string[] = [];
-  editor.el.addEventListener('multi-editor:set-template-content-to-clipboard', (event) =>
-    given.push((event as CustomEvent<string>).detail),
-  );
+  editor.el.addEventListener(`multi-editor:set-template-content-to-${place}`, (event) => given.push((event as CustomEvent<string>).detail));
   for (const template of ['open', 'own'])
-    await runEditorAction(editor, { action: 'template_to_clipboard', data: { template, isTemplateId: true } });
+    await runEditorAction(editor, { action: `template_to_${place}`, data: { template, isTemplateId: true } });
   expect(given).toEqual([expect.stringContaining('vek 40'), expect.stringMatching(/bolí hrdlo.*pokoj/)]);
   expect(editor.read()).toBe('t:|');
 });

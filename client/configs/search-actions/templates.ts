@@ -1,6 +1,6 @@
 import { propsOf } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
-import { closeSearchBar, idOf, type SearchActions, searchAgain, searchFor } from '#configs/search-actions/base';
+import { closeSearchBar, idOf, type ResultAction, type SearchActions, searchAgain, searchFor } from '#configs/search-actions/base';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { globalState } from '#libs/store';
@@ -23,6 +23,16 @@ async function removeTemplates(ids: readonly string[]): Promise<void> {
 }
 
 const SELECTED_TEMPLATES = 'Ste si istý, že chcete zmazať vybrané vzory?';
+
+/** The entry that is being written fills the template in. */
+const forEditor = (look: Pick<ResultAction, 'label' | 'icon'>, action: string): ResultAction => ({
+  ...look,
+  isAvailable: () => selRouteName(globalState()) === 'patient' && selSeesSessionEditor(globalState()),
+  callback: ([item]) => {
+    closeSearchBar();
+    eventAggregator.publish('editor_field_action', { data: { action, data: { template: String(idOf(item)), isTemplateId: true } } });
+  },
+});
 
 /** Templates of entries, and masks of the history. */
 export const templates: SearchActions = {
@@ -67,16 +77,8 @@ export const templates: SearchActions = {
         isAvailable: (_items, { token }) => Boolean(token),
         callback: ([item], { token }) => eventAggregator.publish('search_result_action', { action: 'continue_with_vzor', token, item }),
       },
-      {
-        label: 'do pamäťovej schránky',
-        icon: 'archive',
-        isAvailable: () => selRouteName(globalState()) === 'patient' && selSeesSessionEditor(globalState()),
-        callback: ([item]) => {
-          closeSearchBar();
-          const template = { template: String(idOf(item)), isTemplateId: true };
-          eventAggregator.publish('editor_field_action', { data: { action: 'template_to_clipboard', data: template } });
-        },
-      },
+      forEditor({ label: 'do pamäťovej schránky', icon: 'archive' }, 'template_to_clipboard'),
+      forEditor({ label: 'vytlačiť', icon: 'print' }, 'template_to_print'),
     ],
     maska: [
       {

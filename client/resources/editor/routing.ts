@@ -20,13 +20,14 @@ import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
-import { selCurrentPatientId, serCreateVzor } from '#reducers/patient';
+import { selCurrentPatientId, selCurrentPatientSessionId, serCreateVzor } from '#reducers/patient';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, selSearchIsOpen } from '#reducers/search';
 import { toolboxShow } from '#reducers/toolbox';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
 import { runSectionAction } from '#resources/editor/section-actions';
 import { type WizardModel, wizards } from '#resources/editor/wizards';
+import { currentDataForPrint } from '#resources/models/print-data';
 import { dialogActive, openDialog } from '#services/dialogs';
 
 type Emit = NonNullable<Parameters<typeof sagaSearchEmit>[0]>;
@@ -52,6 +53,18 @@ function copyContent(content: string): void {
   const data = dekurzToJSON(content);
   copyToClipboard(JSONToDekurz0(data), 'text/html', dekurzToLines(data));
   dispatch(redAddUiMessage({ text: 'Obsah vzoru bol skopírovaný do pamäťovej schránky', severity: 1, autoremove: 4000 }));
+}
+
+/** On the form of a whole entry, in place of what is in the open one. */
+async function printContent(content: string): Promise<void> {
+  const { reportPrintFailure, openPrintWindow } = await import('#sagas/apis/prints/execute');
+  const printTitle = 'Vzor';
+  try {
+    const { s, ...given } = await currentDataForPrint(true, selCurrentPatientSessionId(globalState()));
+    if (s) openPrintWindow({ src: 'opis', printTitle, data: { ...given, s: { ...s, content, data: dekurzToJSON(content) } } });
+  } catch (error) {
+    await reportPrintFailure(printTitle, error);
+  }
 }
 
 /** The number is written as its series writes it, unless another one stands there by then. */
@@ -118,6 +131,7 @@ export class EditorRouting {
       copyContent(html);
       this.#takeFocusBack();
     });
+    on<string>('set-template-content-to-print', printContent);
 
     const hear = <E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void) =>
       signal.addEventListener('abort', eventAggregator.subscribe(event, listener));

@@ -103,13 +103,13 @@ async function templateToEditor(editor: EditorMultiCtl, request: TemplateRequest
   if (template && isSameEntry()) await editor.insertTemplate(template, request.options?.append ? 'last' : undefined);
 }
 
-/** The host puts what the template gives for the open patient on the clipboard, to be used in other programs. */
-async function templateToClipboard(editor: EditorMultiCtl, request: TemplateRequest): Promise<void> {
+/** What the template gives for the open patient goes to the host. */
+const handOver = (event: string) => async (editor: EditorMultiCtl, request: TemplateRequest) => {
   const isSameEntry = editor.rememberEntry();
   const template = await loadTemplate(editor, request);
   const html = template && (await getTemplateContent(editor, template));
-  if (html && isSameEntry()) raise(editor, 'set-template-content-to-clipboard', html);
-}
+  if (html && isSameEntry()) raise(editor, event, html);
+};
 
 /** Whoever was writing goes on there. */
 const writeOn = async (editor: EditorMultiCtl): Promise<void> => focusEnd(editor);
@@ -118,7 +118,9 @@ const actions: Readonly<Record<string, (editor: EditorMultiCtl, data: never) => 
   appendSection,
   applyDekurz,
   templateToEditor,
-  templateToClipboard,
+  /** To be used in other programs. */
+  templateToClipboard: handOver('set-template-content-to-clipboard'),
+  templateToPrint: handOver('set-template-content-to-print'),
   writeOn,
 };
 
