@@ -13,6 +13,7 @@ import {
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
+  selPlace,
   selSeesReportingEditor,
   selSeesSessionEditor,
   serHrAlterOnMd,
@@ -155,12 +156,14 @@ const FORCED = 'Chcete skutočne uzatvoriť dekurz aj keď externé systémy hl�
 /** Closes the current entry; one that was closed already and opened again is only left. */
 export async function cbCloseDekurz(force = false, notEVysetrenie = false, onlyRunPlugins = false): Promise<void> {
   const askedAt = performance.now();
+  const { patientId, sessionId } = selPlace(globalState());
+  const place = { patientId, sessionId };
   flushEditors();
   const { sessionDataModel } = await import('#resources/models/live'); // the start page does without them
   const { simpleConfirmDialog } = await import('#libs/dialogs');
-  if (!testHrState(sessionDataModel.values.state, hrStates.open)) dispatch(serSessionCloseAlreadyClosed(true));
+  if (!testHrState(sessionDataModel.values.state, hrStates.open)) dispatch({ ...serSessionCloseAlreadyClosed(true), place });
   else if (!force || notEVysetrenie || (await simpleConfirmDialog(FORCED)))
-    dispatch(serSessionClose({ notEVysetrenie, onlyRunPlugins, force, askedAt }));
+    dispatch({ ...serSessionClose({ notEVysetrenie, onlyRunPlugins, force, askedAt }), place });
 }
 
 /** Hands the entry as it is to the national examination records, to be gone on with there. */
@@ -203,11 +206,12 @@ export const createCbAlterSectionPriorityBulk = (
     onAllHrs,
   });
 
-/** Cancels prescriptions that were sent: what says so stands in today's entry. */
-export const createCbInsertXR =
-  (barcodes: unknown): Callback =>
-  () =>
-    dispatch(serHrAppendXr({ barcodes: barcodes as Parameters<typeof serHrAppendXr>[0]['barcodes'] }));
+/** Cancels prescriptions that were sent: what says so stands in today's entry of the patient who is open now. */
+export function createCbInsertXR(barcodes: unknown): Callback {
+  const { patientId } = selPlace(globalState());
+  const action = serHrAppendXr({ barcodes: barcodes as Parameters<typeof serHrAppendXr>[0]['barcodes'] });
+  return () => dispatch({ ...action, place: { patientId } });
+}
 
 /** Marks an entry as deleted. One that only this page has is none of the server's. */
 export const createCbHrDelete = (payload: unknown, hrId: string, sectionId?: SectionId): Callback =>

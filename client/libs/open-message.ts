@@ -5,9 +5,10 @@ import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { sendToServer } from '#libs/send-to-server';
-import { dispatch } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { sagaMetaAction } from '#reducers/app';
 import { isGrid, sagaHandleDownload } from '#reducers/messages';
+import { selPlace } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { openDialog } from '#services/dialogs';
 
@@ -115,9 +116,14 @@ async function openForm(name: string, action: MessageAction): Promise<void> {
   if (loaded) await openDialog(loaded[forms[name as keyof typeof forms]], action);
 }
 
+/** What works on the entry that is open. */
+const CHANGES_ENTRY = /^(SER|SAGA)_(SESSION|HR|REPORTING)_/;
+
 /** Does what a message, its dialog or a button of the message bar offers. */
 export async function executeMessageAction(action: MessageAction): Promise<void> {
   const { code, payload = {}, redux } = action;
+  const { patientId, sessionId } = selPlace(globalState());
+  const place = { patientId: action.patient ?? patientId, sessionId: action.session ?? sessionId };
   const { _input, _confirm } = payload;
   if (_input) return openForm(String(_input), action);
   if (code === 'search') return createCbDispatchSearch('', { follow: false, ...payload })();
@@ -126,7 +132,7 @@ export async function executeMessageAction(action: MessageAction): Promise<void>
     if (wasCancelled) return;
   }
   if (code === '_openMessage') openMessage(payload.message as UiMessage, undefined, payload.mode);
-  else if (redux) dispatch(sagaMetaAction({ type: code, payload: { ...payload } }));
+  else if (redux) dispatch({ ...sagaMetaAction({ type: code, payload: { ...payload } }), ...(CHANGES_ENTRY.test(code) && { place }) });
   else sendToServer(code, { ...payload });
 }
 

@@ -5,9 +5,18 @@ import type { StoreState } from '#reducers/index';
 // Freezing would walk through every loaded record; the types already keep readers from writing.
 setAutoFreeze(false);
 
+/** Whose record is open, and what of it. What isn't named may be anything. */
+export interface Place {
+  readonly patientId: string | null;
+  readonly sessionId?: string | null;
+  readonly reportingId?: string | null;
+}
+
 export interface Action<P = unknown> {
   readonly type: string;
   readonly payload: P;
+  /** What the user had before him when he asked for it: it is done there or not at all. */
+  readonly place?: Place;
 }
 
 export interface ActionCreator<P> {

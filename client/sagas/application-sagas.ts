@@ -352,8 +352,8 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
   yield* takeEach(cuLoaded, function* () {
     yield* call(loadDevices);
   });
-  yield* takeEach(sagaMetaAction, function* ({ payload: { type, payload } }) {
-    yield* put({ type, payload });
+  yield* takeEach(sagaMetaAction, function* ({ payload: { type, payload }, place }) {
+    yield* put({ type, payload, ...(place && { place }) });
   });
   yield* takeEach(sagaHotkeyAction, function* ({ payload: { action } }) {
     if (action === SHOW_BARCODE_SCANNER) yield* call(searchByBarcode);

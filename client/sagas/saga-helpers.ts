@@ -7,6 +7,7 @@ import { actionChannel, call, cancel, delay, fork, put, take, takeEvery } from '
 import { environment } from '#configs/environment';
 import { noteAnswered } from '#libs/answered-actions';
 import { type Failure, type FailureDetails, isRefusedForGood, LOST_CONNECTION, LOST_LOGIN, normalizeError } from '#libs/errors';
+import { isStillOpen } from '#libs/place';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { blurEditors, pushEditorsToModel, uiStateToMd } from '#libs/view-models';
@@ -88,7 +89,7 @@ export function composeSerial(maps: readonly SerialMap[]): () => Generator<unkno
       function* runSerial(action) {
         const worker = workers.get(action.type);
         if (!worker) throw new Error(`unknown worker for serial saga "${action.type}"`);
-        yield* call(worker, action);
+        if (!action.place || isStillOpen(action.place)) yield* call(worker, action);
       },
     );
 }

@@ -230,6 +230,8 @@ export interface MessageAction {
   readonly id?: string;
   /** Whom its message concerns; put in when the message comes. */
   readonly patient?: string;
+  /** The same of the entry. */
+  readonly session?: string;
 }
 
 /** A file that the user can take from a message. */

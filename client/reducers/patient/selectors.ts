@@ -13,6 +13,7 @@ import { isSessionActiveSomewhere } from '#reducers/patient/holds';
 import { sessionIsDeleted } from '#reducers/patient/listed-entries';
 import { findReportingKey, isAReportingMode, newestFirst } from '#reducers/patient/reducer';
 import type { HistoryMode, LogRecord, PatientBilance, ReportingRecord, SessionRecord } from '#reducers/patient/state';
+import type { Place } from '#reducers/slice';
 import { type Collection, emptyCollection } from '#reducers/slice-reducers-helpers';
 
 type PatientId = string | null | undefined;
@@ -29,6 +30,12 @@ export const selCurrentHistoryMode = ({ patient }: StoreState): HistoryMode =>
   patient.currentPatientMode === patientModes.MODE_COMMUNICATION ? historyModes.MODE_LOGS : patient.currentHistoryMode;
 export const selCurrentPatientSessionId = (state: StoreState) => state.patient.currentPatientSession;
 export const selCurrentPatientSessionReportingId = (state: StoreState) => state.patient.currentPatientSessionReporting;
+/** To be noted before a question or a request, whose answer may find somebody else open. */
+export const selPlace = (state: StoreState): Required<Place> => ({
+  patientId: selCurrentPatientId(state),
+  sessionId: selCurrentPatientSessionId(state),
+  reportingId: selCurrentPatientSessionReportingId(state),
+});
 
 /** Whether the patient page shows the entry's editor. */
 export const selSeesSessionEditor = (state: StoreState): boolean =>

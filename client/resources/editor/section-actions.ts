@@ -6,7 +6,7 @@ import { SectionRecept } from 'zavuvavez/sections/prescriptions';
 import { writeText } from 'zavuvavez/write-html';
 import { createCbAlterSectionPriorityBulk } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
-import { selCurrentPatient, serHrUpdateRecommendation } from '#reducers/patient';
+import { selCurrentPatient, selPlace, serHrUpdateRecommendation } from '#reducers/patient';
 import { PromptCustomPredpis } from '#resources/components/prompt/custom-item.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
 import { entryAppData } from '#resources/entry/app-data';
@@ -46,6 +46,7 @@ const recommendationOf = (section: DekurzSectionRecord | undefined): DekurzSecti
 
 /** One recommendation for several drugs and aids of the entry, on a page of its own. Whose line is taken away keeps its own. */
 const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) => {
+  const { patientId, sessionId } = selPlace(globalState());
   const data = ctl ? dekurzToJSON(ctl.getValue() ?? '') : {};
   const asked = data[code]?.find(({ id }) => String(id) === node.dataset.xId);
   const fields = new SectionRecept().fields.filter(({ name }) => RECOMMENDED.includes(name));
@@ -67,7 +68,7 @@ const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) =
   };
   const request = { title: 'Zmena odporúčania', sections, value, appData: entryAppData, disableInsertSection: true };
   const result = await SectionsEditor.open(request);
-  if (result?.output) dispatch(serHrUpdateRecommendation(result.output));
+  if (result?.output) dispatch({ ...serHrUpdateRecommendation(result.output), place: { patientId, sessionId } });
 };
 
 const runs = new Map<string, Run>([

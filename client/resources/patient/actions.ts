@@ -17,6 +17,7 @@ import {
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { labResultsAsText } from '#libs/lab-results';
 import { copyToClipboard } from '#libs/page-helpers';
+import { isStillOpen } from '#libs/place';
 import { dispatch, globalState } from '#libs/store';
 import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession, canHaveReporting } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
@@ -35,6 +36,7 @@ import {
   selCurrentPatientMode,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
+  selPlace,
   serDeleteHrs,
   serDevDeletePatient,
   serHrAppendLvsAsText,
@@ -113,8 +115,10 @@ function copyToNew({ patientId, summary, data = {} }: SessionRecord): void {
 function labResultsMenu({ data = {} }: SessionRecord): readonly ContextMenuItem[] {
   if (!data['b-lv']?.length) return [];
   const text = () => labResultsAsText(data, globalState());
+  const { patientId } = selPlace(globalState());
+  const insert = () => void dispatch({ ...serHrAppendLvsAsText({ data }), place: { patientId } });
   return [
-    { icon: 'list', label: 'Vložiť laboratorne vysledky ako text', callback: () => void dispatch(serHrAppendLvsAsText({ data })) },
+    { icon: 'list', label: 'Vložiť laboratorne vysledky ako text', callback: insert },
     { icon: 'archive', label: 'Vysledky ako text do pamäťovej schránky', callback: () => copyToClipboard(htmlToLines(text())) },
     {
       icon: 'text_format',
@@ -159,7 +163,8 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
 
 /** The accounting copy begins again with what the entry holds. */
 async function resetReporting(): Promise<void> {
-  if (!(await simpleConfirmDialog('Obsah výkazníctva bude prepísaný. Pokračovať?'))) return;
+  const place = selPlace(globalState());
+  if (!(await simpleConfirmDialog('Obsah výkazníctva bude prepísaný. Pokračovať?')) || !isStillOpen(place)) return;
   dispatch(sagaReportingReset());
   const state = globalState();
   const mode = selCurrentPatientMode(state);

@@ -124,6 +124,8 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
   );
   useLayoutEffect(() => bodies.start(), [bodies]);
   useEffect(() => (area.current ? followTooltips(area.current) : undefined), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a menu speaks of the patient at whose entry it was opened
+  useEffect(() => () => contextMenu.closeDropdown(), [patientId]);
 
   const focusEntry = (key?: string) => {
     const header = headerOf(key) ?? headerOf(focusedKey) ?? headerOf(currentKey ?? undefined) ?? headerOf(keys[0]);

@@ -41,6 +41,25 @@ test('a prescription is cancelled in an entry of today, and yesterday stays as i
   expect(page.entry()?.data?.xr?.[0]?.value.barcode?.value).toBe('123');
 });
 
+test('what was chosen at one patient reaches no other who was opened meanwhile', async () => {
+  const { page, patientId, yesterday, other } = await practice();
+  const { createCbInsertXR } = await import('../../libs/callback-repo.ts');
+  const { entryMenu } = await import('../../resources/patient/actions.ts');
+  const { id: next } = await page.newPatient('8001011238');
+  await page.open(patientId, { changeMode: 'history' });
+  const lab = [{ id: 1, order: 0, props: { type: 'b-lv' }, value: {} }];
+  const asText = entryMenu({ ...yesterday, data: { 'b-lv': lab } }).find(({ label }) => label.startsWith('Vložiť lab'));
+  const chosen = [createCbInsertXR(['1']), asText?.callback as () => void];
+  await page.open(next, { changeMode: 'session' });
+  for (const run of chosen) {
+    run();
+    await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ id: 'place-left' })));
+    page.store.dispatch({ type: 'RED_ADD_UI_MESSAGE', payload: { id: 'place-left', text: true } });
+  }
+  await page.open(null); // waits behind them
+  expect(await other.entries(next)).toEqual([]);
+});
+
 test('what is being written today comes first, the section follows it', async () => {
   const { page, patientId, stored, actions } = await practice();
   await page.open(patientId, { changeMode: 'session' });

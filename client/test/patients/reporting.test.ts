@@ -158,3 +158,18 @@ test('a copy takes over what the entry holds now; given up, it is gone and does 
   await page.open(null);
   expect([await stored(), page.pending()]).toEqual([[], []]);
 });
+
+test('who agrees to begin a copy again loses no other one that was opened while he was asked', async () => {
+  const { page, open, write, copy } = await practice();
+  const { cardActions } = await import('../../resources/patient/actions.ts');
+  await open();
+  cardActions(() => undefined)
+    .find(({ label }) => label.startsWith('Prepíš'))
+    ?.callback();
+  const { ok } = await page.dialog();
+  await open('rAdditive');
+  write({ vv: visit('9').vv ?? [] });
+  ok();
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ id: 'place-left' })));
+  expect([copy.values.mode, countIn(copy.dataToState().data)]).toEqual(['rAdditive', '9']);
+});
