@@ -167,6 +167,11 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
     patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
     destroy: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'DELETE', resource, criteria, within }),
+    async download(resource: Path): Promise<Blob> {
+      const response = await send({ method: 'GET', resource });
+      if (!response.ok) throw await normalizeError(response);
+      return response.blob();
+    },
     /** For pages of the server that name method and address, with their query, themselves. */
     request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body }),
     /** Sends files and texts as a form. Answers the response as it came, also a refusal. */

@@ -3,9 +3,9 @@ import { billToLabel } from 'shared/cleverUtils';
 import { specializationLabels } from 'shared/cs/care';
 import { formatDate, isValidDate } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
-import type { QvPrint } from 'shared/print';
+import type { PrintAll, PrintPictures, QvPrint } from 'shared/print';
 import type { HrDocument, PatientRecord } from 'shared/records';
-import { createPrintApi } from './print-api.ts';
+import { createPrintApi, type PrintApi } from './print-api.ts';
 
 /** What all reports share. Every text of a patient gets into the page as text: only `entry.ts` makes elements of markup. */
 
@@ -115,25 +115,37 @@ const HEADINGS: Readonly<Record<string, string>> = {
   'dohoda-starostlivost': 'Dohoda o poskytovaní zdravotnej starostlivosti',
   pn: 'Potvrdenie o dočasnej pracovnej neschopnosti',
   'pn-s-pozadim': 'Potvrdenie o dočasnej pracovnej neschopnosti pre zamestnávateľa',
+  'pn-uchadzac': 'Potvrdenie o dočasnej pracovnej neschopnosti uchádzača o zamestnanie',
   'preukaz-dpn': 'Preukaz o trvaní dočasnej pracovnej neschopnosti',
   'sposobilost-vodica': 'Doklad o zdravotnej spôsobilosti vodiča',
   'sposobilost-vodica-a4': 'Doklad o zdravotnej spôsobilosti vodiča',
   'sposobilost-vodica-vyhlasenie': 'Čestné vyhlásenie o zdravotnej spôsobilosti na vedenie motorových vozidiel',
   'vykon-cinnosti': 'Posudok o zdravotnej spôsobilosti na výkon konkrétnej činnosti',
+  'ziadanka-medirex-horizontal': 'Žiadanka - Medirex',
+  'ziadanka-medirex-horizontal-bezfooter': 'Žiadanka - Medirex',
+  'ziadanka-medirex-ina-cytologia': 'Žiadanka na cytologické vyšetrenie - Medirex',
   'ziadanka-sl': 'Žiadanka na zobrazovacie vyšetrenie',
 };
 export const heading = ({ src, printTitle }: QvPrint): HTMLElement => h('h1', HEADINGS[src] ?? printTitle);
 
-/** Date and place, and the room for stamp and signature. */
+/** A picture that the practice keeps for its prints. It comes with the print, as far as the user wants it there. */
+export function picture({ pictures }: Printed['options'], name: keyof PrintPictures): HTMLElement | undefined {
+  const src = (pictures as PrintPictures | undefined)?.[name];
+  return src ? Object.assign(document.createElement('img'), { src, className: `scanned-${name}`, alt: '' }) : undefined;
+}
+
+/** Date and place, and the room for stamp and signature. A patient's signature has no stamp. */
 export const signature = (
-  { doctor, entry }: Printed,
-  { withDate = true, withName = true, caption = 'pečiatka a podpis lekára' } = {},
-): HTMLElement =>
-  h(
+  { doctor, entry, options }: Printed,
+  { withDate = true, withName = true, caption = 'pečiatka a podpis lekára', withStamp = true } = {},
+): HTMLElement => {
+  const stamp = withStamp && picture(options, 'stamp');
+  return h(
     'div.signature',
     h('div', withDate && [doctor?.pzs.city, day(entry?.time ?? new Date())].filter(Boolean).join(' ')),
-    h('div.stamp', withName && doctor?.name, h('small', caption)),
+    h(`div.stamp${stamp ? '.full' : ''}`, stamp, withName && doctor?.name, h('small', caption)),
   );
+};
 
 // --- The page
 
@@ -146,6 +158,7 @@ export const A4: Paper = { width: 210, height: 297 };
 export const A5: Paper = { width: 148, height: 210 };
 export const A5_LANDSCAPE: Paper = { width: 210, height: 148 };
 export const A6: Paper = { width: 105, height: 148 };
+export const A4_LANDSCAPE: Paper = { width: 297, height: 210 };
 
 /** What the setup of small forms offers, by its number: "A4 - tlačí veľkosť A6", "A4 - na celú stranu", "A6", "A5 - na šírku". */
 export const smallForm = (choice: unknown): Pick<Drawn, 'paper' | 'lowered'> =>
@@ -159,16 +172,27 @@ export interface Drawn {
   readonly lowered?: number;
   /** Stands below each page with the page's number, so that sheets that got apart find each other. */
   readonly footer?: string;
+  /** The first page is paper that is in use already, and has its name. */
+  readonly isContinued?: boolean;
   readonly parts: Content;
+  /** For a form that has to be printed in its own way. */
+  readonly print?: (api: PrintApi, options: PrintAll) => Promise<void>;
 }
 
+/** How the user wants a form to look, by the name of the setting: with the frames of an official paper, or for a printer with needles. */
+const LOOKS = { background: 'framed', epson300: 'needles', ineRiadovanie: 'dense' } as const;
+
+/** Whoever looks for the last line of a page takes text in colour for none. */
+const FOOTER_GREY = '#343536';
+
 /** The profile moves the printout. What stands above or left of the paper can't be a margin of the page. */
-function setPaper({ width, height }: Paper, x: number, y: number, footer = ''): void {
+function setPaper({ width, height }: Paper, x: number, y: number, { footer = '', isContinued }: Omit<Drawn, 'parts'>): void {
   const style = document.createElement('style');
   const pageNumber = `"${CSS.escape(footer)}, " counter(page) "/" counter(pages)`;
   style.textContent = `
     @page { size: ${width}mm ${height}mm; margin: ${Math.max(y, 0)}mm 0 0 ${Math.max(x, 0)}mm; }
-    ${footer && `@page { margin-bottom: 12mm; @bottom-center { content: ${pageNumber}; font: 8pt Arial, "Liberation Sans", sans-serif; } }`}
+    ${footer && `@page { margin-bottom: 12mm; @bottom-center { content: ${pageNumber}; font: 8pt Arial, "Liberation Sans", sans-serif; color: ${FOOTER_GREY}; } }`}
+    ${isContinued ? '@page :first { @bottom-center { content: none; } }' : ''}
     @media print { body { margin: ${Math.min(y, 0)}mm 0 0 ${Math.min(x, 0)}mm; } }
     :root { --paper: ${width}mm; }`;
   document.head.append(style);
@@ -178,13 +202,17 @@ function setPaper({ width, height }: Paper, x: number, y: number, footer = ''): 
 export async function report(draw: (given: Printed, print: QvPrint) => Drawn | Promise<Drawn>): Promise<void> {
   const { qvprint } = globalThis;
   if (!qvprint) throw new Error('nothing was given to print');
-  const { parts, paper = A4, lowered = 0, footer } = await draw(printed(qvprint), qvprint);
+  const given = printed(qvprint);
+  const { parts, paper = A4, lowered = 0, print, ...page } = await draw(given, qvprint);
   const nodes = nodesOf(parts);
   if (nodes.length === 0) throw new Error('the entry has nothing to print');
   const { x, y } = qvprint.printerProfile || {};
   const down = Number(y) || 0;
   // A profile that was never set means the same place.
-  setPaper(paper, Number(x) || 0, down < -lowered / 2 ? down + lowered : down, footer);
+  setPaper(paper, Number(x) || 0, down < -lowered / 2 ? down + lowered : down, page);
+  for (const [name, look] of Object.entries(LOOKS)) document.body.classList.toggle(look, isOn(given.options[name]));
   document.body.replaceChildren(...nodes);
-  createPrintApi().handleAutoPrint(qvprint);
+  const api = createPrintApi();
+  if (print) api.uiPrintAll = (options) => void print(api, options);
+  api.handleAutoPrint(qvprint);
 }

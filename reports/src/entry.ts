@@ -15,8 +15,8 @@ export function rich(html: unknown): HTMLElement {
 }
 
 /** What the patient signs, on a sheet of its own that tells who he is; only where it is wanted. */
-export const consent = ({ patient, options }: Printed): Content =>
-  isOn(options.informovanySuhlas) &&
+export const consent = ({ patient, options }: Printed, isWanted = options.informovanySuhlas): Content =>
+  isOn(isWanted) &&
   Boolean(options.vzor) &&
   h('section.sheet', patientBlock(patient, { isSafe: isOn(options.safeRC) }), rich(options.vzor));
 
@@ -75,3 +75,15 @@ export function codeAndName(record: DekurzSectionRecord | undefined, name = 'id'
   const [, code = '', rest = text] = /^\[([^\]]*)\]\s*(.*)$/s.exec(text) ?? [];
   return { code, name: rest.replace('|', ', ') };
 }
+
+/** What a colleague needs to know of a prescription. The rest is for the pharmacy and the insurer. */
+const OF_PRESCRIPTION = new Set(['id', 'title', 'schedule', 'instruction', 'aplikacia', 'reason']);
+
+export const shorten = (data: DekurzJSON): DekurzJSON => {
+  const isTold = ([name]: readonly [string, unknown]) => OF_PRESCRIPTION.has(name);
+  const told = ['r', 'r-p', 'r-o', 'r-ml', 'pp'].flatMap((code) => {
+    const records = data[code]?.map((record) => ({ ...record, value: Object.fromEntries(Object.entries(record.value).filter(isTold)) }));
+    return records ? [[code, records] as const] : [];
+  });
+  return { ...data, ...Object.fromEntries(told) };
+};

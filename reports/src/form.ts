@@ -1,6 +1,6 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
-import { A4, A5, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
 import { consent, records, rich, rows, sections } from './entry.ts';
 
 /**
@@ -9,35 +9,56 @@ import { consent, records, rich, rows, sections } from './entry.ts';
  */
 const WITH_DIAGNOSIS = new Set(
   `z-histologicky-material z-biopticky-material z-ultrazvukove-vysetrenie z-rtg z-ct-vysetrenie z-mr-vysetrenie
-  z-bakteriologicke-vysetrenie z-radiofarmakom-vysetrenie oku entev ados potrat uraz t-hypertenzia t-stratifikacia-cmp
-  t-poskytnutie-vykonu t-preukaz-trvania-dpn`.split(/\s+/),
+  z-bakteriologicke-vysetrenie z-radiofarmakom-vysetrenie cyto oku entev ados potrat uraz t-hypertenzia t-stratifikacia-cmp
+  t-poskytnutie-vykonu`.split(/\s+/),
 );
 
-/** What patients declare themselves, in sections that also hold what the doctor certifies. Each is a paper of its own. */
-const DECLARED: Readonly<Record<string, readonly string[]>> = {
-  't-sposobilost-vodica': `ziadana_skupina drzitel_opravnenia_skupiny vodic_skupiny zdravotny_stav choroby lieky alkohol_pouzivanie
-    akohol_pravidelne navykove_latky_pouzivanie navykove_latky_pravidelne navykove_latky`.split(/\s+/),
-  't-drzanie-zbrane': ['ochorenia', 'lieky'],
+const named = (names: string) => {
+  const all = new Set(names.split(/\s+/));
+  return (name: string) => all.has(name);
+};
+const ofDriver = named(`ziadana_skupina drzitel_opravnenia_skupiny vodic_skupiny zdravotny_stav choroby lieky alkohol_pouzivanie
+  akohol_pravidelne navykove_latky_pouzivanie navykove_latky_pravidelne navykove_latky`);
+const ofGunOwner = named('ochorenia lieky');
+const ofDeath = named('umrtie_datetime umrtie_adresa umrtie_miesto prehliadka_kde prehliadka_datetime');
+const ofDeathCertificate = named(`hlasenie_SU nebezpecna_choroba spopolnenie spopolnenie_kde spopolnenie_date prevoz prevoz_kde
+  prevoz_date dieta_1rok dieta_dlzka_zivota dieta_kde dieta_hmotnost dieta_otec pricina_I_a pricina_I_b pricina_I_c pricina_II
+  pricina_III pricina_III_popis pricina_III_kod lekar_navrh`);
+
+/** Sections that hold two papers: what doesn't stand on the first, and what doesn't on the second. */
+const APART: Readonly<Record<string, readonly [(name: string) => boolean, (name: string) => boolean]>> = {
+  't-sposobilost-vodica': [ofDriver, (name) => !ofDriver(name)],
+  't-drzanie-zbrane': [ofGunOwner, (name) => !ofGunOwner(name)],
+  'u-umrtie': [(name) => !ofDeath(name) && !ofDeathCertificate(name), ofDeathCertificate],
 };
 
+type Paper = 'first' | 'second' | 'declaration';
+
 /** What one form shows of a section. A vaccination stands right before its vaccine; that of the next one isn't its own. */
-function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSectionRecord, isDeclaration: boolean): DekurzJSON {
-  const declared = DECLARED[code] ?? [];
-  const value = Object.fromEntries(Object.entries(record.value).filter(([name]) => declared.includes(name) === isDeclaration));
+function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSectionRecord, which: Paper): DekurzJSON {
+  const isOnOther = APART[code]?.[which === 'first' ? 0 : 1];
+  const value = Object.fromEntries(Object.entries(record.value).filter(([name]) => !isOnOther?.(name)));
   const next = code === 'oc' ? records(data, 'oc', 'ol').find((each) => each.record.order > record.order) : undefined;
-  return { [code]: [{ ...record, value }], ...(next?.code === 'ol' && { ol: [next.record] }) };
+  const person = code === 'u-umrtie' && which === 'first' && data?.['b-rd'];
+  return { [code]: [{ ...record, value }], ...(next?.code === 'ol' && { ol: [next.record] }), ...(person && { 'b-rd': person }) };
 }
 
 /**
  * A form that shows what one kind of section holds: who writes about whom, a table of labels and values, and the room for
  * stamp and signature. Each section is a form of its own, on a sheet of its own.
  */
-const draw = (codes: readonly string[], isDeclaration: boolean): Promise<void> =>
+const draw = (codes: readonly string[], which: Paper): Promise<void> =>
   report((given, print) => {
     const { patient, entry, doctor, options } = given;
     const isAnonymous = isOn(options.odosielatel);
+    const isDeclaration = which === 'declaration';
+    // Like the form that is sold on paper, in place of the simple one.
+    const table = Number(options.version) === 2 ? 'table.values.boxes' : 'table.values';
     const sheets = records(entry?.data, ...codes).map(({ code, record }) => {
       const diagnosis = lastBefore(entry?.data?.vd, record) ?? entry?.data?.vd?.[0];
+      const written = sections(contentOf(entry?.data, code, record, which)).flatMap(rows);
+      // Headings that say for which of the papers something is asked.
+      const lines = code === 'u-umrtie' ? written.filter((line) => !line.matches('.heading')) : written;
       return h(
         'section.sheet',
         h('header', options.pracovisko ? rich(options.pracovisko) : !isAnonymous && !isDeclaration && doctorBlock(doctor)),
@@ -45,15 +66,18 @@ const draw = (codes: readonly string[], isDeclaration: boolean): Promise<void> =
         Boolean(options.adresat) && field('Adresát', rich(options.adresat), 'wide'),
         patientBlock(patient),
         WITH_DIAGNOSIS.has(code) && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),
-        h('table.values', h('tbody', sections(contentOf(entry?.data, code, record, isDeclaration)).flatMap(rows))),
+        h(table, h('tbody', lines)),
         isDeclaration
-          ? signature(given, { withName: false, caption: 'podpis pacienta' })
+          ? signature(given, { withName: false, caption: 'podpis pacienta', withStamp: false })
           : signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
       );
     });
-    return { paper: options.pageFormat === 'A5' ? A5 : A4, footer: nameAndNumber(patient), parts: [sheets, consent(given)] };
+    const paper = isOn(options.horizontal) ? A4_LANDSCAPE : options.pageFormat === 'A5' ? A5 : A4;
+    return { paper, footer: nameAndNumber(patient), parts: [sheets, consent(given)] };
   });
 
-export const form = (...codes: readonly string[]): Promise<void> => draw(codes, false);
-/** What the patient declares of himself, and signs. */
-export const declaration = (code: string): Promise<void> => draw([code], true);
+export const form = (...codes: readonly string[]): Promise<void> => draw(codes, 'first');
+/** The second paper that a section holds. */
+export const secondForm = (code: string): Promise<void> => draw([code], 'second');
+/** The second paper where it is what the patient declares of himself, and signs. */
+export const declaration = (code: string): Promise<void> => draw([code], 'declaration');

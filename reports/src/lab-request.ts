@@ -1,19 +1,55 @@
 import { formatDate } from 'shared/dates';
+import type { PatientRecord } from 'shared/records';
 import { htmlOf, textOf } from 'zavuvavez/stored-texts';
-import { doctorBlock, field, h, isOn, patientBlock, report, signature } from './base.ts';
+import {
+  doctorBlock,
+  field,
+  h,
+  heading,
+  isOn,
+  nameAndNumber,
+  type Printed,
+  patientBlock,
+  patientName,
+  patientNumber,
+  report,
+  signature,
+} from './base.ts';
 import { codeAndName, records, rich } from './entry.ts';
 import { recommendation } from './prescription.ts';
 
-/** What a laboratory is to find out. Its own form has no other content than that of the others. */
+/** As many samples as one request usually has. */
+const SAMPLES = 5;
+const eachSample = (make: () => HTMLElement) => Array.from({ length: SAMPLES }, make);
+
+/** Where the laboratory's labels with the codes of the samples are stuck on. The user says where that is on his paper. */
+function placeForCodes({ offsetTopBarcode, offsetLeftBarcode }: Printed['options'], isHorizontal: boolean): HTMLElement {
+  const codes = eachSample(() => h('div', h('small', 'čiarový kód vzorky')));
+  const place = h(`div.codes${isHorizontal ? '.horizontal' : ''}`, codes);
+  place.style.marginTop = `${Number(offsetTopBarcode) || 0}mm`;
+  place.style.marginLeft = `${Number(offsetLeftBarcode) || 0}mm`;
+  return place;
+}
+
+/** Labels to cut off for the tubes. */
+const tubeLabels = (patient: PatientRecord): HTMLElement =>
+  h(
+    'div.labels',
+    eachSample(() => h('div', h('b', patientName(patient)), h('div', patientNumber(patient)))),
+  );
+
+/** What a laboratory is to find out. The forms of laboratories differ in where the codes of the samples stand. */
 export const labRequest = (): Promise<void> =>
-  report((given, { printTitle }) => {
+  report((given, print) => {
     const { patient, entry, doctor, options } = given;
     const diagnoses = (entry?.data?.vd ?? []).map((record) => codeAndName(record).code);
+    const isHorizontal = isOn(options.horizontalBarcode) || print.src.includes('-horizontal');
+    const hasLabels = print.src.startsWith('ziadanka-medirex') && !print.src.endsWith('-bezfooter');
     const parts = records(entry?.data, 'z-lab').map(({ record }) =>
       h(
         'section.sheet',
         h('header', doctorBlock(doctor)),
-        h('h1', printTitle),
+        heading(print),
         patientBlock(patient, { withPhone: true }),
         field('Diagnóza', diagnoses.join(', '), 'wide'),
         isOn(options.dtodber) && field('Dátum a čas odberu', formatDate(new Date(entry?.time ?? Date.now()), 'DD.MM.YYYY HH:mm'), 'wide'),
@@ -21,7 +57,9 @@ export const labRequest = (): Promise<void> =>
         field('Požadované vyšetrenia', rich(htmlOf(record, 'comment')), 'wide'),
         field('Odporučil', recommendation(record, options.m), 'wide'),
         signature(given),
+        'offsetTopBarcode' in options && placeForCodes(options, isHorizontal),
+        hasLabels && tubeLabels(patient),
       ),
     );
-    return { parts };
+    return { footer: nameAndNumber(patient), parts };
   });

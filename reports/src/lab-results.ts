@@ -6,6 +6,13 @@ import { records } from './entry.ts';
 
 const SIGNS = { 'warning-above': ' ↑', 'warning-below': ' ↓', '': '' } as const;
 
+/** Results in one line: "Glukóza 7,1 mmol/l ↑; TSH 2,4 mIU/l". */
+export const resultsInLine = (data: DekurzJSON): string =>
+  records(data, 'lv')
+    .map(({ record }) => lvParseValue(record))
+    .map(({ name, code, value, unit, cssClass }) => [name || code, value, unit !== '?' && unit].filter(Boolean).join(' ') + SIGNS[cssClass])
+    .join('; ');
+
 /** The laboratory results of an entry as a table. What is out of range is told by a sign, since few printers have colours. */
 export function labResults(data: DekurzJSON): HTMLElement | false {
   if (!data.lv?.length) return false;

@@ -1,24 +1,11 @@
-import type { DekurzJSON } from 'shared/entry-json';
 import { textOf } from 'zavuvavez/stored-texts';
-import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
-import { codeAndName, consent, pick, rich, sections } from './entry.ts';
+import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, nameAndNumber, patientBlock, picture, report, signature } from './base.ts';
+import { codeAndName, consent, pick, rich, sections, shorten } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 import { labResults } from './lab-results.ts';
 import { letterhead } from './letterhead.ts';
 
 const PAPERS = [A4, A5, A5_LANDSCAPE];
-
-/** What a colleague needs to know of a prescription. The rest is for the pharmacy and the insurer. */
-const OF_PRESCRIPTION = new Set(['id', 'title', 'schedule', 'instruction', 'aplikacia', 'reason']);
-
-const shorten = (data: DekurzJSON): DekurzJSON => {
-  const isTold = ([name]: readonly [string, unknown]) => OF_PRESCRIPTION.has(name);
-  const told = ['r', 'r-p', 'r-o', 'r-ml', 'pp'].flatMap((code) => {
-    const records = data[code]?.map((record) => ({ ...record, value: Object.fromEntries(Object.entries(record.value).filter(isTold)) }));
-    return records ? [[code, records] as const] : [];
-  });
-  return { ...data, ...Object.fromEntries(told) };
-};
 
 await report((given) => {
   const { patient, entry, doctor, options } = given;
@@ -32,8 +19,11 @@ await report((given) => {
 
   const top = Number(options.marginTop) || 0;
   const header = options.hlavicka ? rich(options.hlavicka) : !top && doctor && letterhead(doctor, options);
+  const logo = picture(options, 'logo');
+  if (options.tlacLogoAlign === 'right') logo?.classList.add('right');
   const letter = h(
     'article.sheet.letter',
+    logo,
     h(`header.${['center', 'right'].find((side) => side === options.tlacHeaderAlign) ?? 'left'}`, header),
     h('h1', 'Lekárska správa'),
     isOn(options.tlacTitle) && h('h2', entry?.summary),

@@ -1,3 +1,3 @@
 import { sickLeave } from './sick-leave.ts';
 
-await sickLeave({ isForEmployer: true });
+await sickLeave();

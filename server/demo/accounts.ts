@@ -1,5 +1,6 @@
 import type { IdentityInfo } from 'shared/md';
 import { type Accounts, hashPassword } from '#accounts';
+import { picturesOf } from '#demo/pictures';
 import { inZavar, labTransform, receiptDocument, underTheLime } from '#demo/practices';
 
 const group = (data: string) => ({ type: 'group', data });
@@ -18,13 +19,10 @@ const config = {
   _labTransform: labTransform,
 };
 
-const worker = (code: string, name: string, pzs = underTheLime): IdentityInfo => ({
-  code,
-  name,
-  specialization: code.slice(-3),
-  pzs,
-  config,
-});
+function worker(code: string, name: string, pzs = underTheLime): IdentityInfo {
+  const info = { code, name, specialization: code.slice(-3), pzs, config };
+  return { ...info, ...picturesOf(info) };
+}
 
 const general = worker('A10482020', 'MUDr. Helena Brezová');
 const internal = worker('A10482001', 'MUDr. Helena Brezová');

@@ -7,6 +7,7 @@ import type { Database } from '#database';
 import type { Doctor } from '#demo/entries';
 import { randomNumbers } from '#demo/people';
 import { personNames } from '#demo/persons';
+import { writePictures } from '#demo/pictures';
 import type { Author } from '#demo/stories';
 import type { Practice } from '#practice';
 import type { Incoming } from '#records';
@@ -56,10 +57,8 @@ const AT_ONCE = 10;
  * Gives the demo patients some years of entries while the server already works. A patient gets all of his or none, and
  * what a stop interrupts goes on with the next start.
  */
-export async function writeHistories(
-  { accounts, appointments, codeLists, db, records, replicas }: Practice,
-  isOver: () => boolean,
-): Promise<void> {
+export async function writeHistories(practice: Practice, isOver: () => boolean): Promise<void> {
+  const { accounts, appointments, codeLists, db, records, replicas } = practice;
   const stored = db.get<{ value: string }>('SELECT value FROM setting WHERE name = ?', PENDING);
   if (!stored) return;
   // The entry library is big, and only a new practice needs it.
@@ -67,7 +66,7 @@ export async function writeHistories(
   const { done, ids }: Pending = JSON.parse(stored.value);
   const authors = authorsOf(accounts);
   if (!authors || isOver()) return;
-  if (done === 0) await writeTemplates(codeLists, replicas);
+  if (done === 0) await Promise.all([writeTemplates(codeLists, replicas), writePictures(practice)]);
   const { historyOf, storyOf } = historian(codeLists, authors);
   const accept = <T>(record: T) => record;
   const patientOf = (id: string) => records.find('patient', id) as (PatientRecord & { id: string }) | undefined;

@@ -54,6 +54,9 @@ export interface IdentityInfo {
   readonly identityLabelLine1?: string;
   readonly identityLabelLine2?: string;
   readonly identityLabelBgcolor?: string;
+  /** Pictures for prints, by their path among the practice's files. */
+  readonly stamp?: string;
+  readonly logo?: string;
   /** The doctor for whom the identity works. */
   readonly parentLekar?: { readonly code: string; readonly name?: string; readonly pzs: { readonly code: string } };
   readonly pzs: {

@@ -15,6 +15,12 @@ export interface PrinterProfile {
   readonly fontSize?: string | number;
 }
 
+/** Pictures of the practice on its prints, as addresses that hold them. */
+export interface PrintPictures {
+  readonly stamp?: string;
+  readonly logo?: string;
+}
+
 /** "printable" has a print menu, "grid" only shows, "web-link" is an outside page that never reaches the host. */
 export type PrintRole = 'printable' | 'grid' | 'viewer' | 'web-link';
 

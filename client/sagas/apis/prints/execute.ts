@@ -26,11 +26,12 @@ import { sagaHandleError } from '#reducers/app';
 import { selPrinterProfiles } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { selAllHrs, serReloadPatientIfExists } from '#reducers/patient';
-import { currentDataForPrint } from '#resources/models/print-data';
+import { currentDataForPrint, type PrintData } from '#resources/models/print-data';
 import { findRecord, getMdModelHandler } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { GRID_TO_USE, PRINT_ERROR_MESSAGE, PRINT_MERGE_DATA_ERROR } from '#sagas/apis/prints/constants';
 import type { FollowParams, LifeCycle, PrintItem } from '#sagas/apis/prints/descriptor';
+import { picturesFor } from '#sagas/apis/prints/pictures';
 import { abortAllDialogs } from '#services/dialogs';
 
 // A chosen print runs: its settings are asked for, its data collected, its window opened.
@@ -235,6 +236,8 @@ async function show(item: PrintItem, data: Options, options: Options): Promise<v
   const patientId = (data as Printed).p?.id;
   if (options.reloadCurrentPatientIfExists && patientId) dispatch(serReloadPatientIfExists({ patientId }));
   let merged = mergeOptions(print.data, options);
+  const pictures = await picturesFor(merged, (merged.u as PrintData['u'] | undefined)?.identity);
+  merged = { ...merged, pictures };
   if (payloadSlim._dataToHtml) {
     merged = addContent(merged);
     dispatch(redAddUiMessage({ id: PRINT_MERGE_DATA_ERROR, text: true }));

@@ -2,7 +2,7 @@ import { hrTypes, reportPriorities } from 'shared/cs/entries';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { Availability, PrintDescriptor, PrintPayload, PrintSetup } from './descriptor.ts';
 import { sectionOrHrPriority } from './helpers.ts';
-import { type FormOption, heededOf, type OptionsDialog, readOptions, setupOf } from './options.ts';
+import { type FormOption, type OptionsDialog, readOptions, setupOf } from './options.ts';
 
 export const NO_ENTRY = 'je nutné otvoriť dekurz';
 export const NO_PATIENT = 'je nutné otvoriť pacienta';
@@ -52,7 +52,7 @@ export function form({ options = [], dialog, collect, payload, ...descriptor }: 
   return {
     enableProfile: true,
     ...descriptor,
-    ...(heededOf(options).length > 0 && { setup: setupOf(options, dialog) }),
+    ...(options.length > 0 && { setup: setupOf(options, dialog) }),
     payloadSlim: { src: descriptor.id, ...payload, ...(hasData && { mergeDataOnExecFn }) },
   };
 }

@@ -3,7 +3,10 @@ import { Field, FieldDate, FieldHtml, FieldList, FieldN, FieldSwitchLogical, Fie
 import type { ListItem } from 'zavuvavez/fields/list';
 import { sectionsToJSON } from 'zavuvavez/fixdata';
 import { Section } from 'zavuvavez/sections';
+import { globalState } from '#libs/store';
+import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { PrintDescriptor, PrintSetup, SetupDefinition } from './descriptor.ts';
+import { PICTURES } from './pictures.ts';
 
 // What the user sets for a form, and how its page gets it.
 
@@ -76,24 +79,18 @@ export const letterhead = [
   tick('tlacNameDoctor', 'Tlač meno lekára kód v hlavičke'),
 ];
 
-/**
- * Settings that no page heeds yet: nobody can store a stamp or a logo, laboratories have no barcodes, and there are no official
- * papers to print on. Whoever draws one of these takes it out here.
- */
-const unheeded = new Set([
-  'background',
-  'epson300',
-  'horizontal',
-  'horizontalBarcode',
-  'igaz',
-  'offsetLeftBarcode',
-  'offsetTopBarcode',
-  'tlacLogo',
-  'tlacLogoAlign',
-  'tlacSign',
-  'version',
-]);
-export const heededOf = (options: readonly FormOption[]) => options.filter(({ name }) => !unheeded.has(name));
+/** Settings for papers of a certain printing house, whose measures nobody here has. */
+const unheeded = new Set(['igaz']);
+
+/** What the user can set. A picture can be printed once he has stored one. */
+function offeredOf(options: readonly FormOption[]): readonly FormOption[] {
+  const identity = selCurrentUserIdentity(globalState())?.info;
+  const isThere = (name: string) => {
+    const picture = PICTURES[name.replace(/Align$/, '')];
+    return !picture || Boolean(identity?.[picture]);
+  };
+  return options.filter(({ name }) => !unheeded.has(name) && isThere(name));
+}
 
 // --- The dialog -------------------------------------------------------------------------------------------------------
 
@@ -122,7 +119,8 @@ export function setupOf(
   { section: [code, heading] = ['print', 'Tlač'], ...definition }: OptionsDialog = {},
 ): NonNullable<PrintDescriptor['setup']> {
   const editorDef = (title: string): SetupDefinition => {
-    const sections = [new Section(code, heading, '', heededOf(options).map(fieldOf))];
+    const fields = offeredOf(options).map(fieldOf);
+    const sections = fields.length > 0 ? [new Section(code, heading, '', fields)] : [];
     const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
     return { title, ...fixed, ...definition, sections, value: sectionsToJSON(sections) };
   };

@@ -6,5 +6,5 @@ export default form({
   title: 'Potvrdenie o dočasnej PN s pozadim pre zamestnavateľa - Sociálna poisťovňa',
   isDisabled: needsSection(['pn'], 'dekurz neobsahuje sekciu pn: PN'),
   options: [narrowLines, needlePrinter, stamp],
-  payload: { _dataToHtml: true },
+  payload: { _dataToHtml: true, background: 1 },
 });

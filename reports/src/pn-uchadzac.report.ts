@@ -1,0 +1,3 @@
+import { sickLeave } from './sick-leave.ts';
+
+await sickLeave({ isEmployed: false });

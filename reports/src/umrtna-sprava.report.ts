@@ -1,0 +1,3 @@
+import { secondForm } from './form.ts';
+
+await secondForm('u-umrtie');

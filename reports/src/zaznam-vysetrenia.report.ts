@@ -1,0 +1,103 @@
+import { formatDate } from 'shared/dates';
+import type { IdentityInfo } from 'shared/md';
+import type { PrintAll, PrintedAsPdf } from 'shared/print';
+import type { HrDocument } from 'shared/records';
+import { A4, doctorBlock, h, isOn, nameAndNumber, type Printed, patientBlock, picture, report } from './base.ts';
+import { codeAndName, consent, pick, records, sections, shorten } from './entry.ts';
+import { codesOf } from './hidden-sections.ts';
+import { labResults, resultsInLine } from './lab-results.ts';
+import type { PrintApi } from './print-api.ts';
+
+/** An entry with who wrote it. */
+type Entry = HrDocument & { readonly lekar?: IdentityInfo | false };
+
+/** Of the card, in mm. What would begin below the last line begins a new sheet. */
+const MARGIN = 10;
+const LAST_LINE = A4.height - 3 * MARGIN;
+
+const MM_PER_PT = 25.4 / 72;
+const LINES_BETWEEN = 2;
+const fontSizeOf = ({ fontSize }: Printed['options']): number => Number(fontSize) || 10;
+
+const isShownApart = (code: string) => ['vd', 'td', 'lv', 'b-lv'].includes(code);
+
+/** One visit on the card: its date, the diagnoses and what was written, one after the other to save the paper. */
+function visit({ time, data = {}, lekar }: Entry, options: Printed['options']): HTMLElement {
+  const hidden = codesOf(options.hideSekcie);
+  const shown = pick(data, (code) => !hidden.has(code));
+  const diagnoses = records(shown, 'vd', 'td').map(({ record }) => {
+    const { code, name } = codeAndName(record);
+    return isOn(options.showVd) || !code ? `${code} ${name}`.trim() : code;
+  });
+  const text = pick(shown, (code) => !isShownApart(code));
+  const results = pick(shown, (code) => ['lv', 'b-lv'].includes(code));
+  return h(
+    'article.visit',
+    h('b', formatDate(new Date(time ?? ''), 'DD.MM.YYYY HH:mm'), ' '),
+    diagnoses.length > 0 && h('span', diagnoses.join(', '), ' '),
+    h('div.entry', sections(isOn(options.showBalast) ? text : shorten(text))),
+    options.showLab === 'long' && labResults(results),
+    options.showLab === 'short' && resultsInLine(results),
+    h('div.author', lekar ? lekar.name : ''),
+  );
+}
+
+/** Prints a sheet of this page as it stands here. */
+function printSheet(api: PrintApi, sheet: Element, deviceName: string | null | undefined): Promise<PrintedAsPdf> {
+  const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]).map(({ cssText }) => cssText);
+  const html = `<style>${rules.join('\n')}</style><body class="${document.body.className}">${sheet.outerHTML}`;
+  return api.qvPrintAsPdf({
+    html,
+    options: { autoPrint: true, inspectLastPosition: true, printerProfile: { printerId: deviceName ?? null } },
+  });
+}
+
+/** Prints the card, then what the patient gets. How far the card is full now is kept with what is known about him. */
+const printCard =
+  ({ patient: { code }, options }: Printed) =>
+  async (api: PrintApi, { deviceName, quickPrint }: PrintAll): Promise<void> => {
+    for (const [index, sheet] of [...document.querySelectorAll('body > .sheet')].entries()) {
+      const { close, posTop } = await printSheet(api, sheet, deviceName);
+      if (!close) return; // what didn't get to the printer is shown in place of this page
+      if (index > 0 || !sheet.matches('.card') || !code || posTop === undefined || options.toTime) continue;
+      const card = { posTop: Math.ceil(posTop + LINES_BETWEEN * fontSizeOf(options) * MM_PER_PT), lastFromTime: options.lastTime };
+      api.msgPrint2Ui('SAGA_PATIENT_INFO_UPDATE', { patientCode: code, data: { print: { 'zaznam-vysetrenia': card } } });
+    }
+    if (!quickPrint) api.qvCloseWindow();
+  };
+
+await report((given) => {
+  const { patient, doctor, options } = given;
+  const visits = ((options.sessions ?? []) as readonly Entry[]).map((entry) => visit(entry, options));
+  const posTop = Number(options.posTop) || 0;
+  const isContinued = posTop > MARGIN && posTop < LAST_LINE;
+
+  /** The entries on an empty sheet, or below what it holds. */
+  const card = (isBegun: boolean): HTMLElement => {
+    const used = h('div');
+    used.style.height = `${isBegun ? posTop - MARGIN : 0}mm`;
+    const hasHeader = !isBegun || isOn(options.headerDisplay);
+    const stamp = picture(options, 'stamp');
+    const sheet = h(
+      'section.sheet.card',
+      used,
+      hasHeader
+        ? [h('header', doctorBlock(doctor)), patientBlock(patient, { withPhone: isOn(options.tlacTel) })]
+        : h('small.whose', nameAndNumber(patient)),
+      visits.map((each) => each.cloneNode(true)),
+      // Text is what tells where the card ends, so some stands below the picture.
+      stamp && h('div.author', stamp, h('div', doctor?.name)),
+    );
+    sheet.style.fontSize = `${fontSizeOf(options)}pt`;
+    return sheet;
+  };
+
+  const isForPatient = options.prePacienta === 'dotlac' || options.prePacienta === 's-hlavickou';
+  const cards = visits.length > 0 && [card(isContinued), isForPatient && card(isContinued && options.prePacienta === 'dotlac')];
+  const papers = [cards, consent(given, options.addSuhlas)];
+  if (!papers.some(Boolean)) {
+    const text = `Od zadaného času nemá pacient ${nameAndNumber(patient)} žiadny záznam na dotlačenie.`;
+    return { parts: h('p.sheet', text), print: async (api) => api.qvCloseWindow() };
+  }
+  return { footer: nameAndNumber(patient), isContinued: isContinued && Boolean(cards), parts: papers, print: printCard(given) };
+});

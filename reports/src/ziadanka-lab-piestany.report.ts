@@ -1,0 +1,3 @@
+import { labRequest } from './lab-request.ts';
+
+await labRequest();
