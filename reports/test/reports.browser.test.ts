@@ -17,9 +17,12 @@ const data: DekurzJSON = Object.fromEntries(
 
 const DIAGNOSIS = 'F32.1';
 data.vd = [{ id: 1, order: 0, props: { type: 'vd' }, value: { id: { value: `[${DIAGNOSIS}] Depresia`, props: {} } } }];
+const field = (value: string) => ({ value, props: {} });
+data.subjekt = [{ id: 1, order: 0, props: { type: 'subjekt' }, value: { nazov: field('Masár &lt;img&gt; Peter') } }];
+data.riadok = [{ id: 2, order: 1, props: { type: 'riadok' }, value: { text: field('Vyšetrenie'), ks: field('2'), cenaj: field('12,5') } }];
 /** Forms that patients give to employers, schools, offices and the police. */
 const FOR_OTHERS =
-  /(?:potvrdenie|prijmovy-doklad|pn-s-pozadim|sposobilost-.*|zbrojny-.*|drzanie-zbrane|vykon-cinnosti|dohoda-.*|zdravotny-preukaz)\.report/;
+  /(?:potvrdenie|prijmovy-doklad|pn(?:-[\w-]+)?|preukaz-dpn|doklad-fa|sposobilost-.*|zbrojny-.*|drzanie-zbrane|vykon-cinnosti|dohoda-.*|zdravotny-preukaz)\.report/;
 
 const pzs = {
   code: 'P50419020101',
@@ -40,6 +43,7 @@ const given = {
     city: 'Trnava',
   },
   s: { time: '2026-12-30T11:00:00Z', summary: 'kontrola', data },
+  sessions: [{ time: '2026-12-30T11:00:00Z', data }],
   u: { identity: { code: 'A10482020', name: 'MUDr. Helena Brezová', pzs } },
 };
 
@@ -65,6 +69,7 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
     expect(sheet.textContent).toContain('Masár <img> Peter');
     expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
     if (FOR_OTHERS.test(path)) expect(sheet.textContent).not.toContain(DIAGNOSIS);
+    if (path.includes('doklad-fa')) expect(sheet.textContent).toContain('25,00 €');
     if (path.includes('vymenny-poukaz')) expect(sheet.textContent).toMatch(/Orgán.*Modalita.*Sedácia/s);
     // What a driver says of his health is a paper of its own, which he signs.
     if (path.includes('sposobilost-vodica')) {
@@ -80,7 +85,6 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
 });
 
 test('a form for glasses tells the eyes apart, and says nothing of what is empty', () => {
-  const field = (value: string) => ({ value, props: {} });
   const value = { vSPH: field('-1,5'), lSPH: field('-2,0'), lCyl: field('') };
   const [section] = sections({ oku: [{ id: 1, order: 0, props: { type: 'oku' }, value }] });
   const told = section && rows(section).map(({ textContent }) => textContent?.replace(/[\s\u200b]/g, ''));

@@ -39,6 +39,13 @@ export function administrationRoutes(api: FastifyInstance, { accounts, codeLists
     return { indexed: indexPatients(db, true) };
   });
 
+  /** After a damage of the disk what is found through an index may be missing, though it is there. */
+  api.get('/customs/rebuild-views', async (request) => {
+    needAdminAccount(request);
+    db.exec('REINDEX');
+    return {};
+  });
+
   /** Log files of the users' computers, kept beside the server's own for the support: the last ones of each user. */
   api.post('/system/upload-logs', async (request) => {
     const { files } = await readForm(request);

@@ -84,10 +84,10 @@ test('a dentist is offered his forms', () => {
 test('every print has its own id, and settings whose fields hold what they begin with', async () => {
   const ids = listOfPrints.map(({ id }) => id);
   expect(new Set(ids).size).toBe(ids.length);
-  for (const { id, title, setup, payloadSlim } of listOfPrints) {
+  for (const { id, title, setup, payloadSlim, executeReport } of listOfPrints) {
     const definition = setup?.editorDef(title, undefined, 'load');
-    expect(payloadSlim?.src, id).toMatch(/^[\w-]+$/);
-    if (!definition) continue;
+    if (!executeReport) expect(payloadSlim?.src, id).toMatch(/^[\w-]+$/);
+    if (!definition?.sections?.length) continue;
     const [section] = definition.sections ?? [];
     const fields = definition.value?.[section?.code ?? '']?.[0]?.value ?? {};
     expect(Object.keys(fields).sort(), id).toEqual(section?.fields.map(({ name }) => name).sort());

@@ -1,11 +1,14 @@
 /// <reference types="vite/client" />
 import { expect, test } from 'vitest';
+import { createPageStore } from '../../libs/page-store.ts';
+import { redCuUpdate } from '../../reducers/current-user.ts';
 import { listOfPrints } from '../../sagas/apis/prints/index.ts';
+import { identity, user } from '../store.ts';
 
 const scripts = import.meta.glob<string>('../../../reports/src/*.ts', { query: '?raw', import: 'default', eager: true });
 
 /** What pages get under another name. */
-const renamed: Readonly<Record<string, string>> = { d_pp: 'dPp', d_vystavenie: 'dVystavenia' };
+const renamed: Readonly<Record<string, string>> = { d_pp: 'dPp', d_vystavenie: 'dVystavenia', tlacSign: 'stamp', tlacLogo: 'logo' };
 
 /** The text of a report's script with all that it is made of. */
 function textOf(name: string, seen = new Set<string>()): string {
@@ -16,7 +19,11 @@ function textOf(name: string, seen = new Set<string>()): string {
 }
 
 test('every print has a page that does something with each of its settings', () => {
-  const faults = listOfPrints.flatMap(({ id, title, setup, payloadSlim }) => {
+  // Pictures are offered to who has them.
+  const withPictures = identity(user().ci, ['lekar'], { stamp: 's.png', logo: 'l.png' });
+  createPageStore().store.dispatch(redCuUpdate({ currentUser: { ...user(), identities: { [user().ci]: withPictures } } }));
+  const faults = listOfPrints.flatMap(({ id, title, setup, payloadSlim, executeReport }) => {
+    if (executeReport) return [];
     const page = textOf(`${payloadSlim?.src}.report.ts`);
     if (!page) return [`${id} has no page`];
     const fields = setup?.editorDef(title, undefined, 'load').sections?.flatMap((section) => section.fields) ?? [];

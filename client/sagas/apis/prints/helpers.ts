@@ -1,10 +1,16 @@
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { reportPriorities, reportTypes } from 'shared/cs/entries';
+import dokladToHrFa from 'shared/doklad-to-hr-fa';
+import { escapeHtml } from 'shared/escape-html';
 import type { IdentityInfo } from 'shared/md';
+import type { QvPrint } from 'shared/print';
+import type { HrDocument, PatientRecord } from 'shared/records';
 import { JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
 import type { Field } from 'zavuvavez/field';
 import { FieldDate, FieldFilepath, FieldLabel, FieldList, FieldN, FieldSwitchX, Field as FieldText } from 'zavuvavez/fields';
 import type { ListItem } from 'zavuvavez/fields/list';
 import { Section } from 'zavuvavez/sections';
+import { htmlOf, propOf, textOf } from 'zavuvavez/stored-texts';
 import { createError } from '#libs/errors';
 import { globalState } from '#libs/store';
 import { type CurrentUserState, selCurrentUserIdentity } from '#reducers/current-user';
@@ -194,6 +200,46 @@ function describeReport(report: ServerReport): PrintDescriptor {
 export function getDataReports(): readonly PrintDescriptor[] {
   const { reports = [] } = globalState().currentUser as CurrentUserState & { readonly reports?: readonly ServerReport[] };
   return reports.filter(({ setup }) => !setup?.queryBuilder).map(describeReport);
+}
+
+// --- Accounting documents -------------------------------------------------------------------------------------------------
+
+/** What a document made of performances says beside them. The texts go to its page. */
+interface InvoiceOptions {
+  /** The text of the entry stands below the lines. */
+  readonly addText?: boolean;
+  /** Nothing has been delivered yet. */
+  readonly proforma?: boolean;
+  readonly textBegin?: string;
+  readonly textEnd?: string;
+  readonly docType?: string;
+  readonly labelDodavatel?: string;
+  readonly labelOdberatel?: string;
+  readonly noDphInfo?: boolean;
+}
+
+/** A print whose entry is an invoice for the entry's performances. */
+export async function vykony2Fa(print: QvPrint, { addText = false, proforma = false, ...texts }: InvoiceOptions = {}): Promise<QvPrint> {
+  const { p, s } = print.data as { readonly p?: PatientRecord | null; readonly s?: HrDocument | null };
+  if (!s) throw createError('je nutné otvoriť dekurz');
+  const rows = (s.data?.vv ?? []).map((record) => ({
+    label: textOf(record, 'id').replace(/^\[[^\]]*\]\s*/, ''),
+    ks: textOf(record, 'count') || 0,
+    cenaj: Number(propOf(record, 'id', 'propCena')) || 0,
+  }));
+  const written = s.data?.t?.at(-1);
+  const { address, city, postcode } = p ?? {};
+  const header = {
+    summary: s.summary,
+    datumVystavenia: s.time,
+    datumOdoslania: proforma ? (false as const) : s.time,
+    ...(!proforma && { dniSplatnosti: '10' }),
+    to: { name: p ? buildFullNameFromPatientDoc(p) : '', address: address ?? '', city: city ?? '', psc: postcode ?? '' },
+    text: addText ? (written ? htmlOf(written, 't') : escapeHtml(s.summary)) : '',
+  };
+  const invoice = dokladToHrFa({ items: [{ header, rows }] });
+  const told = Object.fromEntries(Object.entries(texts).filter(([, value]) => value));
+  return { ...print, data: { ...print.data, ...told, s: invoice } };
 }
 
 // --- The run ------------------------------------------------------------------------------------------------------------

@@ -2,8 +2,13 @@ import type { SectionValues } from 'shared/entry-json';
 import { Actions } from './Actions.ts';
 import { consent } from './collect.ts';
 import type { PrintDescriptor } from './descriptor.ts';
+import dokladFa from './doklad-fa.ts';
+import dokladPonuka from './doklad-ponuka.ts';
+import dokladVykony from './doklad-vykony.ts';
 import { type FormData, form, needsSection } from './form.ts';
+import informovanySuhlas from './informovany-suhlas.ts';
 import informovanySuhlasJednoduchy from './informovany-suhlas-jednoduchy.ts';
+import * as actions from './inline-actions.ts';
 import labvys from './labvys.ts';
 import nalez from './nalez.ts';
 import ocCertifikat from './oc-certifikat.ts';
@@ -12,6 +17,7 @@ import { autoprint, background, choice, consentAtEnd, html, sender, stamp, yesNo
 import { PrintsApi } from './PrintsApi.ts';
 import pnSPozadim from './pn-s-pozadim.ts';
 import pnSoc from './pn-soc.ts';
+import pnUchadzac from './pn-uchadzac.ts';
 import poskytovanieOsetrovatelskejStarostlivosti from './poskytovanie-osetrovatelskej-starostlivosti.ts';
 import posudokBolestne from './posudok-bolestne.ts';
 import posudzovaciNalezKratsiPreukaz from './posudzovaci-nalez-kratsi-preukaz.ts';
@@ -22,10 +28,15 @@ import preukazDpn from './preukaz-dpn.ts';
 import prijmovyDoklad from './prijmovy-doklad.ts';
 import prikazNaPrepravu from './prikaz-na-prepravu.ts';
 import recept from './recept.ts';
+import repCurrentPatientInfo from './rep-current-patient-info.ts';
+import rep1Views from './rep1-views.ts';
+import rep2PatientIndex from './rep2-patient-index.ts';
 import repetitour from './repetitour.ts';
 import stitokLab from './stitok-lab.ts';
 import stomatologiaPreventivka from './stomatologia-preventivka.ts';
 import stomatologiaProtetickyStitok from './stomatologia-proteticky-stitok.ts';
+import umrtnaSprava from './umrtna-sprava.ts';
+import umrtnyList from './umrtny-list.ts';
 import uniTlacivo from './uni-tlacivo.ts';
 import * as sumarizacia from './vykony-sumarizacia.ts';
 import vymennyPoukaz from './vymenny-poukaz.ts';
@@ -36,10 +47,13 @@ import ziadankaKb from './ziadanka-kb.ts';
 import ziadankaLabNspbardejov from './ziadanka-lab-nspbardejov.ts';
 import ziadankaLabNspbojnice from './ziadanka-lab-nspbojnice.ts';
 import ziadankaLabNspbojniceHem from './ziadanka-lab-nspbojnice-hem.ts';
+import ziadankaLabPiestany from './ziadanka-lab-piestany.ts';
 import ziadankaLabRia from './ziadanka-lab-ria.ts';
 import ziadankaMedirex from './ziadanka-medirex.ts';
 import ziadankaMedirexHorizontal from './ziadanka-medirex-horizontal.ts';
 import ziadankaMedirexHorizontalBezfooter from './ziadanka-medirex-horizontal-bezfooter.ts';
+import ziadankaMedirexInaCytologia from './ziadanka-medirex-ina-cytologia.ts';
+import ziadankaOusa from './ziadanka-ousa.ts';
 import ziadankaSchneider from './ziadanka-schneider.ts';
 import ziadankaSenica from './ziadanka-senica.ts';
 
@@ -65,17 +79,8 @@ const needsFollowUp: typeof hasFollowUps = (data, context) => {
   return td && !isProposed ? 'žiadna td neobsahuje dispenzarizaciu' : hasFollowUps(data, context);
 };
 
-/** Pages that aren't drawn yet: whoever draws one takes it out here. */
-const missingPages = new Set([
-  'informovany-suhlas-jednoduchy',
-  'posudok-bolestne',
-  'stitok-lab',
-  'zaznam-vysetrenia',
-  'ziadanka-medirex-horizontal',
-  'ziadanka-medirex-horizontal-bezfooter',
-]);
-
-const declared: readonly PrintDescriptor[] = [
+/** Every print and action that the search can offer. Of two with one id the first is meant; the order also decides between equals. */
+export const listOfPrints: readonly PrintDescriptor[] = [
   recept,
   posudokBolestne,
   poukaz,
@@ -86,7 +91,10 @@ const declared: readonly PrintDescriptor[] = [
   ziadankaMedirex,
   ziadankaMedirexHorizontal,
   ziadankaMedirexHorizontalBezfooter,
+  ziadankaMedirexInaCytologia,
+  ziadankaOusa,
   ziadankaKb,
+  ziadankaLabPiestany,
   ziadankaSchneider,
   ziadankaSenica,
   ziadankaLabRia,
@@ -190,7 +198,10 @@ const declared: readonly PrintDescriptor[] = [
   }),
   nalez,
   zaznamVysetrenia,
+  informovanySuhlas,
   informovanySuhlasJednoduchy,
+  umrtnaSprava,
+  umrtnyList,
   form({
     id: 'hypertenzia',
     title: 'Protokol o Diagnostike a Liečbe Hypertenzie',
@@ -229,6 +240,7 @@ const declared: readonly PrintDescriptor[] = [
   pnSoc,
   pnSPozadim,
   preukazDpn,
+  pnUchadzac,
   form({
     id: 'poranenie-zvieratom',
     title: 'Hlásenie o poranení zvieraťom',
@@ -303,11 +315,22 @@ const declared: readonly PrintDescriptor[] = [
   sumarizacia.vykony,
   sumarizacia.ponuka,
   poskytovanieOsetrovatelskejStarostlivosti,
+  rep1Views,
+  rep2PatientIndex,
+  repCurrentPatientInfo,
+  actions.medicationCard,
+  actions.ownExamination,
+  actions.examinationToSend,
+  actions.codeListVersions,
+  dokladFa,
+  dokladVykony,
+  dokladPonuka,
+  actions.incomingCalls,
+  actions.repairTemplates,
+  actions.syncTemplates,
+  actions.patientRequests,
   labvys,
 ];
-
-/** Every print that the search can offer. Of two with one id the first is meant; the order also decides between equals. */
-export const listOfPrints = declared.filter(({ payloadSlim }) => !missingPages.has(payloadSlim?.src ?? ''));
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);
 

@@ -1,21 +1,14 @@
-import { hrTypes } from 'shared/cs/entries';
 import { consent } from './collect.ts';
-import { type FormData, form, NO_ENTRY, needsSection } from './form.ts';
+import { form } from './form.ts';
 import { consentAtEnd, tick, topMargin, yesNo } from './options.ts';
-
-const ofPerformances = needsSection(['vv'], 'dekurz neobsahuje vykázaný výkon');
+import { isOfferMissing } from './performances-document.ts';
 
 /** What the entry's performances cost, or would cost. */
 const summary = (id: string, title: string, isOffer: boolean) =>
   form({
     id,
     title,
-    isDisabled: (data, context) => {
-      const { s } = data as FormData;
-      if (!s) return NO_ENTRY;
-      if ((s.type === hrTypes.promotion) === isOffer) return ofPerformances(data, context);
-      return isOffer ? 'typ dekurzu nie je ponuka' : 'typ dekurzu je ponuka';
-    },
+    isDisabled: isOfferMissing(isOffer),
     options: [
       yesNo('printVvCode', 'Tlačiť kódy výkonov', { missing: undefined }),
       consentAtEnd,
