@@ -3,6 +3,7 @@ import type { Identity, IdentityInfo } from 'shared/md';
 import { newId } from 'shared/new-id';
 import type { Database } from '#database';
 import { notFound, notLoggedIn, told } from '#errors';
+import { type OwnLists, withOwnLists } from '#own-lists';
 
 /** What an account keeps beside its name and password. */
 export interface AccountData {
@@ -99,11 +100,13 @@ class Brake {
 
 export class Accounts {
   #db: Database;
+  #ownLists: OwnLists;
   #brake = new Brake();
   #nobody = hashPassword(randomBytes(16).toString('hex'));
 
-  constructor(db: Database) {
+  constructor(db: Database, ownLists: OwnLists = {}) {
     this.#db = db;
+    this.#ownLists = ownLists;
   }
 
   get empty(): boolean {
@@ -138,8 +141,10 @@ export class Accounts {
     this.#db.run('UPDATE account SET data = ?, password = coalesce(?, password) WHERE id = ?', JSON.stringify(data), password ?? null, id);
   }
 
-  updateIdentity(code: string, info: IdentityInfo): void {
-    this.#db.run('UPDATE identity SET info = ? WHERE code = ?', JSON.stringify(info), code);
+  /** Changes what is stored of an identity; the lists that the practice keeps in its file stay there. */
+  updateIdentity(code: string, change: (info: IdentityInfo) => IdentityInfo): void {
+    const row = this.#db.get<{ info: string }>('SELECT info FROM identity WHERE code = ?', code);
+    if (row) this.#db.run('UPDATE identity SET info = ? WHERE code = ?', JSON.stringify(change(JSON.parse(row.info))), code);
   }
 
   addIdentity(code: string, info: IdentityInfo): void {
@@ -204,7 +209,7 @@ export class Accounts {
 
   allIdentities(): { code: string; info: IdentityInfo }[] {
     const rows = this.#db.all<{ code: string; info: string }>('SELECT code, info FROM identity ORDER BY code');
-    return rows.map(({ code, info }) => ({ code, info: JSON.parse(info) }));
+    return rows.map(({ code, info }) => ({ code, info: withOwnLists(JSON.parse(info), this.#ownLists) }));
   }
 
   /** The doctor for whom an identity works; most work for themselves. */
@@ -223,6 +228,6 @@ export class Accounts {
 
   identityInfo(code: string): IdentityInfo | undefined {
     const row = this.#db.get<{ info: string }>('SELECT info FROM identity WHERE code = ?', code);
-    return row && JSON.parse(row.info);
+    return row && withOwnLists(JSON.parse(row.info), this.#ownLists);
   }
 }

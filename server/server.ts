@@ -34,6 +34,7 @@ import { prepareAccounts } from '#demo/accounts';
 import { addCodeLists } from '#demo/code-lists/index';
 import { planHistories, writeHistories } from '#demo/histories';
 import { addPatients } from '#demo/patients';
+import { demoLists } from '#demo/practices';
 import { isDiskFull } from '#errors';
 import { createHttp, serveApi } from '#http';
 import { serveIndications } from '#indications';
@@ -41,6 +42,7 @@ import { forgetOldJournal } from '#journal';
 import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
 import { openOutbox } from '#outbox';
+import { readOwnLists, writeOwnLists } from '#own-lists';
 import { Pages } from '#pages';
 import { followPatients, PatientInfos } from '#patient-infos';
 import type { Practice } from '#practice';
@@ -107,10 +109,12 @@ async function run(options: Options): Promise<void> {
 
   checkRecords(options.data);
   const db = await openPractice(options, log);
-  const accounts = new Accounts(db);
+  const isNew = new Accounts(db).empty;
+  if (isNew) writeOwnLists(options.data, demoLists);
+  const accounts = new Accounts(db, readOwnLists(options.data, db, log));
   const records = new Records(db);
   const codeLists = new CodeLists(db);
-  if (accounts.empty) {
+  if (isNew) {
     log.user('vytváram ukážkovú ambulanciu');
     const addAccounts = await prepareAccounts();
     db.transaction(() => {

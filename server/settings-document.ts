@@ -183,17 +183,17 @@ export async function applySettings(db: Database, accounts: Accounts, account: A
       const identities = accounts.identities(account);
       const identity = identities[group];
       const ofProvider = Object.entries(identities).filter(([, { info }]) => info.pzs.code === group);
-      if (identity && code === 'printer-profile') accounts.updateIdentity(group, withProfile(identity.info, valuesOf(record)));
+      if (identity && code === 'printer-profile') accounts.updateIdentity(group, (info) => withProfile(info, valuesOf(record)));
       else if (identity) {
         if (!identity.roles.includes('admin')) continue; // the page shows them all the same
         accounts.updateIdentity(
           group,
-          mergeDeep({}, identity.info, readIdentitySection(name, valuesOf(record))) as unknown as IdentityInfo,
+          (info) => mergeDeep({}, info, readIdentitySection(name, valuesOf(record))) as unknown as IdentityInfo,
         );
       } else if (ofProvider.length > 0) {
         const pzs = readProviderSection(name, record);
-        for (const [key, { info }] of ofProvider)
-          accounts.updateIdentity(key, { ...info, pzs: mergeDeep({}, info.pzs, pzs) as unknown as IdentityInfo['pzs'] });
+        for (const [key] of ofProvider)
+          accounts.updateIdentity(key, (info) => ({ ...info, pzs: mergeDeep({}, info.pzs, pzs) as unknown as IdentityInfo['pzs'] }));
       } else if (!group.startsWith('a_')) throw told(403, `Nastavenia "${group}" vám nepatria.`);
     }
   });

@@ -9,12 +9,18 @@ export function settled(db: Database, name: string, make: () => string): string 
   return value;
 }
 
+/** Keeps another value from now on. Answers whether it differs from the one before. */
+export function settledAnew(db: Database, name: string, value: string): boolean {
+  if (settled(db, name, () => '') === value) return false;
+  db.run('UPDATE setting SET value = ? WHERE name = ?', value, name);
+  return true;
+}
+
 const VERSION = 'configVersion';
 
 /** Tells pages whether the settings that they know are still those of the server. */
 export const configVersion = (db: Database): string => settled(db, VERSION, () => '1');
 
 export function raiseConfigVersion(db: Database): void {
-  const next = Number(configVersion(db)) + 1;
-  db.run('UPDATE setting SET value = ? WHERE name = ?', String(next), VERSION);
+  settledAnew(db, VERSION, String(Number(configVersion(db)) + 1));
 }

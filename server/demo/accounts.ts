@@ -1,7 +1,7 @@
 import type { IdentityInfo } from 'shared/md';
 import { type Accounts, hashPassword } from '#accounts';
 import { picturesOf } from '#demo/pictures';
-import { inZavar, labTransform, receiptDocument, underTheLime } from '#demo/practices';
+import { inZavar, labTransform, underTheLime } from '#demo/practices';
 
 const group = (data: string) => ({ type: 'group', data });
 
@@ -15,7 +15,6 @@ const config = {
   hotkeys: { editorSections },
   vzory: { sources: '', syncTags: '' },
   stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it
-  receiptDocument,
   _labTransform: labTransform,
 };
 

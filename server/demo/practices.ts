@@ -1,6 +1,7 @@
 import type { IdentityInfo } from 'shared/md';
+import type { OwnLists } from '#own-lists';
 
-/** The providers of the demo practice, and what they have set up for themselves. */
+/** The providers of the demo practice. */
 
 type Provider = IdentityInfo['pzs'];
 
@@ -15,21 +16,6 @@ export const underTheLime: Provider = {
   city: 'Trnava',
   tel: '+421335501240',
   email: 'ambulancia@podlipou.example',
-  sequences: {
-    fa0: { label: 'Faktúra', pattern: 'FA{RRRR}/{NNNN}', accountingDoc: true },
-    dobropis: { label: 'Dobropis', pattern: 'DB{RRRR}/{NNNN}', accountingDoc: true },
-    rad: { label: 'Kniha výkonov', pattern: '{NNNN}/{RR}' },
-  },
-  pristroj: named('EKG prístroj 12-zvodový', 'Tlakový holter', 'Spirometer', 'CRP analyzátor', 'Ultrazvuk prenosný'),
-  lekari: named('MUDr. Helena Brezová', 'MUDr. Zuzana Jedľová', 'MUDr. Marek Javor', 'MUDr. Tomáš Dubec'),
-  sestry: named('Iveta Hrušková', 'Alena Čerešňová'),
-  priprava: named('nalačno, 12 hodín bez jedla', 'vysadiť antikoagulačnú liečbu 3 dni vopred', 'vyprázdnenie čreva večer pred výkonom'),
-  odberatel: named('Strojárne Trnava, a.s.', 'Pekáreň Zavar, s.r.o.', 'Mestská polícia Trnava'),
-  upsvartyp: named('Obec Špačince', 'Trnavský samosprávny kraj'),
-  balik: [
-    { id: 'ostp', meno: 'Očkovanie a odbery na rok', price: 45, vv: { '15b': 2, '250b': 4, 3592: 2 } },
-    { id: 'manazer', meno: 'Manažérska prehliadka', price: 120, vv: { 160: 1, 5702: 1, 5300: 1 } },
-  ],
 };
 
 export const inZavar: Provider = {
@@ -41,18 +27,43 @@ export const inZavar: Provider = {
   city: 'Zavar',
   tel: '+421335598117',
   email: 'zavar@podlipou.example',
-  sequences: { fa0: { label: 'Faktúra', pattern: 'ZS{RRRR}/{NNNN}', accountingDoc: true } },
-  pristroj: named('EKG prístroj 3-zvodový'),
-  lekari: named('MUDr. Helena Brezová'),
-  sestry: named('Alena Čerešňová'),
 };
 
 /** What the patient pays for himself. */
-export const receiptDocument = [
+const receiptDocument = [
   { id: { price: 15 }, label: 'Potvrdenie na vodičský preukaz' },
   { id: { price: 10 }, label: 'Výpis zo zdravotnej dokumentácie' },
   { id: { price: 35 }, label: 'Vyšetrenie pred nástupom do zamestnania' },
 ];
+
+/** Written into the practice's own file at its first start. */
+export const demoLists: OwnLists = {
+  [underTheLime.code]: {
+    sequences: {
+      fa0: { label: 'Faktúra', pattern: 'FA{RRRR}/{NNNN}', accountingDoc: true },
+      dobropis: { label: 'Dobropis', pattern: 'DB{RRRR}/{NNNN}', accountingDoc: true },
+      rad: { label: 'Kniha výkonov', pattern: '{NNNN}/{RR}' },
+    },
+    pristroj: named('EKG prístroj 12-zvodový', 'Tlakový holter', 'Spirometer', 'CRP analyzátor', 'Ultrazvuk prenosný'),
+    lekari: named('MUDr. Helena Brezová', 'MUDr. Zuzana Jedľová', 'MUDr. Marek Javor', 'MUDr. Tomáš Dubec'),
+    sestry: named('Iveta Hrušková', 'Alena Čerešňová'),
+    priprava: named('nalačno, 12 hodín bez jedla', 'vysadiť antikoagulačnú liečbu 3 dni vopred', 'vyprázdnenie čreva večer pred výkonom'),
+    odberatel: named('Strojárne Trnava, a.s.', 'Pekáreň Zavar, s.r.o.', 'Mestská polícia Trnava'),
+    upsvartyp: named('Obec Špačince', 'Trnavský samosprávny kraj'),
+    balik: [
+      { id: 'ostp', meno: 'Očkovanie a odbery na rok', price: 45, vv: { '15b': 2, '250b': 4, 3592: 2 } },
+      { id: 'manazer', meno: 'Manažérska prehliadka', price: 120, vv: { 160: 1, 5702: 1, 5300: 1 } },
+    ],
+    config: { receiptDocument },
+  },
+  [inZavar.code]: {
+    sequences: { fa0: { label: 'Faktúra', pattern: 'ZS{RRRR}/{NNNN}', accountingDoc: true } },
+    pristroj: named('EKG prístroj 3-zvodový'),
+    lekari: named('MUDr. Helena Brezová'),
+    sestry: named('Alena Čerešňová'),
+    config: { receiptDocument },
+  },
+};
 
 const tests = (group: string, ...codes: readonly string[]) =>
   Object.fromEntries(codes.map((code, index) => [code, { group, order: index + 1 }]));
