@@ -28,7 +28,7 @@ export const dentalAreas: readonly CodeItem[] = [
   ...toothNumbers.flatMap((quadrant) => toothNumbers.map((tooth) => ({ id: quadrant + tooth, label: `${quadrant}${tooth} zub` }))),
 ];
 
-export const emailPattern = /^[\w.-]+@(?:\[(?:\d{1,3}\.){3}|(?:[a-zA-Z\d-]+\.)+)(?:[a-zA-Z]{2,4}|\d{1,3})\]?$/;
+export const emailPattern = /^[\w.+-]+@(?:\[(?:\d{1,3}\.){3}|(?:[a-zA-Z\d-]+\.)+)(?:[a-zA-Z]{2,}|\d{1,3})\]?$/;
 
 interface Measurements {
   readonly zfp?: readonly { readonly data?: { readonly [key: string]: unknown } }[];

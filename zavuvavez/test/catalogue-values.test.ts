@@ -12,7 +12,7 @@ test('areas of the mouth, then the teeth', () => {
 test.each([
   ['jan.novak@posta.sk', true],
   ['a@[192.168.0.1]', true],
-  ['a@b.museum', false],
+  ['jana+deti@b.museum', true],
   ['a@b.sk x', false],
   ['ján@posta.sk', false],
 ])('the address %s', (address, fits) => expect(emailPattern.test(address)).toBe(fits));

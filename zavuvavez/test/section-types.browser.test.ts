@@ -115,6 +115,27 @@ test('ending a permanent diagnosis takes its note over', () => {
   expect(stored('xtd')).toMatchObject({ id: { value: '[I10] Hypertenzia' }, text: { value: '' } });
 });
 
+test('a cancelled package is the one that was picked', () => {
+  const section = { ...record('balik', { id: { value: 'Rodinný', ...chosen('7') } }), id: 4 };
+  load('xbalik', {});
+  pick('xbalik', 'id', { classId: 'zz_section', displayName: 'včera', payloadSlim: { props: { hrId: 'h1', section } } });
+  expect(stored('xbalik').id).toEqual({ value: 'Rodinný', props: { idClassid: 'zz_section', propHrId: 'h1', propSectionId: 4 } });
+});
+
+test.each([
+  ['meno', ['Novák Ján', ''], ['Novák']],
+  ['tel', ['0905 123 456', '+421905123456', '00 421905123456', '0212345678'], ['0900 123 456', '+421 850123456', '905123456']],
+  ['email', ['jana+deti@firma.online', 'a.b@c.sk'], ['jana@firma', 'ja na@firma.sk']],
+])('the %s of a contact is checked', (name, right, wrong) => {
+  const isMarked = (value: string) => {
+    load('ko', { [name]: { value } });
+    editor.focusField(name);
+    editor.getCurrentField()?.setValue(value);
+    return editor.field(name).hasAttribute('data-error');
+  };
+  expect([...right, ...wrong].filter(isMarked)).toEqual(wrong);
+});
+
 describe('a health problem that threatens life', () => {
   const diagnosis = (code: string, danger?: true) => ({
     classId: 'diagnoza',

@@ -192,7 +192,7 @@ function prescriptionOf({ value, props }: DekurzSectionRecord): {
 }
 
 function itemOf({ place: { storeKey, code, sectionId }, entry, section, duplicates }: Hit, isCompact: boolean): SearchItem {
-  const { ownerId, time, type, summary, data } = entry;
+  const { id: hrId = storeKey, ownerId, time, type, summary, data } = entry;
   const common = {
     sourceId: 'zz',
     displayCode1: dayOf(entry),
@@ -200,7 +200,7 @@ function itemOf({ place: { storeKey, code, sectionId }, entry, section, duplicat
     displayDesc1: summary,
     displayDesc2: '',
     displayProps: {},
-    payloadSlim: { props: { storeKey, owner: ownerId, time, type, summary, section } },
+    payloadSlim: { props: { storeKey, hrId, owner: ownerId, time, type, summary, section } },
     getDekurz: () => data,
     ...(isCompact && { view: 'compact' }),
   };

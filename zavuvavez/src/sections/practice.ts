@@ -1,6 +1,8 @@
+import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { ServicePackage } from 'shared/md';
 import { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
+import type { SearchItem } from '../fields/search.ts';
 import { FieldDate, FieldList, FieldSearchHistory, FieldSequence } from '../fields.ts';
 import { Section } from '../sections.ts';
 import { choices, identityOf, practiceList, seriesOf } from './definitions.ts';
@@ -17,6 +19,12 @@ const packages = (field: Field): ListItem[] =>
         .join(','),
     },
   }));
+
+/** The one package that is meant: the patient may have bought the same one twice. */
+function soldPackage({ classId, payloadSlim }: SearchItem): SearchItem | undefined {
+  const { hrId, section } = (payloadSlim?.props ?? {}) as { readonly hrId?: string; readonly section?: DekurzSectionRecord };
+  return section && { classId, value: section.value.id?.value ?? '', payloadSlim: { props: { hrId, sectionId: section.id } } };
+}
 
 const series = (field: Field): ListItem[] => Object.entries(seriesOf(field)).map(([id, { label }]) => ({ id, label }));
 
@@ -54,7 +62,7 @@ export const practice = (): Section[] => [
     new FieldDate('expiry', 'dátum zániku platnosti', 'ak má balík zaniknút skôr ako je jeho definované trvanie'),
   ]),
   new Section('xbalik', 'Zrušenie zakúpeného balíka', '', [
-    new FieldSearchHistory('id', 'kód', '', ['balik'], ['zz_section', 'balik']).allowUserOverride(true),
+    new FieldSearchHistory('id', 'kód', '', ['balik'], ['zz_section', 'balik'], soldPackage).allowUserOverride(true),
     new Field('text', 'poznámka'),
   ]).searchKeywords('balik služieb'),
 ];

@@ -1,10 +1,24 @@
+import { emailPattern } from '../catalogue-values.ts';
+import { htmlToText } from '../clean-html.ts';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDate, FieldHtml, FieldLabel, FieldList, FieldN, FieldR, FieldSearch, FieldSwitchX } from '../fields.ts';
-import { Section } from '../sections.ts';
+import { Section, type Validator } from '../sections.ts';
 import { choices, isAbove } from './definitions.ts';
 
 const searchAid = (name: string, title: string): FieldSearch =>
   new FieldSearch(name, title, 'vyberte pomôcku z číselníka', ['pomocka'], '@pomocka ').expandHistory('pp').ss(false);
+
+const CONTACT: readonly (readonly [name: string, pattern: RegExp, error: string])[] = [
+  ['meno', /^\S+\s\S/, "Meno nie je v tvare 'Priezvisko Meno'"],
+  ['tel', /^(?:(?:\+|00 ?)421 ?|0)(?!9(?:00|7|8)|8(?:90|5|0|2))\d{3} ?\d{3} ?\d{3}$/, 'Telefónne číslo nie je zadané v správnom tvare'],
+  ['email', emailPattern, 'Email nie je zadaný v správnom tvare'],
+];
+const checkContact: Validator = (values, section) => {
+  for (const [name, pattern, error] of CONTACT) {
+    const text = htmlToText(values[name]?.value ?? '').replaceAll('\u00a0', ' ');
+    section.byName(name)?.setError(text.trim() !== '' && !pattern.test(text) && error);
+  }
+};
 
 /** Records of single specialties, and the patient's contacts. */
 export const specialties = (): Section[] => [
@@ -128,5 +142,5 @@ export const specialties = (): Section[] => [
     new FieldSwitchX('extended', 'Rozširené'),
     new FieldHtml('adresa', 'Adresa').showIf(isAbove('extended', 0)).onNextLine(),
     new FieldHtml('poznamka', 'Poznámka').showIf(isAbove('extended', 0)),
-  ]),
+  ]).validate(checkContact),
 ];
