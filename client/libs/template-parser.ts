@@ -1,6 +1,7 @@
 import { escapeHtml } from 'shared/escape-html';
 import { get } from 'shared/hr-helper';
-import { contextMisc } from 'shared/patient-context';
+import { contextMisc, type ExpressionContext, newestFirst } from 'shared/patient-context';
+import { calcSCORE } from 'shared/score-calculator';
 import { cleanEntry } from 'zavuvavez/clean-entry';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { dekurzToJSON, JSONSectionToHtml, JSONToSectionsArray } from 'zavuvavez/data';
@@ -104,7 +105,7 @@ class Expansion {
   readonly #run: Run;
   readonly #template: Template;
   readonly #variables: Record<string, unknown> = {};
-  readonly #context: object = Object.assign(getCurrentPatientContext() ?? { ine: contextMisc }, { var: this.#variables });
+  readonly #context: ExpressionContext = Object.assign(getCurrentPatientContext() ?? { ine: contextMisc }, { var: this.#variables });
 
   constructor(run: Run, template: Template) {
     this.#run = run;
@@ -128,7 +129,8 @@ class Expansion {
       return await evaluate(expression, this.#context);
     } catch (error) {
       console.error(`the expression "${expression}" of the template "${this.#template.title}" can not be evaluated`, error);
-      this.#run.failed.add(expression);
+      // What is wrong with an expression is told. That this patient lacks something that it asks for is none of its faults.
+      if (!(error instanceof TypeError)) this.#run.failed.add(expression);
       return false;
     }
   }
@@ -172,6 +174,7 @@ class Expansion {
   async #readVariable(type: string, text: string): Promise<unknown> {
     try {
       if (type === 'number') return Number.parseFloat(text.replace(',', '.'));
+      if (type === 'fn-score') return this.#calculateScore();
       if (type === 'expr') return (await this.#ask(text)) || '';
       if (type === 'json') return JSON.parse(text);
       if (type === 'yaml') return (await import('js-yaml')).load(text);
@@ -181,6 +184,12 @@ class Expansion {
       console.error(`a variable of the type ${type} can not be read`, error);
       return '';
     }
+  }
+
+  #calculateScore(): number | '' {
+    const { p } = this.#context;
+    const score = p && calcSCORE(p.vek, p.pohlavie ?? '', newestFirst(p.hrs ?? []).toReversed());
+    return score ? score.score : '';
   }
 
   // --- Whole sections

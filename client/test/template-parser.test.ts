@@ -109,7 +109,7 @@ test('a value stays within its field', async () => {
 
 test('an expression that fails costs its own marker only, and is named', async () => {
   const { text } = await expand([
-    ['t', 'vek {{p.vek|nic}}{{p.vek}}, {{a b}}{{?&lt;}}x{{:}}koniec{{?}}'],
+    ['t', 'vek {{p.vek|nic}}{{p.vek}}{{(dekurzy|sekcie("td")).s}}, {{a b}}{{?&lt;}}x{{:}}koniec{{?}}'],
     ['o', 'nález'],
   ]);
   expect(text).toBe('t:vek 5, koniec o:nález');
@@ -179,6 +179,19 @@ test('variables of each type', async () => {
   const { text: result } = await expand([...variables, ['t', text]], { vars: { given: 'url=a?b=c', other: 'x' } });
   expect(result).toBe('t:a&amp;b 3.5 1.234 7 c,d 7  1,2 c url=a?b=c');
   expect(({} as { x?: unknown }).x).toBeUndefined();
+});
+
+test('the risk of heart and vessels is a variable, too', async () => {
+  const of = (type: string, fields: object) => [{ id: type, order: 0, props: { type }, value: fields }] as unknown as DekurzSectionRecord[];
+  const readings = {
+    zfp: of('zfp', { sys: { value: '150', props: {} } }),
+    ab: of('ab', { fajciar: { value: 'bývalý', props: { propValue: 2 } } }),
+    lv: of('lv', { id: { value: 'S-CHOL', props: {} }, value: { value: '5,5', props: {} } }),
+  };
+  const score = async () => (await expand([variable('score', 'fn-score', ''), ['t', 'riziko: {{var.score}} %']])).text;
+  expect(await score()).toBe('t:riziko:  %');
+  openPatient({ gender: 'male', birthDate: new Date(Date.now() - 62.5 * 365.25 * 86_400_000).toISOString() }, readings);
+  expect(await score()).toBe('t:riziko: 8 %');
 });
 
 test('values in fields that are no texts: a number is worked out, a code is looked up', async () => {

@@ -2,12 +2,12 @@ import 'zavuvavez/markup-worker';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { dekurzToJSON } from 'zavuvavez/data';
 import type { FieldInput } from 'zavuvavez/field';
-import { getVeskSections } from 'zavuvavez/vesk-setup';
+import { getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
 
 /** A section's code with the values of its fields by their names, and with what else is noted of it. */
 export type Written = readonly [code: string, values: Readonly<Record<string, FieldInput>>, props?: Readonly<Record<string, unknown>>];
 
-const types = new Map(getVeskSections().map((section) => [section.code, section]));
+const types = new Map(getVeskSectionsForTemplates().map((section) => [section.code, section]));
 
 // Many people hear and get the same: what is written twice is made once.
 const made = new Map<string, DekurzSectionRecord>();
