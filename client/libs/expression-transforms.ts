@@ -142,22 +142,32 @@ export function templateTransforms(context: object, evaluator: Evaluator) {
 
   const moje = (members: Members<HrDocument>) => listOf(members).filter(({ ownerId }) => ownerId === globalState().currentUser.ci);
 
-  const sekcie = (entries: Members<HrDocument>, ...codes: readonly string[]): readonly SectionItem[] =>
-    newestFirst(listOf(entries)).flatMap((entry, index) => {
+  /** Templates ask for the same sections again and again. */
+  const found = new WeakMap<object, Map<string, readonly SectionItem[]>>();
+
+  function sekcie(entries: Members<HrDocument>, ...codes: readonly string[]): readonly SectionItem[] {
+    const ofEntries = found.get(entries) ?? new Map<string, readonly SectionItem[]>();
+    found.set(entries, ofEntries);
+    const known = ofEntries.get(codes.join());
+    if (known) return known;
+    const items = newestFirst(listOf(entries)).flatMap((entry, index) => {
       const sections = codes.flatMap((code) => highestFirst(sectionsOf(entry, code)));
       if (sections.length === 0) return [];
       const d = { ...entry, isLast: index === 0, isCurrent: entry.id === sessionId };
       return sections.map((section) => itemOf(d, section));
     });
+    ofEntries.set(codes.join(), items);
+    return items;
+  }
 
   async function kde(items: readonly SectionItem[], predicate: string): Promise<readonly SectionItem[]> {
     const expression = evaluator.createExpression(predicate);
     const isMet = await Promise.all(
       items.map((item, i) => {
         const period = (Date.now() - new Date(item.d.time).getTime()) / 86_400_000;
-        const names = { ...{ d: { ...item.d, period }, s: item.s, i, ine: contextMisc } };
-        const sekcia = { get: () => item.sekcia, enumerable: true };
-        return expression.eval(Object.defineProperty(within(names), 'sekcia', sekcia));
+        const names = { d: Object.assign(Object.create(item.d), { period }), s: item.s, i, ine: contextMisc };
+        const sekcia = { get: () => item.sekcia };
+        return expression.eval(Object.defineProperty(Object.assign(Object.create(context), names), 'sekcia', sekcia));
       }),
     );
     return items.filter((_, index) => isMet[index]);
