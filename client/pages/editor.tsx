@@ -65,7 +65,12 @@ function Form({ request }: { readonly request: PendingRequest }) {
       ...(printer.current && { opts: { printerProfile: printerRecord(printer.current) } }),
     });
     const end = (wasCancelled: boolean, more = {}) => SectionsEditor.end(request, { wasCancelled, ...more, ...output() });
-    const ok = { label: labelOk, icon: 'done', keyShortcut: hotkeyMap.dialogSubmit, callback: () => end(false) };
+    const confirm = async (more?: object) => {
+      editor.blur();
+      await editor.settled(); // a code that was typed last is still being looked up
+      end(false, more);
+    };
+    const ok = { label: labelOk, icon: 'done', keyShortcut: hotkeyMap.dialogSubmit, callback: () => void confirm() };
     const cancel = {
       label: labelCancel,
       icon: 'clear',
@@ -74,7 +79,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
     };
     const others = actions.map(({ isDefault: _isDefault, ...action }) => ({
       ...action,
-      callback: () => end(false, { action: action.id }),
+      callback: () => void confirm({ action: action.id }),
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
     return [...first, ok, ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];

@@ -28,6 +28,7 @@ import {
   selCurrentPatientSessionReportingId,
   selPatientReportingItems,
   selSession,
+  selSessionReportingItem,
   sessionReportingKill,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
@@ -48,6 +49,13 @@ type Saga<T = void> = Generator<unknown, T>;
 
 // --- Opening and leaving --------------------------------------------------------------------------------------------
 
+const copyKey = (patientId: string, key: string) => recordKey(buildRef('reporting', patientId, key));
+
+/** What has changes that the server lacks. */
+function* pendingRecords(): Saga<ReadonlySet<string | undefined>> {
+  return new Set(Object.keys(yield* select(selReduxStoreChanges)).map((key) => recordKey(reduxChangeKeyToRef(key))));
+}
+
 /**
  * Brings the entry's copies as the server has them: others may have changed or deleted them. Unsaved words are never replaced, nor a
  * version that is newer already.
@@ -55,12 +63,11 @@ type Saga<T = void> = Generator<unknown, T>;
 function* loadCopies(patientId: string, entryId: string): Saga {
   const fetched = yield* call(mdFetchSessionReportings, entryId);
   if ('err' in fetched) throw fetched.err;
-  const pending = new Set(Object.keys(yield* select(selReduxStoreChanges)).map((key) => recordKey(reduxChangeKeyToRef(key))));
+  const pending = yield* pendingRecords();
   const ids = new Set(fetched.map(({ id }) => id));
   for (const [sessionId, { id, originHrId }] of Object.entries(yield* select(selPatientReportingItems, patientId))) {
     const isDeleted = id && originHrId === entryId && !ids.has(id);
-    if (isDeleted && !pending.has(recordKey(buildRef('reporting', patientId, sessionId))))
-      yield* put(sessionReportingKill({ patientId, sessionId }));
+    if (isDeleted && !pending.has(copyKey(patientId, sessionId))) yield* put(sessionReportingKill({ patientId, sessionId }));
   }
   for (const data of fetched) {
     const ref = buildRef('reporting', patientId, firstIdOf(data.id ?? ''));
@@ -70,12 +77,17 @@ function* loadCopies(patientId: string, entryId: string): Saga {
   }
 }
 
-/** Answers where the store has the copy of the mode. When there is none yet it is made, and the server gets it with its first save. */
+/**
+ * Answers where the store has the copy of the mode. When there is none yet it is made, and the server gets it with its first save. One
+ * that was made before, and left as it was, begins anew: the entry may say something else by now.
+ */
 function* findOrMakeCopy(patientId: string, sessionId: string, mode: ReportingMode): Saga<string | null> {
   const found = yield* select(({ patient }) => findReportingKey(patient, patientId, sessionId, mode));
   const entry = yield* select(selSession, patientId, sessionId);
-  if (found || !entry) return found;
-  const key = getTempSessionId();
+  const isKept =
+    found && ((yield* select(selSessionReportingItem, patientId, found))?.id || (yield* pendingRecords()).has(copyKey(patientId, found)));
+  if (isKept || !entry) return found;
+  const key = found ?? getTempSessionId();
   const data: ReportingRecord = { ...prepareNewHrReporting(entry, mode), '@tempId': key };
   yield* put(redSessionReportingPartialUpdate({ patientId, sessionId: key, data }));
   return key;
@@ -154,7 +166,7 @@ export function* workSagaReportingTouch({ payload: { ref } }: ReturnType<typeof 
   const copies = Object.entries(yield* select(selPatientReportingItems, patientId));
   const own = copies.filter(([, { id, originHrId }]) => id && originHrId === entryId);
   if (own.length === 0) return;
-  const keys = own.map(([key]) => recordKey(buildRef('reporting', patientId, key)) ?? '');
+  const keys = own.map(([key]) => copyKey(patientId, key) ?? '');
   yield* whileIdle(keys, function* touch(): Saga {
     const answer = yield* call(mdTouchReporting, entryId);
     for (const { id, ownerId, ...taken } of answer?.touched ?? []) {

@@ -1,4 +1,5 @@
 import { isTempSessionId } from 'shared/cleverData';
+import { hrModes, hrStates, testHrState } from 'shared/cs/entries';
 import type { HrAltered } from 'shared/md';
 import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { keepInJournals } from '#libs/journal';
@@ -6,12 +7,15 @@ import { buildRef, buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { getVmPushable, pushEditorsToModel } from '#libs/view-models';
 import {
   clearSessionChanges,
+  isAReportingMode,
   type PushModels,
   redPushModelsToStore,
   redSessionPartialUpdate,
   remotePatientHrAltered,
+  type SessionRecord,
   sagaCalculatePatientSummary,
   selCurrentPatientId,
+  selCurrentPatientMode,
   selCurrentPatientSessionId,
   selSeesSessionEditor,
   selSession,
@@ -92,8 +96,16 @@ export function* isChanged({ refKey }: LiveModel): Generator<unknown, boolean> {
   return Object.keys(yield* select(selReduxStoreChanges)).some((id) => recordKey(reduxChangeKeyToRef(id)) === record);
 }
 
-/** An accounting copy that only this page has: whoever has looked it through wants it reported, also as it is. */
-const isNewCopy = ({ refKey, values }: typeof sessionReportingDataModel): boolean => refKey !== undefined && !values.id;
+/**
+ * Whether the accounting copy before the user is one that only this page has, and is to be stored also as it is: who has looked it
+ * through wants it reported. The ordinary one of an entry that is still being written would only hold on to what that was.
+ */
+function* isNewCopy(): Generator<unknown, boolean> {
+  const { refKey, values, _storePatientId: patientId } = sessionReportingDataModel;
+  if (!refKey || values.id || !isAReportingMode(yield* select(selCurrentPatientMode))) return false;
+  const entry = findRecord(buildRef('session', patientId, values.originHrId))?.record as SessionRecord | undefined;
+  return values.mode !== hrModes.rProper || !entry || testHrState(entry.state_ || entry.state, hrStates.closed);
+}
 
 /**
  * Saves what was changed of what is open: the entry and its accounting copy, and the patient when asked to. Who only looks at a
@@ -109,7 +121,7 @@ export function* workPushModelsToMd(
     const isRead = !push || (yield* workPushEditorsToModel()) === true;
     const patientSaved = !patient || !(yield* isChanged(patientDataModel)) || (yield* workPushPatientModelToMd());
     const sessionSaved = !(yield* isChanged(sessionDataModel)) || (yield* workPushSessionModelToMd(false));
-    const isReportingDue = isNewCopy(sessionReportingDataModel) || (yield* isChanged(sessionReportingDataModel));
+    const isReportingDue = (yield* isNewCopy()) || (yield* isChanged(sessionReportingDataModel));
     const reportingSaved = !isReportingDue || (yield* workPushSessionReportingModelToMd(false));
     return isRead && patientSaved && sessionSaved && reportingSaved;
   } catch (err) {

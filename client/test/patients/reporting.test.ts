@@ -23,8 +23,8 @@ const visit = (count: string): DekurzJSON => ({
 });
 const countIn = (data: DekurzJSON | undefined) => data?.vv?.map(({ value }) => value.count?.value).join();
 
-/** A doctor with a patient whose entry was closed with one procedure. */
-async function practice() {
+/** A doctor with a patient whose entry was closed with one procedure, or is still open. */
+async function practice(state = 1) {
   const server = await startServer(newFolder());
   const { openPage, openWorkstation } = await import('./page.ts');
   const { createCbGotoPatient, createCbNavigateToReporting } = await import('../../libs/callback-repo.ts');
@@ -34,7 +34,7 @@ async function practice() {
   const other = await openWorkstation(server, 'sestra');
   const { id: patientId } = await page.newPatient('7551014444');
   const entry = await other.call('POST', `patients/${patientId}/hrs`, {
-    ...{ data: visit('1'), ownerId: page.state().currentUser.ci, u: 'doktor', type: 'examination', state: 1 },
+    ...{ data: visit('1'), ownerId: page.state().currentUser.ci, u: 'doktor', type: 'examination', state },
     ...{ time: '2026-03-05T08:00:00.000Z', summary: 'angína', billTo: '25', code: '7551014444' },
   });
   await page.open(patientId, { changeMode: 'history' });
@@ -172,4 +172,32 @@ test('who agrees to begin a copy again loses no other one that was opened while 
   ok();
   await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ id: 'place-left' })));
   expect([copy.values.mode, countIn(copy.dataToState().data)]).toEqual(['rAdditive', '9']);
+});
+
+test('a copy of an open entry that was only looked at is not stored, and shows next time what the entry says then', async () => {
+  const { page, patientId, entry, copy, open, close, write, stored } = await practice(0);
+  const { redSessionPartialUpdate } = await import('../../reducers/patient.ts');
+  const { redStoreChangeSave, serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  const change = async (data: object) => {
+    page.store.dispatch(redSessionPartialUpdate({ patientId, sessionId: entry.id, data }));
+    page.store.dispatch(redStoreChangeSave({ id: `session_${patientId}|${entry.id}` }));
+    page.store.dispatch(serStoreProcessChanges());
+    await vi.waitFor(() => expect(page.pending()).toEqual([]));
+  };
+  await open();
+  await close();
+  expect([await stored(), page.pending()]).toEqual([[], []]);
+  await change({ data: visit('7') });
+  await open();
+  await vi.waitFor(() => expect(countIn(copy.dataToState().data)).toBe('7'));
+  await close();
+  // The entry is closed: the copy that is still in the page isn't taken for what it says.
+  await change({ state: 1 });
+  await page.open(null);
+  expect([await stored(), page.pending()]).toEqual([[], []]);
+  await page.open(patientId, { changeMode: 'history' });
+  await open();
+  write({ vv: visit('8').vv ?? [] });
+  await close();
+  expect((await stored()).map(({ data }) => countIn(data))).toEqual(['8']);
 });

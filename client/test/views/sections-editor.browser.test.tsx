@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { Field } from 'zavuvavez/field';
 import { Section } from 'zavuvavez/sections';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
 import EditorPage from '../../pages/editor.tsx';
+import { entryAppData } from '../../resources/entry/app-data.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { SectionsEditor } from '../../services/sections-editor.ts';
 import { show } from './page.tsx';
 
@@ -35,4 +38,22 @@ test('a form is filled in and confirmed, given up, or left; a newer request ends
   await expect.element(page.getByRole('heading', { name: 'štvrtý' })).toBeVisible();
   render(<p>iná stránka</p>);
   expect(await fourth).toMatchObject({ wasCancelled: true, wasNavigatedAway: true });
+});
+
+test('a code that was typed last is looked up before the form is confirmed', async () => {
+  await show(<EditorPage />);
+  let answer = (_items: object) => {};
+  const asked = vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const sections = getVeskSections().filter(({ code }) => code === 'vv');
+  const value = { vv: [{ id: 1, order: 0, props: { type: 'vv' }, value: {} }] };
+  const confirmed = SectionsEditor.ask({ title: 'výkony', sections, value, appData: entryAppData });
+  const field = () => document.querySelector<HTMLElement>('[data-name="id"]') as HTMLElement;
+  await vi.waitFor(() => expect(field()).not.toBeNull());
+  await userEvent.click(field());
+  await userEvent.keyboard('5702');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  const performance = { system: 'vykon', classId: 'vykon', itemId: 'vykon/5702', displayName: 'EKG', displayCode1: '5702' };
+  answer({ vykon: { 5702: performance } });
+  expect((await confirmed).output?.vv?.[0]?.value.id).toMatchObject({ value: '[5702] EKG', props: { id: 5702 } });
 });
