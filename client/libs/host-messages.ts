@@ -1,4 +1,4 @@
-import type { HostAnswers, HostPayload } from 'shared/host';
+import type { HostAnswers, HostChannels, HostPayload } from 'shared/host';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
@@ -37,4 +37,18 @@ export const askHost = <K extends keyof HostAnswers>(channel: K, ...request: Hos
       resolve(answer);
     });
     host.send(channel, ...request);
+  });
+
+/** Has the user choose a folder, or a file. Fails when he chooses none. */
+export const selectFolderDialog = (options?: HostChannels['ui-folder-select']): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const { host } = globalThis;
+    if (!host) return reject(new Error('Not allowed in browser'));
+    const stop = host.on('ui-folder-selected', (chosen: readonly string[] | null) => {
+      stop();
+      const [path] = chosen ?? [];
+      if (path) resolve(path);
+      else reject(new Error('cancel'));
+    });
+    host.send('ui-folder-select', options);
   });

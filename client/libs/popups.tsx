@@ -1,23 +1,23 @@
 import { useEffect, useRef } from 'react';
+import type { BuiltQuery, QueryBuilderConfig, QueryBuilderPage } from 'shared/query-builder';
 import { openPrompt, type PromptResult } from '#libs/dialogs';
 import { FRAME_STYLE, openContentInNewWin } from '#libs/open-url';
 import type { PromptModel } from '#resources/components/prompt.tsx';
-import { dialogActive, openDialogs } from '#services/dialogs';
+import { QueryBuilder } from '#resources/components/query-builder.tsx';
+import { type DialogController, dialogActive, openDialogs } from '#services/dialogs';
 
 interface FrameProps {
   readonly id: string;
   readonly source: string;
   readonly isHtml?: boolean;
   readonly sandbox: string;
-  /** Told the frame's window, if it is a page of our origin. */
-  readonly onLoad?: (page: Window) => void;
 }
 
 const ADDITIONS = `${FRAME_STYLE}<script>addEventListener('keydown', ({ key }) => key === 'Escape' && parent.postMessage('escape', '*'))</script>`;
 const closeTopmost = () => openDialogs().at(-1)?.dialog.cancel();
 
 /** A page in a dialog. Escape closes the dialog from inside too, unless the page is of another origin. */
-function Frame({ id, source, isHtml, sandbox, onLoad }: FrameProps) {
+function Frame({ id, source, isHtml, sandbox }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   useEffect(() => {
     const onMessage = (message: MessageEvent) => {
@@ -28,9 +28,7 @@ function Frame({ id, source, isHtml, sandbox, onLoad }: FrameProps) {
   }, []);
   const loaded = () => {
     const page = frame.current?.contentDocument?.defaultView;
-    if (!page) return;
-    if (!isHtml) page.addEventListener('keydown', ({ key }) => key === 'Escape' && closeTopmost());
-    onLoad?.(page);
+    if (!isHtml) page?.addEventListener('keydown', ({ key }) => key === 'Escape' && closeTopmost());
   };
   const content = isHtml ? { srcDoc: source + ADDITIONS } : { src: source };
   return <iframe ref={frame} id={id} title={id} sandbox={sandbox} onLoad={loaded} {...content} />;
@@ -91,31 +89,24 @@ export function qvOpenViewer(medium: ViewedMedium, promptOptions?: PromptModel):
   });
 }
 
-/** What the page `query-builder` of the installation's reports offers. */
-interface QueryBuilderPage extends Window {
-  initQueryBuilder?(config: unknown): void;
-  /** Nothing while the query isn't complete. */
-  getQueryBuilderValue?(): unknown;
-}
-
 /** Has the user build a query. Answers it, or false when he leaves, or while another dialog is open. */
-export async function qvOpenQueryBuilder(config: { readonly title?: string } & Readonly<Record<string, unknown>>): Promise<unknown> {
+export async function qvOpenQueryBuilder(config: QueryBuilderConfig): Promise<BuiltQuery | false> {
   if (dialogActive()) return false;
   let builder: QueryBuilderPage | undefined;
-  const onLoad = (page: Window) => {
-    builder = page;
-    builder.initQueryBuilder?.(config);
+  let query: BuiltQuery | undefined;
+  const confirm = (dialog: DialogController | undefined) => {
+    query = builder?.getQueryBuilderValue();
+    if (query) dialog?.ok();
   };
-  let query: unknown;
-  const sandbox = 'allow-scripts allow-same-origin allow-popups allow-modals';
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') closeTopmost();
+    else if (event.key === 'Enter' && (event.target as Element).matches('input')) confirm(openDialogs().at(-1)?.dialog);
+  };
   const { wasCancelled } = await openPrompt({
     header: config.title ?? 'Query Builder',
-    body: <Frame id="query-builder" source="query-builder" sandbox={sandbox} onLoad={onLoad} />,
+    body: <QueryBuilder config={config} onReady={(page) => (builder = page)} onKey={onKey} />,
     cssClass: 'dialog-iframe',
-    callbackOk: (_event, dialog) => {
-      query = builder?.getQueryBuilderValue?.();
-      if (query) dialog.ok();
-    },
+    callbackOk: (_event, dialog) => confirm(dialog),
   });
-  return wasCancelled ? false : query;
+  return wasCancelled || !query ? false : query;
 }

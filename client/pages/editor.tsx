@@ -2,11 +2,14 @@ import './editor.css';
 import { Button } from '@mantine/core';
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import hotkeyMap from 'shared/hotkeyMap';
+import { matchesKey } from 'shared/keys';
+import type { QueryBuilderPage } from 'shared/query-builder';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { dispatch } from '#libs/store';
 import { availableOf, type UserAction } from '#libs/user-action';
 import { sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
 import { Html } from '#resources/components/html.tsx';
+import { QueryBuilder } from '#resources/components/query-builder.tsx';
 import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { PrinterProfileBar, printerRecord } from '#resources/editor/printer-profile.tsx';
 import { type PendingRequest, SectionsEditor, type SectionsForm, type SectionsOutput } from '#services/sections-editor';
@@ -44,10 +47,11 @@ function useEditor({ options }: PendingRequest) {
 
 function Form({ request }: { readonly request: PendingRequest }) {
   const { title, sections, mode = 'sections-editor', message, labelOk = 'Potvrdiť', labelCancel = 'Zrušiť' } = request.options;
-  const { actions = [], showActions, printerProfile, onAttached } = request.options;
+  const { actions = [], showActions, printerProfile, queryBuilder, onAttached } = request.options;
   const editor = useEditor(request);
   const [subtitle, setSubtitle] = useState(request.options.subtitle);
   const printer = useRef(printerProfile?.data);
+  const builder = useRef<QueryBuilderPage>(undefined);
   const form = useMemo<SectionsForm>(() => {
     const getValue = () => {
       editor.blur();
@@ -64,7 +68,11 @@ function Form({ request }: { readonly request: PendingRequest }) {
       ...(sections && { output: form.getValue() }),
       ...(printer.current && { opts: { printerProfile: printerRecord(printer.current) } }),
     });
-    const end = (wasCancelled: boolean, more = {}) => SectionsEditor.end(request, { wasCancelled, ...more, ...output() });
+    const end = (wasCancelled: boolean, more = {}) => {
+      const query = wasCancelled ? undefined : builder.current?.getQueryBuilderValue();
+      if (queryBuilder && !query && !wasCancelled) return; // the user sees there what is missing
+      SectionsEditor.end(request, { wasCancelled, ...more, ...output(), ...(query && { query }) });
+    };
     const confirm = async (more?: object) => {
       editor.blur();
       await editor.settled(); // a code that was typed last is still being looked up
@@ -83,7 +91,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
     return [...first, ok, ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
-  }, [request, editor, form, sections, labelOk, labelCancel, actions]);
+  }, [request, editor, form, sections, labelOk, labelCancel, actions, queryBuilder]);
 
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items })), [items]);
   useEffect(() => onAttached?.(form), [onAttached, form]);
@@ -101,6 +109,20 @@ function Form({ request }: { readonly request: PendingRequest }) {
       )}
       {message && message.severity > 0 && <Html className={`message severity-${message.severity}`} text={message.text} />}
       {sections && sections.length > 0 && <EditorPlace editor={editor} />}
+      {queryBuilder && (
+        <QueryBuilder
+          config={queryBuilder}
+          onReady={(page) => {
+            builder.current = page;
+          }}
+          onKey={(event) => {
+            const item = availableOf(items).find(({ keyShortcut }) => keyShortcut && matchesKey(keyShortcut, event));
+            if (!item) return;
+            event.preventDefault();
+            item.callback();
+          }}
+        />
+      )}
       {printerProfile && <PrinterProfileBar request={printerProfile} printer={printer} />}
       <footer>
         {showActions && (

@@ -4,6 +4,7 @@ import type { DekurzJSON } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import { isRecord } from 'shared/is-record';
 import type { PrinterProfile } from 'shared/print';
+import { listRules } from 'shared/query-builder';
 import { sectionsToJSON } from 'zavuvavez/data';
 import { openPrompt } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
@@ -39,8 +40,12 @@ function profileOfOffsets(printId: string, value: DekurzJSON): Settings {
 function readSettings(printId: string, stored: Values = {}): Settings {
   const { configJson1, configJson2, value, query, printerProfile1 } = stored;
   if (configJson2) return {};
-  if (!configJson1 && isRecord(value)) return { query, ...profileOfOffsets(printId, value as DekurzJSON) };
-  return { value: configJson1 as DekurzJSON | undefined, query, printerProfile: printerProfile1 as PrinterProfile | null | undefined };
+  if (!configJson1 && isRecord(value)) return { query: query as PrintSetup['query'], ...profileOfOffsets(printId, value as DekurzJSON) };
+  return {
+    value: configJson1 as DekurzJSON | undefined,
+    query: query as PrintSetup['query'],
+    printerProfile: printerProfile1 as PrinterProfile | null | undefined,
+  };
 }
 
 /** Lays stored fields over those of a form's sections. One that was emptied stays empty. */
@@ -152,9 +157,18 @@ export class PrintConfigurator implements Configurator {
     return data && modifyValueBefore ? modifyValueBefore(value, data, step, current) : value;
   }
 
+  /** The stored filter, unless it is one of another version; else what the builder begins with. Named sets have none of their own. */
+  #queryFor({ queryBuilder, dontSave }: SetupDefinition, isForm: boolean): PrintSetup['query'] {
+    if (!queryBuilder) return null;
+    const { query } = this.#settings;
+    const isStored = this.#preset === null && !(dontSave && isForm) && query && query.version === queryBuilder.version;
+    if (isStored) return query;
+    return { rules: { condition: 'AND', rules: listRules(queryBuilder.rules).filter(({ value }) => value !== undefined) } };
+  }
+
   async #setupFor(data: unknown, step: LifeCycle): Promise<PrintSetup> {
-    const value = await this.#valueFor(this.#definitionOf(undefined, step), data, step);
-    return { value, query: this.#preset === null ? this.#settings.query : null };
+    const definition = this.#definitionOf(undefined, step);
+    return { value: await this.#valueFor(definition, data, step), query: this.#queryFor(definition, false) };
   }
 
   /** What a print runs with. */
@@ -175,7 +189,8 @@ export class PrintConfigurator implements Configurator {
     const definition = this.#definitionOf(this.#item && (await this.#editorData?.(this.#item)), cLifeCycle.run);
     const { preset, config } = this.#item?._followParams ?? {};
     await this.loadValue(preset, config);
-    const { allowPresets, onAttached, onDetached, onSubmit, modifyValueAfter } = definition;
+    const { allowPresets, onAttached, onDetached, onSubmit, modifyValueAfter, queryBuilder } = definition;
+    const initial = this.#queryFor(definition, true)?.rules;
     let form: SectionsForm | undefined;
     const result = await SectionsEditor.ask({
       ...definition,
@@ -183,6 +198,7 @@ export class PrintConfigurator implements Configurator {
       value: await this.#valueFor(definition, data, cLifeCycle.load),
       mode: 'configurator',
       ...(actions && { actions }),
+      ...(queryBuilder && { queryBuilder: { defaultRules: queryBuilder.rules, ...queryBuilder, rules: initial } }),
       ...(this.#item?.enablePrinterProfile && { printerProfile: { printId: this.#printId, data: this.#printerProfile } }),
       ...(allowPresets && { showActions: (shown, anchor) => this.#showPresets(shown, anchor, definition, data) }),
       onAttached: (shown) => {
@@ -190,10 +206,11 @@ export class PrintConfigurator implements Configurator {
         onAttached?.(shown);
       },
     });
-    const { output, opts } = result;
-    if (!result.wasCancelled && output) {
+    const { output, opts, query } = result;
+    if (!result.wasCancelled && (output || query)) {
       await onSubmit?.(output);
-      await this.#store((await modifyValueAfter?.(structuredClone(output), data)) ?? output, opts?.printerProfile);
+      if (query && this.#preset === null) this.#settings = { ...this.#settings, query };
+      await this.#store((await modifyValueAfter?.(structuredClone(output), data)) ?? output ?? {}, opts?.printerProfile);
     }
     if (form) onDetached?.(form);
     if (!result.wasNavigatedAway) navigateBack();

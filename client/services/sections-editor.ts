@@ -1,5 +1,6 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import type { PrinterProfile } from 'shared/print';
+import type { BuiltQuery, QueryBuilderConfig } from 'shared/query-builder';
 import type { RenderMode } from 'zavuvavez/data';
 import type { Section } from 'zavuvavez/sections';
 import { createCbNavigateTo } from '#libs/callback-repo';
@@ -11,6 +12,8 @@ import { navigateBack } from '#services/router';
 export interface SectionsOutput {
   /** Nothing when the request had no sections. */
   readonly output?: DekurzJSON | undefined;
+  /** Nothing when none was asked for. */
+  readonly query?: BuiltQuery | undefined;
   /** What was chosen beside the sections. */
   readonly opts?: { readonly printerProfile?: PrinterProfile };
 }
@@ -59,6 +62,8 @@ export interface SectionsRequest {
   readonly actions?: readonly SectionsAction[];
   /** A line above the form. */
   readonly message?: { readonly severity: number; readonly text: string };
+  /** A filter under the form. */
+  readonly queryBuilder?: QueryBuilderConfig;
   /** The user also chooses the printer. */
   readonly printerProfile?: PrinterRequest;
   /** Opens a menu of stored settings at the button that the page has for it. */

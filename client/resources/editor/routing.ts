@@ -2,19 +2,23 @@ import type { SectionValues } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { UiMessage } from 'shared/md';
+import type { QueryBuilderConfig } from 'shared/query-builder';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
 import { dekurzToLines } from 'zavuvavez/dekurz-to-text';
 import { type EditorAction, runEditorAction } from 'zavuvavez/editor-multi/actions';
 import { Field, type FieldInput } from 'zavuvavez/field';
 import type { FieldModalDialog } from 'zavuvavez/fields/dialog';
-import type { FieldFiles } from 'zavuvavez/fields/files';
+import type { FieldFilepath, FieldFiles, FilepathOptions } from 'zavuvavez/fields/files';
+import type { FieldQueryBuilder } from 'zavuvavez/fields/query';
 import { type FieldSearch, FieldSearchTemplate, type SearchItem } from 'zavuvavez/fields/search';
 import type { TypedNumber } from 'zavuvavez/fields/sequence';
 import type { Section, SectionActionContext } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
+import { selectFolderDialog } from '#libs/host-messages';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
 import { copyToClipboard } from '#libs/page-helpers';
+import { qvOpenQueryBuilder } from '#libs/popups.tsx';
 import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
@@ -65,6 +69,35 @@ async function printContent(content: string): Promise<void> {
   } catch (error) {
     await reportPrintFailure(printTitle, error);
   }
+}
+
+interface QueryRequest {
+  readonly field: FieldQueryBuilder;
+  readonly sectionData: SectionValues;
+}
+
+/** The builder opens with the rules that the field keeps, and the field gets those that are built. */
+async function buildQuery({ field, sectionData }: QueryRequest, isSameEntry: (() => boolean) | undefined): Promise<void> {
+  const stored = sectionData.query?.props.propRules;
+  const config = structuredClone(field.config) as QueryBuilderConfig;
+  let { rules } = config;
+  try {
+    if (stored) rules = JSON.parse(new DOMParser().parseFromString(String(stored), 'text/html').body.textContent ?? '');
+  } catch (error) {
+    console.error('the stored rules can not be read', error);
+  }
+  const query = await qvOpenQueryBuilder({ ...config, rules });
+  if (query && isSameEntry?.()) field.editorSubmitted(query);
+}
+
+interface PathRequest {
+  readonly field: FieldFilepath;
+  readonly opts: FilepathOptions & { readonly defaultPath?: string };
+}
+
+async function choosePath({ field, opts }: PathRequest, isSameEntry: (() => boolean) | undefined): Promise<void> {
+  const path = await selectFolderDialog(opts).catch(() => undefined); // the user has changed his mind
+  if (path && isSameEntry?.()) field.editorSubmitted(path);
 }
 
 /** The number is written as its series writes it, unless another one stands there by then. */
@@ -132,6 +165,8 @@ export class EditorRouting {
       this.#takeFocusBack();
     });
     on<string>('set-template-content-to-print', printContent);
+    on<QueryRequest>('open-query-builder', (request) => buildQuery(request, editor.ctl?.rememberEntry()));
+    on<PathRequest>('open-filepath-selector', (request) => choosePath(request, editor.ctl?.rememberEntry()));
 
     const hear = <E extends keyof PageEvents>(event: E, listener: (data: PageEvents[E]) => void) =>
       signal.addEventListener('abort', eventAggregator.subscribe(event, listener));

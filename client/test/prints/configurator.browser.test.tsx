@@ -114,6 +114,20 @@ test('records of older versions are read and moved', async () => {
   expect(await runWith()).toBe('nemocnica/x');
 });
 
+test('a print runs with the filter that is stored for it, if the builder still knows it, else with the one it begins with', async () => {
+  await show(null);
+  const rule = (value?: string) => ({ id: 'od', field: 'od', operator: 'equal', value }) as const;
+  const filters = [{ id: 'od', label: 'od' }];
+  const rulesOf = async (version: number, preset?: string) => {
+    const builder = { filters, version, rules: [rule('2026-12-01'), { ...rule(), id: 'do' }] };
+    const { query } = await new PrintConfigurator(() => ({ queryBuilder: builder }), true, item()).getConfigJson({}, preset);
+    return query?.rules.rules;
+  };
+  expect(await rulesOf(1)).toEqual([rule('2026-12-01')]);
+  await openSettings().putDoc('print|recept', { configJson1: {}, query: { version: 1, rules: { rules: [rule('2025-01-01')] } } });
+  expect([await rulesOf(1), await rulesOf(2)]).toEqual([[rule('2025-01-01')], [rule('2026-12-01')]]);
+});
+
 test('the login brings the copy of the server, but loses nothing that the server has not got', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const { store, run } = await show(null);

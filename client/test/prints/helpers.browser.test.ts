@@ -45,15 +45,17 @@ test('a report of the server asks for what the server wants to know, and for a n
     { type: 'select', name: 'rok', default: 2, list: [1, 2].map((id) => ({ id, label: `202${id}` })) },
     { type: 'bool', name: 'regenerate', label: 'Vytvoriť nanovo' },
   ];
-  const queryBuilder = { filters: [] };
+  const queryBuilder = { filters: [{ id: 'od', label: 'Od', type: 'date' as const }] };
   logIn({
     reports: [
       { printId: 'rocny', title: 'Ročný výkaz', type: reportTypes.akcia, setup: { editor: { fields } } },
       { printId: 'filter', title: 'Výber', setup: { queryBuilder } },
     ],
   });
-  const [report, ...others] = getDataReports();
-  expect([report?.id, report?.forceSetup, others]).toEqual(['rocny', true, []]);
+  const [report, filtered] = getDataReports();
+  expect([report?.id, report?.forceSetup]).toEqual(['rocny', true]);
+  const { queryBuilder: builder } = filtered?.setup?.editorDef('Výber', undefined, 'load') ?? {};
+  expect(builder).toEqual({ ...queryBuilder, rules: [{ id: 'od', field: 'od', operator: 'equal', type: 'date' }] });
 
   const definition = editorDefFromConfig({ title: 'Ročný výkaz', setup: { editor: { fields } } });
   expect(definition.value?.settings?.[0]?.value.rok).toMatchObject({ value: '2022' });
@@ -64,7 +66,9 @@ test('a report of the server asks for what the server wants to know, and for a n
   });
 
   const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
-  const item = { _getConfigurator: () => ({ getConfigJson: async () => ({ value }) }) } as unknown as PrintItem;
+  const item = {
+    _getConfigurator: () => ({ getConfigJson: async () => ({ value, query: { rules: 'pravidlá' } }) }),
+  } as unknown as PrintItem;
   await report?.executeReport?.(item);
-  expect(post.mock.calls[0]?.[1]).toEqual({ printId: 'rocny', regenerate: 1, setup: { editor: value } });
+  expect(post.mock.calls[0]?.[1]).toEqual({ printId: 'rocny', regenerate: 1, setup: { editor: value, query: 'pravidlá' } });
 });

@@ -1,6 +1,7 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import type { HrHelper } from 'shared/hr-helper';
 import type { PrinterProfile, PrintWindowOptions, QvPrint } from 'shared/print';
+import type { BuiltQuery } from 'shared/query-builder';
 import type { SearchItem, SearchPayload } from 'shared/search-result';
 import type { CurrentUserState } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -43,7 +44,8 @@ export type LifeCycle = string;
 /** What was set for a print. */
 export interface PrintSetup {
   readonly value?: DekurzJSON | undefined;
-  readonly query?: unknown;
+  /** The filter, for prints that ask for one. */
+  readonly query?: (Pick<BuiltQuery, 'rules'> & Partial<BuiltQuery>) | null | undefined;
 }
 
 export interface SetupDefinition extends Omit<SectionsRequest, 'value'> {
@@ -55,7 +57,6 @@ export interface SetupDefinition extends Omit<SectionsRequest, 'value'> {
   readonly modifyValueAfter?: (value: DekurzJSON | undefined, data: unknown) => Promise<DekurzJSON>;
   readonly onDetached?: (form: SectionsForm) => void;
   readonly onSubmit?: (output: DekurzJSON | undefined) => Promise<void>;
-  readonly queryBuilder?: Readonly<Record<string, unknown>>;
 }
 
 /** The stored settings of one print, for one use. */

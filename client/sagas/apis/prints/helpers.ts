@@ -4,6 +4,7 @@ import dokladToHrFa from 'shared/doklad-to-hr-fa';
 import { escapeHtml } from 'shared/escape-html';
 import type { IdentityInfo } from 'shared/md';
 import type { QvPrint } from 'shared/print';
+import type { QueryBuilderConfig } from 'shared/query-builder';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
 import type { Field } from 'zavuvavez/field';
@@ -127,7 +128,7 @@ export interface ServerForm {
   readonly title: string;
   readonly setup?: {
     readonly editor?: { readonly fields?: readonly ServerField[]; readonly dontSave?: boolean };
-    readonly queryBuilder?: object;
+    readonly queryBuilder?: Partial<QueryBuilderConfig>;
   };
 }
 
@@ -165,9 +166,18 @@ const withoutRegenerate: NonNullable<SetupDefinition['modifyValueBefore']> = asy
   return { ...value, [SETTINGS]: [{ ...section, value: { ...section.value, regenerate } }, ...others] };
 };
 
+/** Without rules the filter begins empty. */
+const builderOf = ({ filters = [], ...builder }: Partial<QueryBuilderConfig>): QueryBuilderConfig => ({
+  filters,
+  rules: filters.map(({ id, type, operators: [operator = 'equal'] = [] }) => ({ id, field: id, operator, type })),
+  ...builder,
+});
+
 /** The form that the server describes. */
 export function editorDefFromConfig({ title, setup }: ServerForm): SetupDefinition {
-  const definition = { title, disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
+  const queryBuilder = setup?.queryBuilder && builderOf(setup.queryBuilder);
+  const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
+  const definition = { title, ...fixed, ...(queryBuilder && { queryBuilder }) };
   const { fields = [], dontSave = false } = setup?.editor ?? {};
   if (fields.length === 0) return definition;
   const sections = [new Section(SETTINGS, 'Nastavenia', '', fields.map(fieldOf))];
@@ -187,8 +197,7 @@ function describeReport(report: ServerReport): PrintDescriptor {
         const { value: editor = {}, query } =
           (await item._getConfigurator?.(item).getConfigJson(item._data, item._followParams?.preset)) ?? {};
         const regenerate = editor[SETTINGS]?.[0]?.value.regenerate?.props.propValue;
-        const { rules } = (query ?? {}) as { readonly rules?: unknown };
-        await printPrehladyAmbulancie({ printId, regenerate, setup: { editor, query: rules } });
+        await printPrehladyAmbulancie({ printId, regenerate, setup: { editor, query: query?.rules } });
       } catch (error) {
         await reportPrintFailure(printId, error);
       }
@@ -196,10 +205,10 @@ function describeReport(report: ServerReport): PrintDescriptor {
   };
 }
 
-/** The reports that the server makes. Those that ask for a filter wait until there is a form for it. */
+/** The reports that the server makes. */
 export function getDataReports(): readonly PrintDescriptor[] {
   const { reports = [] } = globalState().currentUser as CurrentUserState & { readonly reports?: readonly ServerReport[] };
-  return reports.filter(({ setup }) => !setup?.queryBuilder).map(describeReport);
+  return reports.map(describeReport);
 }
 
 // --- Accounting documents -------------------------------------------------------------------------------------------------
