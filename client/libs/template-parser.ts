@@ -45,6 +45,8 @@ interface Piece {
 interface Run {
   readonly templates: TemplateSource;
   readonly editor: EditorMultiCtl;
+  /** Of the patient who was open when it began. */
+  readonly context: ExpressionContext;
   readonly included: Template[];
   /** Expressions that could not be worked out. */
   readonly failed: Set<string>;
@@ -105,11 +107,12 @@ class Expansion {
   readonly #run: Run;
   readonly #template: Template;
   readonly #variables: Record<string, unknown> = {};
-  readonly #context: ExpressionContext = Object.assign(getCurrentPatientContext() ?? { ine: contextMisc }, { var: this.#variables });
+  readonly #context: ExpressionContext;
 
   constructor(run: Run, template: Template) {
     this.#run = run;
     this.#template = template;
+    this.#context = Object.assign(Object.create(run.context), { var: this.#variables });
   }
 
   async expand(content: string): Promise<readonly Piece[]> {
@@ -402,7 +405,8 @@ export class TemplateParser {
    * expressions that were.
    */
   async parse(content: string, template: Template, editor: EditorMultiCtl): Promise<string> {
-    const run: Run = { editor, templates: this.#templates, included: [template], failed: new Set() };
+    const context = getCurrentPatientContext() ?? { ine: contextMisc };
+    const run: Run = { editor, templates: this.#templates, context, included: [template], failed: new Set() };
     const pieces = await new Expansion(run, template).expand(content);
     if (run.failed.size > 0) {
       const expressions = [...run.failed].map((expression) => `<br>${escapeHtml(`{{${expression}}}`)}`).join('');
