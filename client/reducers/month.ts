@@ -52,6 +52,9 @@ export const sagaSequenceChangeVars = action<{
   readonly pattern: string;
   /** The number that was typed. */
   readonly sequenceResult: string;
+  /** The date of the entry that bears it: each year has numbers of its own. */
+  readonly date?: string | undefined;
+  readonly onlyForward?: boolean | undefined;
   /** Takes the number as the series writes it. */
   readonly write: (result: string) => void;
 }>('SAGA_SEQUENCE_CHANGE_VARS');

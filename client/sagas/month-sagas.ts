@@ -10,10 +10,10 @@ import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 
 /** A number that was typed stands: its series goes on from there, and the user is told how. */
 function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>): Generator<unknown, void> {
-  const { sequenceName, pattern, sequenceResult, write } = payload;
+  const { sequenceName, pattern, sequenceResult, date, onlyForward, write } = payload;
   if (!sequenceResult) return;
   const key = buildRefKey('sequenceChangeVars', yield* select(selCurrentPatientId), yield* select(selCurrentPatientSessionId));
-  const answer = yield* call(mdPatchSequenceChangeVars, sequenceName, pattern, sequenceResult);
+  const answer = yield* call(mdPatchSequenceChangeVars, sequenceName, pattern, sequenceResult, { date, onlyForward });
   if ('err' in answer) {
     const message = `Nepodarilo zmeniť ćiselný rad pre "${sequenceName}".`;
     yield* handleErrorFromSaga(key, yield* call(extendError, answer.err, { details: { message, severity: 5, autoremove: 8000 } }));

@@ -14,6 +14,8 @@ const whole = (value: unknown, missing: number) => {
   return number;
 };
 
+const isOn = (value: unknown) => !['', 'false', '0', undefined].includes(value as string | undefined);
+
 /** So many numbers one request may take. */
 const MOST = 10_000;
 
@@ -44,8 +46,7 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
   api.get<{ Querystring: Wanted }>('/sequences/sequence', async (request, reply) => {
     const series = seriesOf(request, request.query);
     const start = Math.max(whole(request.query.start, 0), 0);
-    const isPreview = !['', 'false', '0', undefined].includes(request.query.simulate as string | undefined);
-    const number = isPreview ? sequences.preview(series, start) : sequences.take(series, 1, start)[0];
+    const number = isOn(request.query.simulate) ? sequences.preview(series, start) : sequences.take(series, 1, start)[0];
     return reply.header('cache-control', 'no-store').type('application/json').send(JSON.stringify(number));
   });
 
@@ -57,11 +58,16 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
   });
 
   api.patch<{ Querystring: Wanted }>('/sequences', async (request) =>
-    sequences.continueAfterNumber(seriesOf(request, request.query), String(request.query.sequenceResult ?? '')),
+    sequences.continueAfterNumber(
+      seriesOf(request, request.query),
+      String(request.query.sequenceResult ?? ''),
+      isOn(request.query.onlyForward),
+    ),
   );
 
   api.patch<{ Querystring: Wanted }>('/sequences/setN', async (request) => {
-    sequences.continueAfter(seriesOf(request, request.query), Math.max(whole(request.query.start, 0), 0));
+    const serial = Math.max(whole(request.query.start, 0), 0);
+    sequences.continueAfter(seriesOf(request, request.query), serial, isOn(request.query.onlyForward));
     return {};
   });
 }

@@ -152,6 +152,11 @@ test('numbers are given once', async () => {
     'FA2026/0101',
   );
   expect((await take({ count: 2 })).body).toEqual(['FA2026/0101', 'FA2026/0102']);
+  // An older invoice is numbered by hand: the next one must not get a number that is taken.
+  const lower = `${query.replace('sequencePattern', 'pattern')}&sequenceResult=FA2026/0050&onlyForward=true`;
+  expect((await call('PATCH', `sequences?${lower}`)).body.next).toBe('FA2026/0103');
+  await call('PATCH', `sequences/setN?${query.replace('start=0', 'start=60')}&onlyForward=true`);
+  expect((await call('GET', `sequences/sequence?${query}&simulate=true`)).body).toBe('FA2026/0103');
   expect((await take({ count: 1_000_000_000 })).status).toBe(400); // it would keep everybody waiting
 
   const ticket = (op = '') => call('GET', `customs/incremental-counter?dbName=amb-stack&id=stackNumber_a10482${op}`);

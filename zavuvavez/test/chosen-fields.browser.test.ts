@@ -439,6 +439,16 @@ describe('a document number', () => {
     expect(moved()).toEqual(['2026100']);
   });
 
+  test('that is typed moves on a series which would give it, and no other one', async () => {
+    editor.appData.sessionModel = () => ({ time: '2026-03-05' });
+    load('dialogs', { dynamic: field('', { propName: 'fa0', propPattern: 'FA{RRRR}/{NN}' }) });
+    for (const number of ['fa2026/09', 'FA2025/10', 'X1']) {
+      getSelection()?.selectAllChildren(editor.focusField('dynamic'));
+      await press(`${number}{Tab}`);
+    }
+    expect(moved()).toEqual(['fa2026/09']);
+  });
+
   test('of a series that the section chose keeps it when it is typed', async () => {
     const postSequence = vi.fn(async () => ['FA8']);
     Object.assign(editor.appData, { postSequence, sessionModel: () => ({ time: '2026-03-05' }) });

@@ -101,15 +101,15 @@ async function choosePath({ field, opts }: PathRequest, isSameEntry: (() => bool
 }
 
 /** The number is written as its series writes it, unless another one stands there by then. */
-function continueSeries({ field, value, series }: TypedNumber): void {
+function continueSeries({ field, value, series, onlyForward }: TypedNumber): void {
   const { node } = field;
   const typed = node?.textContent;
   const write = (result: string) => {
     if (node?.isConnected && node.textContent === typed && result !== typed) field._withNode(node, () => field.setValue(result, true));
   };
-  dispatch(
-    sagaSequenceChangeVars({ sequenceName: series.name, pattern: series.pattern, sequenceResult: String(value.value ?? ''), write }),
-  );
+  const { time: date } = (field.getAppData('sessionModel')() ?? {}) as { readonly time?: string };
+  const { name: sequenceName, pattern } = series;
+  dispatch(sagaSequenceChangeVars({ sequenceName, pattern, sequenceResult: String(value.value ?? ''), date, onlyForward, write }));
 }
 
 /** Sections know only that they speak of the patient, not who he is. */

@@ -23,4 +23,5 @@ export interface OpenForm {
 export const wizards = new Map<string, () => Promise<Wizard>>([
   ['MedicationSchedule', async () => (await import('#resources/editor/wizards/medication-schedule.tsx')).default],
   ['PomockaRepetetur', async () => (await import('#resources/editor/wizards/pomocka-repetetur.tsx')).default],
+  ['SequenceDynamic', async () => (await import('#resources/editor/wizards/sequence-dynamic.tsx')).default],
 ]);

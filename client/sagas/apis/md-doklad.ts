@@ -35,9 +35,14 @@ export const destroyDoklady = async (month: string): Promise<unknown> => apiS.de
 export const fetchSequencesListForPzs = (pzsId: string): Promise<Readonly<Record<string, unknown>>> =>
   apiS.find(path`sequences`, { pzsId });
 
-/** The series goes on behind `start`. */
-export const setN = (pzsId: string, sequenceName: string, sequencePattern: string, start: number): Promise<unknown> =>
-  apiS.patch(path`sequences/setN`, { pzsId, sequenceName, sequencePattern, start });
+/** The series goes on behind `start`; with `onlyForward` not from further back than it is. */
+export const setN = (
+  pzsId: string | null,
+  sequenceName: string,
+  sequencePattern: string,
+  start: number,
+  { date, onlyForward }: { readonly date?: string | undefined; readonly onlyForward?: boolean } = {},
+): Promise<unknown> => apiS.patch(path`sequences/setN`, { pzsId, sequenceName, sequencePattern, start, date, onlyForward });
 
 /** The next number of a series. With `simulate` it is only looked at, and somebody else may get it. */
 export const fetchSequence = (

@@ -81,13 +81,20 @@ export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
 export const mdBuildPatientInfo = () => orError(() => apiS.post(path`patientInfos/build-all`, { speakToUi: true }));
 
 /** Lets a number series go on behind a number that the user has typed. */
-export const mdPatchSequenceChangeVars = (sequenceName: string, pattern: string, result?: string | number | null) =>
+/** The series goes on behind a number that was typed. */
+export const mdPatchSequenceChangeVars = (
+  sequenceName: string,
+  pattern: string,
+  result?: string | number | null,
+  { date, onlyForward }: { readonly date?: string | undefined; readonly onlyForward?: boolean | undefined } = {},
+) =>
   orError(() =>
     apiS.patch<{ readonly result: string; readonly next: string }>(path`sequences`, {
       sequenceName,
       ...(result && { sequenceResult: String(result).toUpperCase() }),
       pattern,
-      date: new Date().toISOString(),
+      date: new Date(date ?? Date.now()).toISOString(),
+      ...(onlyForward && { onlyForward }),
     }),
   );
 

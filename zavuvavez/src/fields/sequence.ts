@@ -1,5 +1,6 @@
-import { buildSequenceDef, explainSequence } from 'shared/clever-sequence';
+import { buildSequenceDef, explainSequence, reconstructPattern } from 'shared/clever-sequence';
 import type { FieldValue } from 'shared/entry-json';
+import { htmlToText } from '../clean-html.ts';
 import { raise } from '../editor.ts';
 import { Field, type FieldInput, OPEN_ON_HOTKEY, type OpenOptions, type ValueRecord } from '../field.ts';
 import { forAskedElement, rememberAsking } from './ask-host.ts';
@@ -21,6 +22,8 @@ export interface TypedNumber {
   readonly field: Field;
   readonly value: ValueRecord;
   readonly series: Series;
+  /** A lower number than the last one leaves the series where it is. */
+  readonly onlyForward?: boolean;
 }
 
 /** Fields that are taking a number from their series: setting it must not move the series again. */
@@ -44,8 +47,14 @@ async function takeNumber(field: Field, series: Series, date?: unknown): Promise
 }
 
 /** Tells the host of a number that was typed: the series goes on from there. */
-function moveSeries(field: Field, value: ValueRecord, series: Series): void {
-  if (!taking.has(field)) raise(field.editor, 'dispatch-sequence-change', { field, value, series } satisfies TypedNumber);
+function moveSeries(field: Field, value: ValueRecord, series: Series, onlyForward = false): void {
+  if (!taking.has(field)) raise(field.editor, 'dispatch-sequence-change', { field, value, series, onlyForward } satisfies TypedNumber);
+}
+
+/** Whether the series would give the number, sooner or later, to a document of that day. */
+function isOfSeries(number: string, pattern: string, date: unknown): boolean {
+  const { test, result } = reconstructPattern(pattern, number, date ? new Date(String(date)) : undefined);
+  return test && result === number;
 }
 
 export interface SequenceOptions {
@@ -90,8 +99,14 @@ export class FieldSequenceDynamic extends FieldModalDialog {
     super(name, title, help);
     this.options = options;
     this.useWizard('SequenceDynamic').onSetValue((value, field) => {
-      const { p: isPatchable, name, pattern } = value.props ?? {};
-      if (isPatchable === true) moveSeries(field, value, { name: String(name ?? ''), pattern: String(pattern ?? '') });
+      const { p: isPatchable, name = '', pattern = '' } = value.props ?? {};
+      const series = { name: String(name), pattern: String(pattern) };
+      const typed = htmlToText(value.value ?? '')
+        .trim()
+        .toUpperCase();
+      if (isPatchable === true) moveSeries(field, value, series);
+      else if (series.name && isOfSeries(typed, series.pattern, (field as FieldSequenceDynamic).dateValue))
+        moveSeries(field, value, series, true);
     });
   }
 
@@ -130,6 +145,13 @@ export class FieldSequenceDynamic extends FieldModalDialog {
   override handleHotkey(combo: string, action?: unknown, event?: KeyboardEvent): boolean {
     const takesNext = combo === 'shift+F2';
     return super.handleHotkey((takesNext && this.editor?.getKbd().fieldEditor) || combo, action, event);
+  }
+
+  /** The dialog has seen to the series. */
+  override editorSubmitted(result: FieldInput): void {
+    taking.add(this);
+    super.editorSubmitted(result);
+    taking.delete(this);
   }
 
   /** With Shift the next number comes at once, without the dialog. */
