@@ -49,10 +49,15 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
 };
 
 /** Tags that find nothing yet: whoever builds what they find takes them out here. */
-const missing: readonly string[] = ['akcia', 'kalendar', ...(environment.kbHost ? [] : ['?'])];
+const missing: readonly string[] = ['kalendar', ...(environment.kbHost ? [] : ['?'])];
 
 /** The same of single searches that buttons offer. */
-export const missingSearches: readonly string[] = ['@tlac prehlady', '@tlac id="ambulantna-kniha-grid"', '@tlac id="davka"'];
+export const missingSearches: readonly string[] = [
+  '@tlac prehlady',
+  '@tlac id="ambulantna-kniha-grid"',
+  '@tlac id="davka"',
+  '@akcia id="prefilCovid19"',
+];
 
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);

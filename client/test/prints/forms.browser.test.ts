@@ -1,6 +1,7 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { HrHelper } from 'shared/hr-helper';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { FieldLabel } from 'zavuvavez/fields';
 import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redSetPatientSummary, redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
@@ -82,7 +83,7 @@ test('a dentist is offered his forms', () => {
 });
 
 test('every print has its own id, and settings whose fields hold what they begin with', async () => {
-  const ids = listOfPrints.map(({ id }) => id);
+  const ids = listOfPrints.flatMap(({ id }) => id ?? []);
   expect(new Set(ids).size).toBe(ids.length);
   for (const { id, title, setup, payloadSlim, executeReport } of listOfPrints) {
     const definition = setup?.editorDef(title, undefined, 'load');
@@ -90,7 +91,9 @@ test('every print has its own id, and settings whose fields hold what they begin
     if (!definition?.sections?.length) continue;
     const [section] = definition.sections ?? [];
     const fields = definition.value?.[section?.code ?? '']?.[0]?.value ?? {};
-    expect(Object.keys(fields).sort(), id).toEqual(section?.fields.map(({ name }) => name).sort());
+    expect(Object.keys(fields).sort(), id).toEqual(
+      section?.fields.flatMap((field) => (field instanceof FieldLabel ? [] : field.name)).sort(),
+    );
   }
 });
 

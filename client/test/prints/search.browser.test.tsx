@@ -38,6 +38,7 @@ const registry: readonly PrintDescriptor[] = [
     },
   },
   { id: 'oprava', title: 'Oprava', isDisabled: () => ({ type: reportTypes.akcia, message: { text: 'pozor', severity: 3 } }) },
+  { id: 'dopyt', title: 'Dopyt', isDisabled: ({ s }) => (s ? { type: reportTypes.akcia } : 'nič'), executeReport },
 ];
 
 async function openEntry(reports: object = {}) {
@@ -70,6 +71,7 @@ test('prints are found by their words, and in the order of what the user has bef
     ['* id="recept"', ['-Recept']],
   ] as const)
     expect([query, await titles(`@tlac ${query}`)]).toEqual([query, expected]);
+  expect(await titles('@akcia *', new Actions(registry))).toEqual(['-Dopyt', 'Oprava']);
   expect((await ask('@akcia', new Actions(registry))).items).toMatchObject([
     { classId: 'action', displayName: 'Oprava', displaySubtitle: 'pozor', subtitleCssClass: 'sev-3' },
   ]);

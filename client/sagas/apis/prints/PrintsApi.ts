@@ -119,10 +119,11 @@ export class PrintsApi {
     for (const [index, descriptor] of [...this.listOfPrints, ...getDynamicPrints(), ...getDataReports()].entries()) {
       if (id === undefined ? !isFound(descriptor, words) : foldText(descriptor.id ?? '') !== id) continue;
       const {
-        type,
         priority = reportPriorities.global,
         message,
         disabled,
+        // What can't be done now says only why; it stands where it stands when it can.
+        type = disabled && descriptor.executeReport ? reportTypes.akcia : undefined,
         forceSetup = descriptor.forceSetup,
       } = test(descriptor, isHidden ? { restricted: data } : data, context);
       if (disabled === true || (disabled && words.length === given.length)) continue;

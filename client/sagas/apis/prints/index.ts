@@ -5,11 +5,26 @@ import type { PrintDescriptor } from './descriptor.ts';
 import dokladFa from './doklad-fa.ts';
 import dokladPonuka from './doklad-ponuka.ts';
 import dokladVykony from './doklad-vykony.ts';
+import doveraEpobocka from './dovera-epobocka.ts';
+import { printDoveraNavrhEviduj, printDoveraNavrhZobraz } from './dovera-navrh.ts';
+import doveraPomaha from './dovera-pomaha.ts';
+import edpnPotvrdenie from './edpn-potvrdenie.ts';
+import edpnVyhladanie from './edpn-vyhladanie.ts';
+import elabVysledky from './elab-vysledky.ts';
+import { akciaEOckovanieCovidCertifikaty, akciaEOckovanieVyhladavanie } from './eockovanie.ts';
+import { akciaEVysetrenieKontaktneUdaje, printEVysetrenieKontaktneUdaje } from './evysetrenie-kontakneudaje.ts';
+import {
+  akciaEVysetrenieNastavRestrikciu,
+  akciaEVysetrenieVymennyListokPreRc,
+  akciaEVysetrenieZoznamRestrikcii,
+  printEVysetrenieVyhladavanie,
+} from './evysetrenie-vyhladanie.ts';
 import { type FormData, form, needsSection } from './form.ts';
 import informovanySuhlas from './informovany-suhlas.ts';
 import informovanySuhlasJednoduchy from './informovany-suhlas-jednoduchy.ts';
 import * as actions from './inline-actions.ts';
 import labvys from './labvys.ts';
+import maintenance from './maintenance.ts';
 import nalez from './nalez.ts';
 import ocCertifikat from './oc-certifikat.ts';
 import opis from './opis.ts';
@@ -315,13 +330,27 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   sumarizacia.vykony,
   sumarizacia.ponuka,
   poskytovanieOsetrovatelskejStarostlivosti,
+  maintenance,
   rep1Views,
   rep2PatientIndex,
   repCurrentPatientInfo,
+  doveraEpobocka,
+  doveraPomaha,
+  printDoveraNavrhEviduj,
+  printDoveraNavrhZobraz,
   actions.medicationCard,
+  printEVysetrenieVyhladavanie,
+  akciaEVysetrenieVymennyListokPreRc,
+  akciaEVysetrenieZoznamRestrikcii,
+  akciaEVysetrenieNastavRestrikciu,
+  printEVysetrenieKontaktneUdaje,
+  akciaEVysetrenieKontaktneUdaje,
+  akciaEOckovanieVyhladavanie,
+  akciaEOckovanieCovidCertifikaty,
   actions.ownExamination,
   actions.examinationToSend,
   actions.codeListVersions,
+  elabVysledky,
   dokladFa,
   dokladVykony,
   dokladPonuka,
@@ -330,6 +359,8 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   actions.syncTemplates,
   actions.patientRequests,
   labvys,
+  edpnPotvrdenie,
+  edpnVyhladanie,
 ];
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);

@@ -1,5 +1,15 @@
 import type { SectionValues } from 'shared/entry-json';
-import { Field, FieldDate, FieldHtml, FieldList, FieldN, FieldSwitchLogical, FieldSwitchX } from 'zavuvavez/fields';
+import {
+  Field,
+  FieldDate,
+  FieldHtml,
+  FieldLabel,
+  FieldList,
+  FieldN,
+  FieldSearch,
+  FieldSwitchLogical,
+  FieldSwitchX,
+} from 'zavuvavez/fields';
 import type { ListItem } from 'zavuvavez/fields/list';
 import { sectionsToJSON } from 'zavuvavez/fixdata';
 import { Section } from 'zavuvavez/sections';
@@ -19,6 +29,8 @@ interface OptionDetails {
   readonly missing?: unknown;
   readonly sameLine?: boolean;
   readonly showIf?: (values: SectionValues) => unknown;
+  /** The user sees it and can't change it. */
+  readonly isFixed?: boolean;
 }
 
 /** One field of a form's settings. The page gets its value under the same name. */
@@ -41,6 +53,11 @@ export const text = option((...about) => new Field(...about));
 export const html = option((...about) => new FieldHtml(...about));
 export const number = option((...about) => new FieldN(...about));
 export const date = option((...about) => new FieldDate(...about), { byId: true });
+/** Found in a code list, whose tag the search begins with. */
+export const search = (name: string, label: string, tag: string, details?: OptionDetails): FormOption =>
+  option((...about) => new FieldSearch(...about, [tag], `@${tag} `))(name, label, details);
+/** Stands above the fields that follow, and holds nothing. */
+export const caption = option((name, label) => new FieldLabel(name, label).heading());
 /** "x" or nothing. */
 export const tick = option((...about) => new FieldSwitchX(...about));
 /** 1 or 0. */
@@ -94,10 +111,11 @@ function offeredOf(options: readonly FormOption[]): readonly FormOption[] {
 
 // --- The dialog -------------------------------------------------------------------------------------------------------
 
-function fieldOf({ make, initial, sameLine, showIf }: FormOption): Field {
+export function fieldOf({ make, initial, sameLine, showIf, isFixed }: FormOption): Field {
   const field = make().onNextLine(!sameLine);
   if (initial !== undefined) field.setDefault(initial);
   if (showIf) field.showIf(showIf);
+  if (isFixed) field.readonly();
   return field;
 }
 
@@ -111,16 +129,20 @@ export function readOptions(options: readonly FormOption[], { value }: PrintSetu
 export interface OptionsDialog extends Omit<SetupDefinition, 'sections' | 'value'> {
   /** Code and title of the section that the fields stand in. */
   readonly section?: readonly [code: string, title: string];
+  /** Tells at the fields what is wrong with them. */
+  readonly check?: Parameters<Section['validate']>[0];
 }
 
 /** The dialog of a form's settings: nothing in it can be added, removed or moved. */
 export function setupOf(
   options: readonly FormOption[],
-  { section: [code, heading] = ['print', 'Tlač'], ...definition }: OptionsDialog = {},
+  { section: [code, heading] = ['print', 'Tlač'], check, ...definition }: OptionsDialog = {},
 ): NonNullable<PrintDescriptor['setup']> {
   const editorDef = (title: string): SetupDefinition => {
     const fields = offeredOf(options).map(fieldOf);
-    const sections = fields.length > 0 ? [new Section(code, heading, '', fields)] : [];
+    const section = new Section(code, heading, '', fields);
+    if (check) section.validate(check);
+    const sections = fields.length > 0 ? [section] : [];
     const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
     return { title, ...fixed, ...definition, sections, value: sectionsToJSON(sections) };
   };
