@@ -87,7 +87,7 @@ test('the yearly check of an illness is due twelve months after it was paid by t
 });
 
 test('a pregnancy: expected dates, counselling, the next ultrasound; none is guessed of long ago', async () => {
-  const gynaecologist = { doctor: 'A12345009@P1' };
+  const gynaecologist = { doctor: 'A12345009@P1', patient: { birthDate: '1990-05-05' } };
   const weeks = (count: number, more: readonly Written[] = []) => [
     entryOf({ w: count - 4 }, [TD('Z32.1'), ['pm', { datumpm: moveDateBy(new Date(NOW), { w: -count }).toISOString() }], ...more]),
   ];
