@@ -114,7 +114,7 @@ export class PatientInfos {
       d: start,
       t: start,
       title,
-      data: { tag: 'event:appo', priority: 0, id },
+      data: { tag: 'event:OBJ', priority: 0, id },
     }));
     return { ...this.#stored(patient.code ?? '', identity), kapLog: this.kapLog(patient.id), appos };
   }

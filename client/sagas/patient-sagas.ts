@@ -13,6 +13,7 @@ import {
   redPushModelsToStore,
   redSessionPartialUpdate,
   redSetPatientInfo,
+  redSetPatientSummaryStatus,
   remoteOpenNewPatient,
   remotePatientHrAltered,
   remotePatientInfoChanged,
@@ -35,6 +36,7 @@ import {
   sagaReportingLoadOrPrecreate,
   sagaReportingReset,
   sagaReportingTouch,
+  sagaShowChipDetailDialog,
   selCurrentPatientId,
   selCurrentPatientMode,
   serAutoSwitchHrs,
@@ -70,6 +72,7 @@ import {
   serSwitchCurrentSession,
   serUnsetCurrentSession,
 } from '#reducers/patient';
+import type { Action } from '#reducers/slice';
 import { serDisposePatientNow } from '#reducers/store-changes';
 import { completeLiveData } from '#resources/models/push';
 import { hrsIndex } from '#sagas/apis/hrs';
@@ -100,6 +103,7 @@ import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
 import { workSagaPatientInfoRefresh, workSagaPatientInfoUpdate } from '#sagas/patient/patient-info';
 import { workHrAlteredElsewhere, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
+import { workSagaCalculatePatientSummary, workSagaPatientCheckKapitovany, workSagaShowChipDialog } from '#sagas/patient/summary';
 import {
   workSerDecideRefused,
   workSerDisposePatientNow,
@@ -221,8 +225,21 @@ function* workHrIndex(): Generator<unknown, void> {
   yield* call(hrsIndex.index);
 }
 
+/** The chips of the summary tell that newer ones are on their way. */
+function* workSummaryIsDue(): Generator<unknown, void> {
+  yield* put(redSetPatientSummaryStatus({ state: 'processing' }));
+}
+
 const { debounce } = config;
 const CODE_IS_TYPED = 3000;
+
+/** A patient who was just opened isn't kept waiting. */
+const summaryWaits = ({ payload }: Action) => {
+  const { patient, sessions, patientChanged } = (payload ?? {}) as NonNullable<ReturnType<typeof sagaCalculatePatientSummary>['payload']>;
+  return patientChanged || (patient && sessions) ? 0 : debounce.sagaCalculatePatientSummary;
+};
+const registrationWaits = ({ payload }: Action) =>
+  (payload as { readonly switchIdentity?: boolean } | undefined)?.switchIdentity ? 0 : debounce.sagaPatientCheckKapitovany;
 
 export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaNavigateToHr, workSagaNavigateToHR);
@@ -234,6 +251,8 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaPatientInfoUpdate, workSagaPatientInfoUpdate);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
   yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
+  yield* takeEach(sagaCalculatePatientSummary, workSummaryIsDue);
+  yield* takeLeading(sagaShowChipDetailDialog, (action) => runSafely(action.type, () => workSagaShowChipDialog(action)));
   yield* takeEach(remoteSagaSessionRWarning, workRemoteSagaSessionRWarning);
   yield* takeEach(sagaReportingLoadOrPrecreate, workSagaReportingLoadOrPrecreate);
   yield* takeEach(sagaReportingReset, workSagaReportingReset);
@@ -252,6 +271,8 @@ export default function* patientSagas(): Generator<unknown, void> {
     call(() =>
       debounceWorkerLeading(sagaCalculatePatientBilance, workSagaCalculatePatientBilance, undefined, debounce.sagaCalculatePatientBilance),
     ),
+    call(() => debounceWorkerLeading(sagaCalculatePatientSummary, workSagaCalculatePatientSummary, undefined, summaryWaits)),
+    call(() => debounceWorkerLeading(sagaPatientCheckKapitovany, workSagaPatientCheckKapitovany, undefined, registrationWaits)),
     call(() => debounceWorkerLeading(sagaHrIndex, workHrIndex, undefined, debounce.sagaHrIndex)),
     call(() =>
       debounceWorkerLeading(sagaPatientChangeZpOrCode, workPatientChangeZpOrCode, undefined, () =>

@@ -1,4 +1,5 @@
 import { initEditorHotkeyButtons } from '#libs/editor-hotkey-buttons';
+import { eventAggregator } from '#libs/page-events';
 import { initStack } from '#sagas/apis/stack';
 import { fixTemplatesDb, initTemplates, templatesRepo } from '#sagas/apis/templates';
 import { initTextsRepo } from '#sagas/apis/texts';
@@ -12,7 +13,10 @@ const onReady = () =>
 
 /** Opens what this computer keeps a copy of, once the user is known. */
 export function openStores(): void {
-  initTemplates({ onReady }, { appStart: true }).catch((error: unknown) => console.error('initTemplates', error));
+  const tell = () => eventAggregator.publish('templates-changed', undefined);
+  initTemplates({ onReady, onPut: tell, onRemove: tell }, { appStart: true }).catch((error: unknown) =>
+    console.error('initTemplates', error),
+  );
   void initTextsRepo();
   void initStack();
   // The support has a user call it who lacks a template.

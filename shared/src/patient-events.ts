@@ -100,7 +100,7 @@ function tetanus(entries: readonly HrDocument[], patient: PatientRecord, { ident
   const entry = shot?.entry ?? (entries.at(-1) as HrDocument);
   const last = new Date(String((shot && chosen(shot.section, 'datum')) || entry.time));
   const d = (shot ? moveDate(last, 15, 'Y') : new Date()).toISOString();
-  const title = `očkovanie tetanus [${formatDate(last, 'DD.MM.YY')}]`;
+  const title = shot ? `očkovanie tetanus [${formatDate(last, 'DD.MM.YY')}]` : 'očkovanie tetanus'; // no date of a shot that nobody gave
   return [{ d, title, data: { tag: 'event:TAT', hrId: idOf(entry), priority: 0 } }];
 }
 

@@ -167,18 +167,21 @@ test('facts of all entries, totals, packages and the last visit', async () => {
   const today = entryOf({ m: 5 }, [VD('J06.9'), ['vv', { id: '62', count: 2 }], ['r', { id: 'A1', barcode: '' }]], { state: 0 });
   const before = entryOf({ d: 40 }, [
     ['zfp', { weight: 80, height: 180 }],
-    ['balik', {}],
+    ['balik', { id: 'Ročný' }],
+    ['kar', { date: '2026-03-10' }],
   ]);
+  Object.assign(before.data?.balik?.[0]?.value.id?.props ?? {}, { propVv: '62|3,250b|1' });
   const latest = entryOf({ d: 2 }, [
     ['zfp', { weight: 78 }],
     ['aa', { text: 'penicilín' }],
     ['pn', { id: 'A000123' }],
   ]);
-  const my = { balikLog: [{ s: 'balik', d: '2026-01-01', section: [{ id: { _: { value: 'Ročný', vv: { 62: 3 } } } }] }] };
+  const my = { bilancia: {} };
   const summary = await summaryOf([today, latest, before], { my, open: today.id as string });
   expect(summary.facts.zfp).toMatchObject([{ dHr: latest.time, data: { weight: '78', height: '180' } }]);
   expect(summary['vv-totals'].value).toMatchObject({ hr: { 62: { count: 2 } }, today: { 62: { count: 2 } }, month: { 62: { count: 2 } } });
-  expect(summary.balikLog['2026-01-01|Ročný'].vvMap).toEqual({ 62: { count: 1, total: 3, log: [today.id] } });
+  expect(summary.balikLog['2026-02-06|Ročný'].vvMap).toMatchObject({ 62: { count: 1, total: 3, log: [today.id] } });
+  expect(summary.kar).toMatchObject({ status: true, latestItem: { d: '2026-03-10' } });
   expect(summary['lastVisit-r']).toEqual([{ kod: 'A1', name: 'A1', count: 1, sent: false }]);
   expect(summary['lastVisit-hrcount']).toEqual({ all: 1, closed: 0 });
   expect(summary.pn).toMatchObject([{ data: { pnCislo: 'A000123' } }]);
@@ -210,7 +213,7 @@ test('what the record reminds of', () => {
   const practitioner = { identity: 'A12345020@P1' };
   expect(events([entryOf({ M: 1 }, [VV('160')])], practitioner)).toEqual([
     'preventívna prehliadka',
-    'očkovanie tetanus [18.02.26]',
+    'očkovanie tetanus',
     'preventívna prehliadka',
   ]);
 });

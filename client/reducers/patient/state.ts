@@ -1,5 +1,6 @@
 import type { historyModes, patientModes } from 'shared/cs/entries';
-import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
+import type { PatientSummary as Computed } from 'shared/patient-summary';
+import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import type { SessionsFilter } from '#reducers/session-filters';
 import type { Collection, CollectionItem } from '#reducers/slice-reducers-helpers';
 
@@ -28,10 +29,7 @@ export interface LogRecord extends CollectionItem {
 }
 
 /** What is computed from a patient's record and entries; "@my" is what the server knows for the user's own identity. */
-export interface PatientSummary {
-  readonly '@my'?: PatientInfo;
-  readonly [block: string]: unknown;
-}
+export type PatientSummary = Readonly<Computed>;
 
 /** When the patient last had each drug, aid and procedure: "class/id" → ISO time. */
 export type PatientBilance = Readonly<Record<string, string>>;
@@ -89,9 +87,10 @@ export const initialPatientState: PatientState = {
   oncePerPatient: {},
 };
 
-/** Flags of `oncePerPatient`: the warning about an old entry was given, the overview was offered. */
+/** Flags of `oncePerPatient`: the warning about an old entry was given, the overview was offered, what is most important was shown. */
 export const oneTimeWarningHrAge = 'hr-age';
 export const oneTimeOpenPatientSummary = 'oneTimeOpenPatientSummary';
+export const oneTimeSummaryWarning = 'summary-warning';
 
 export const summaryStatusStates = { processing: 'processing', done: 'done', failed: 'failed' } as const;
 

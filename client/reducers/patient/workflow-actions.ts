@@ -2,6 +2,7 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { OpenNewPatient } from 'shared/md';
 import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
 import type { Ref } from '#libs/ref-helpers';
+import type { UserAction } from '#libs/user-action';
 import type { PatientMode, ReportingMode } from '#reducers/patient/state';
 import { action, remote } from '#reducers/slice';
 import type { SessionFlag } from '#reducers/slice-reducers-helpers';
@@ -213,6 +214,15 @@ export const sagaImportVzor = action<{ readonly dataJSON: unknown }>('SAGA_IMPOR
 
 // --- What is known about the patient --------------------------------------------------------------------------------
 
+export interface ChipDetail {
+  readonly title: string;
+  readonly items: readonly {
+    readonly label?: string | undefined;
+    readonly html?: string | null | undefined;
+    readonly actions?: readonly UserAction[];
+  }[];
+}
+
 interface Recalculate {
   readonly patient?: boolean;
   readonly sessions?: boolean;
@@ -225,11 +235,8 @@ export const sagaPatientCheckKapitovany = action<{ readonly switchIdentity?: boo
 export const sagaPatientInfoRefresh = action<{ readonly force?: boolean } | undefined>('SAGA_PATIENT_INFO_REFRESH');
 export const sagaPatientInfoUpdate = action<{ readonly patientCode: string; readonly data: PatientInfo }>('SAGA_PATIENT_INFO_UPDATE');
 export const remotePatientInfoChanged = remote('PATIENT_INFO_CHANGED');
-export const sagaShowChipDetailDialog = action<{
-  readonly viewModel?: unknown;
-  readonly model: { readonly title: string; readonly chips: readonly unknown[] };
-  readonly timeout?: number;
-}>('SAGA_SHOW_CHIP_DETAIL_DIALOG');
+/** Shows what a part of the summary says in full: an HTML title, and what stands below it. */
+export const sagaShowChipDetailDialog = action<ChipDetail>('SAGA_SHOW_CHIP_DETAIL_DIALOG');
 export const sagaShowPatientInfo = action<{ readonly patientId: string } | { readonly patientCode: string }>('SAGA_SHOW_PATIENT_INFO');
 
 // --- Messages to the patient and national records -------------------------------------------------------------------

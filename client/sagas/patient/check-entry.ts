@@ -1,7 +1,9 @@
 import { createElement } from 'react';
 import { HrHelper } from 'shared/hr-helper';
 import type { Finding, HrValidator, ValidationContext } from 'shared/hrval/validator';
+import type { PatientSummary } from 'shared/patient-summary';
 import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
+import { logOf } from 'shared/summary/_log';
 import * as summaryUtils from 'shared/summary-utils';
 import type { PlanEntry } from 'shared/validation-plan';
 import { openPrompt, type PromptResult } from '#libs/dialogs';
@@ -9,8 +11,9 @@ import { dispatch, globalState } from '#libs/store';
 import type { ViewModel } from '#libs/view-models';
 import { selCurrentIdentityValidators, selCurrentUser, selCurrentUserIdentity, selListLekari } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { selCurrentPatientSessionsItemsNotDeleted, selCurrentPatientSummary } from '#reducers/patient';
+import { selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
 import { HrFindings } from '#resources/navigation/components/dialogs/hr-findings.tsx';
+import { sumUp } from '#sagas/patient/summary';
 
 /** What a check found, as HTML. */
 export interface HrValidationMessage {
@@ -36,14 +39,14 @@ async function chooseChecks(type: string): Promise<readonly PlanEntry[]> {
 }
 
 /** The state as it is now, whatever happens while the checks are at work. */
-function contextOf(state = globalState()): ValidationContext {
+function contextOf(summary: PatientSummary, state = globalState()): ValidationContext {
   return {
     ...summaryUtils,
     selCurrentUser: () => selCurrentUser(state),
     selListLekari: () => selListLekari(state),
     selCurrentUserIdentity: () => selCurrentUserIdentity(state),
     selCurrentPatientSessionsItems: () => Object.fromEntries(selCurrentPatientSessionsItemsNotDeleted(state)),
-    selCurrentPatientSummary: () => selCurrentPatientSummary(state) as ReturnType<ValidationContext['selCurrentPatientSummary']>,
+    selCurrentPatientSummary: () => summary,
   };
 }
 
@@ -62,13 +65,16 @@ export interface ToCheck {
   readonly entries: readonly HrDocument[];
 }
 
+const byTime = (one: HrDocument, other: HrDocument) => (one.time < other.time ? -1 : one.time > other.time ? 1 : 0);
+
 export async function checkHr({ patient, entry, patientInfo, entries }: ToCheck): Promise<HrValidationMessage[]> {
-  const context = contextOf();
+  // Of the entry as it stands: the summary on the screen may be older than the last word.
+  const { data } = await sumUp({ patient, entries, patientInfo }, globalState());
+  const context = contextOf(data);
+  const known = { ...patientInfo, tdLog: logOf(entries.toSorted(byTime), ['td', 'xtd']) };
   const checks = await chooseChecks(entry.type);
   const helper = new HrHelper(entry);
-  const outcomes = await Promise.allSettled(
-    checks.map(({ f, opts = {} }) => f(patient, entry, helper, patientInfo, entries, opts, context)),
-  );
+  const outcomes = await Promise.allSettled(checks.map(({ f, opts = {} }) => f(patient, entry, helper, known, entries, opts, context)));
   return outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? messagesOf(outcome.reason) : []));
 }
 

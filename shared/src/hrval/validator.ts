@@ -1,15 +1,13 @@
 import type { HrHelper, SectionHelper } from '../hr-helper.ts';
 import type { Identity } from '../md.ts';
 import type { HrDocument, PatientInfo, PatientRecord } from '../records.ts';
+import type { PatientSummary } from '../summary/run.ts';
 import type * as summaryUtils from '../summary-utils.ts';
 
 // Checks of an entry before it is closed. What they find is advice: the doctor may close the entry all the same.
 
 /** What is known about the patient, as far as checks ask for it. */
-export interface CheckedSummary {
-  readonly td?: readonly { readonly id?: string; readonly poznamky?: readonly { readonly d?: string }[] }[];
-  readonly facts?: unknown;
-}
+export type CheckedSummary = Pick<PatientSummary, 'td' | 'facts'>;
 
 /** The state of the page when the check began. */
 export interface ValidationContext

@@ -12,6 +12,7 @@ import {
   testStrInArr,
 } from '../summary-utils.ts';
 import { getAge } from '../time-helper.ts';
+import { type LogItem, logOf } from './_log.ts';
 import { pregnancyOf } from './_pregnancy.ts';
 import type { LastingDiagnosis, PatientSummary, SummaryCollector, SummaryNote, SummaryRun } from './run.ts';
 
@@ -245,16 +246,20 @@ export function decideOnVv(rules: readonly SummaryRule[]): SummaryCollector {
   };
 }
 
-interface LogItem {
-  readonly s?: string;
-}
-
-/** The state of something that begins and ends, from a log that the server keeps of the patient. */
+/** The state of something that begins and ends, from what the server keeps of it, else from the entries. */
 export const decideOnLog =
-  ({ keyName, logName }: { readonly keyName: string; readonly logName: string }): SummaryCollector =>
-  ({ summary }) => {
+  ({
+    keyName,
+    logName,
+    codes = [],
+  }: {
+    readonly keyName: string;
+    readonly logName: string;
+    readonly codes?: readonly string[];
+  }): SummaryCollector =>
+  ({ summary, entries }) => {
     const my = summary['@my'] ?? {};
-    const log = (my[logName] ?? []) as readonly LogItem[];
+    const log = (my[logName] as readonly Pick<LogItem, 's'>[] | undefined) ?? logOf(entries, codes);
     const latestItem = log.at(-1);
-    return latestItem && { log, value: my[keyName], latestItem, status: !latestItem.s?.startsWith('x') };
+    return latestItem && { log, value: my[keyName], latestItem, status: !latestItem.s.startsWith('x') };
   };

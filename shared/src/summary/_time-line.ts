@@ -1,7 +1,7 @@
 import { factKeys } from '../cs/entries.ts';
 import type { PatientRecord } from '../records.ts';
 import { type FactSelector, filterFacts, findLatestFact, type SummaryFact } from '../summary-utils.ts';
-import { type DateBound, type DateRangeState, dateDistanceSolveRange } from '../time-helper.ts';
+import { type DateBound, type DateRangeState, dateDistanceSolveRange, getAge } from '../time-helper.ts';
 import type { SummaryCollector, SummaryRun } from './run.ts';
 
 // Schedules by age: what was done, is due, comes next or was missed.
@@ -53,10 +53,13 @@ const dayOf = ({ data, dHr, d }: SummaryFact): string => isoOf(data?.d || dHr ||
 
 const blockOf = (fact: SummaryFact): Block => (fact.sectionId ? { ...fact, ...fact.data } : fact);
 
-/** Lays what was done over a schedule. Without a day of birth there is none. */
+/** Schedules end with childhood. */
+const GROWN_UP = 19;
+
+/** Lays what was done over a schedule. Without a day of birth, and for adults, there is none. */
 export function decideOnRules(schedule: Schedule): SummaryCollector {
   return ({ key, summary, patient }: SummaryRun) => {
-    if (!patient.birthDate) return undefined;
+    if (!patient.birthDate || getAge(new Date(patient.birthDate)) >= GROWN_UP) return undefined;
     const born = new Date(patient.birthDate);
     const { rows, $considerFacts, templateFact, templateBlock, groupId, isNeeded = () => true } = schedule;
     const considered = $considerFacts ? { facts: { [$considerFacts.$arrayId]: filterFacts(summary, $considerFacts) } } : summary;

@@ -1,0 +1,52 @@
+import { moveDate } from 'shared/dates';
+import { globalHotkeyHelp } from '#configs/hotkeyConfig';
+import { isAnswered } from '#libs/answered-actions';
+import { dispatch, globalState } from '#libs/store';
+import { selUiFlag } from '#reducers/current-user';
+import { selCurrentPatient } from '#reducers/patient';
+import { toolboxListRemoteFiles } from '#reducers/toolbox';
+import type { ChipKind } from './chip.ts';
+import { written } from './utils.ts';
+
+interface Documents {
+  readonly count?: number;
+  readonly lastFile?: string;
+}
+
+const { documentOpenFolder, documentCopyUniquePath } = globalHotkeyHelp;
+
+/** How many files the patient has, and when the last one came. */
+export const documentsChip: ChipKind = {
+  icon: 'attach_file',
+  buildChip: (chip) => {
+    const documents = chip.items[0]?.data as Documents | undefined;
+    if (!documents) return undefined;
+    const { count, lastFile } = documents;
+    const isRecent = lastFile && new Date(lastFile) > moveDate(new Date(), -2, 'M');
+    const label = `${count || 'bez'}${lastFile ? `/${written(lastFile)}` : ''}`;
+    return { ...chip, label, title: 'Súbory pacienta', ...(isRecent && { severity: 2 }) };
+  },
+  chipActions: () => {
+    const isLocal = Boolean(selUiFlag(globalState(), 'oldFileAPI'));
+    if (!isLocal) {
+      const path = selCurrentPatient(globalState())?.code;
+      const isAvailable = () => isAnswered(toolboxListRemoteFiles.type);
+      return [
+        {
+          label: 'Ukáž všetky súbory',
+          icon: 'folder',
+          default: true,
+          isAvailable,
+          callback: () => dispatch(toolboxListRemoteFiles({ path })),
+        },
+      ];
+    }
+    const keys = [
+      [documentOpenFolder, 'Otvor súbory', true],
+      [documentCopyUniquePath, 'Cesta k súboru do schránky + dátum', false],
+    ] as const;
+    return keys.flatMap(([entry, label, isDefault]) =>
+      entry ? [{ label, default: isDefault, isAvailable: () => entry.isEnabled?.() !== false, callback: () => entry.exec?.() }] : [],
+    );
+  },
+};

@@ -1,0 +1,48 @@
+import { firstWords } from 'shared/cleverUtils';
+import { createCbAlterSectionPSet } from '#libs/callback-repo';
+import type { Chip, ChipItem, ChipKind } from './chip.ts';
+import { calcSeverityByDate, d2str, labelEventPopup } from './utils.ts';
+
+const emphasis = (priority: number) => (priority >= 20 ? 'bold underline' : priority >= 10 ? 'bold' : '');
+
+/** The item that matters now: the next one, else the first that has a date. */
+const nearest = ({ items, focusIdx }: Chip): ChipItem | undefined => items[focusIdx ?? -1] ?? items.find(({ d }) => d) ?? items[0];
+
+/** Something with a date that the record reminds of. */
+export const eventChip: ChipKind = {
+  buildItem: (item) => ({
+    ...item,
+    severity: calcSeverityByDate(item) || 1,
+    label: labelEventPopup(item, emphasis(Number(item.data?.priority) || 0)),
+  }),
+  buildChip: (chip) => {
+    const item = nearest(chip);
+    return { ...chip, value: item?.value || (item && d2str(item).trim()) };
+  },
+};
+
+/** The vaccinations given: the last one is told. */
+export const vaccinationChip: ChipKind = {
+  buildItem: (item) => ({ ...item, severity: 1, label: labelEventPopup(item) }),
+  buildChip: (chip) => ({ ...chip, value: chip.items.at(-1)?.title }),
+};
+
+/** Notes that remind of something. */
+export const noteChip: ChipKind = {
+  ...eventChip,
+  icon: 'comment',
+  buildItem: (item) => ({
+    ...item,
+    severity: item.severity || 1,
+    label: labelEventPopup(item, emphasis(Number(item.data?.priority) || 0)),
+  }),
+  buildChip: (chip) => {
+    const item = nearest(chip);
+    return item && { ...chip, label: d2str(item).trim(), value: firstWords(chip.items[0]?.title, 3) };
+  },
+  itemActions: ({ hrId, data }) => {
+    const entry = hrId ?? data?.hrId;
+    if (!entry || data?._hrIsOpen || data?.sectionId === undefined) return [];
+    return [{ label: 'Vybavené', icon: 'done', callback: createCbAlterSectionPSet({}, entry, data.sectionId) }];
+  },
+};

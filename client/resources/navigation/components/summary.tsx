@@ -1,0 +1,185 @@
+import './summary.css';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { useSelector } from 'react-redux';
+import { getSpecLekara } from 'shared/cleverUtils';
+import type { PatientSummary } from 'shared/patient-summary';
+import { FocusGroup } from '#libs/focus-group';
+import { eventAggregator } from '#libs/page-events';
+import type { Chip, ChipAction, ChipItem } from '#libs/summary-chips/chip';
+import { availableOf } from '#libs/user-action';
+import { selConfigSumar, selCurrentUserIdentity } from '#reducers/current-user';
+import { selCurrentPatientId, selCurrentPatientSummary, selCurrentPatientSummaryStatus } from '#reducers/patient';
+import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
+import { Html } from '#resources/components/html.tsx';
+import { Icon } from '#resources/components/icon.tsx';
+
+/** How a practice arranges the chips: groups with the tags of their chips, and what isn't shown. */
+interface Arrangement {
+  readonly explicit?: readonly { readonly code: string; readonly title: string; readonly chips: readonly { readonly code: string }[] }[];
+  readonly excludedKeys?: readonly string[];
+}
+interface Group {
+  readonly code: string;
+  readonly title: string;
+  readonly chips: readonly Chip[];
+}
+
+const LONG = 30;
+
+/** Chips of no group come last. A tag that two groups name is in the first. */
+export function arrange(chips: readonly Chip[], { explicit = [], excludedKeys = [] }: Arrangement): Group[] {
+  const pool = new Map<string, Chip[]>();
+  for (const chip of chips) if (!excludedKeys.includes(chip.tag)) pool.set(chip.tag, [...(pool.get(chip.tag) ?? []), chip]);
+  const taken = (tags: readonly string[]) =>
+    tags.flatMap((tag) => {
+      const found = pool.get(tag) ?? [];
+      pool.delete(tag);
+      return found;
+    });
+  const groups = new Map<string, Group>();
+  for (const { code, title, chips: entries } of explicit) {
+    const known = groups.get(code);
+    groups.set(code, { code, title: known?.title ?? title, chips: [...(known?.chips ?? []), ...taken(entries.map((each) => each.code))] });
+  }
+  const others = { code: 'X', title: 'Nezaradené', chips: taken([...pool.keys()]) };
+  return [...groups.values(), others].filter((group) => group.chips.length > 0);
+}
+
+const templateRows = async () => (await import('#sagas/apis/templates')).templatesRepo.findAll(false, true);
+
+/** The chips of the open patient. They stay as they are while a new summary is being made. */
+function useChips(): readonly Group[] {
+  const summary = useSelector(selCurrentPatientSummary) as PatientSummary | undefined;
+  const status = useSelector(selCurrentPatientSummaryStatus);
+  const arrangement = useSelector(selConfigSumar) as Arrangement;
+  const identity = useSelector(selCurrentUserIdentity);
+  const [groups, setGroups] = useState<readonly Group[]>([]);
+  const [templates, setTemplates] = useState(0);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const end = eventAggregator.subscribe('templates-changed', () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => setTemplates((count) => count + 1), 300); // a copy of the practice's templates brings them one by one
+    });
+    return () => {
+      clearTimeout(timer);
+      end();
+    };
+  }, []);
+  const isDone = status?.state !== 'processing' && Boolean(summary?.events);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other templates are other chips
+  useEffect(() => {
+    if (!summary || !isDone) {
+      if (!summary?.events) setGroups([]); // another patient: nothing of the one before stays
+      return undefined;
+    }
+    let isCurrent = true;
+    void (async () => {
+      const [{ chipsOf, linkedTemplates }, rows] = await Promise.all([import('#libs/summary-helper'), templateRows()]);
+      if (!isCurrent) return;
+      const linked = linkedTemplates(rows);
+      const specialization = getSpecLekara(identity?.info.code);
+      setGroups(
+        arrange(
+          Object.keys(summary).flatMap((key) => chipsOf(key, summary, linked, specialization)),
+          arrangement,
+        ),
+      );
+    })();
+    return () => {
+      isCurrent = false;
+    };
+  }, [summary, isDone, arrangement, identity, templates]);
+  return groups;
+}
+
+const numbered = (action: ChipAction, position: number): DropdownItem => ({
+  ...action,
+  icon: action.icon ?? 'directions_run',
+  keyShortcut: String(position + 1),
+});
+
+/** The rows of a chip's menu: what can be done with it, then its items, each with a menu of its own. */
+async function rowsOf(chip: Chip, anchor: Element): Promise<DropdownItem[]> {
+  const { htmlToText } = await import('zavuvavez/clean-html');
+  const actions = availableOf(chip.actions).map(numbered);
+  const items = chip.items
+    .filter(({ label }) => label)
+    .map(({ label = '', severity, actions: own = [] }: ChipItem): DropdownItem => {
+      const text = htmlToText(label);
+      const open = () => actionDropdown.open(anchor, availableOf(own).map(numbered), { search: true });
+      return {
+        label: text,
+        cssClass: `severity-${severity}`,
+        ...(own.length > 0 && { icon: 'menu', callback: () => void setTimeout(open) }),
+      };
+    });
+  let number = actions.length;
+  return [...actions, ...items.map((item) => (item.callback ? { ...item, keyShortcut: String(++number) } : item))];
+}
+
+async function openMenu(anchor: Element, chip: Chip): Promise<void> {
+  const rows = await rowsOf(chip, anchor);
+  if (rows.length === 0 || !anchor.isConnected) return;
+  const focusIdx = chip.focusIdx === undefined ? {} : { focusIdx: availableOf(chip.actions).length + chip.focusIdx };
+  actionDropdown.open(anchor, rows, { search: true, ...focusIdx });
+}
+
+async function showDetail(chip: Chip): Promise<void> {
+  const { doShowChipDialog } = await import('#libs/summary-chips/utils');
+  doShowChipDialog(chip);
+}
+
+function ChipButton({ chip }: { readonly chip: Chip }) {
+  const { label, value = '', title, icon, severity, html, actions } = chip;
+  const onContextMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    void openMenu(event.currentTarget, chip);
+  };
+  return (
+    <button
+      type="button"
+      className={`chip severity-${severity} ${html ? 'has-dialog' : ''}`}
+      title={title?.replace(/<[^>]*>/g, '')}
+      onClick={() => void (html && showDetail(chip))}
+      onDoubleClick={() => actions.find((action) => action.default)?.callback()}
+      onContextMenu={onContextMenu}
+    >
+      {icon && <Icon name={icon} />}
+      <Html text={label} className="label" />
+      {value && <Html text={value} className={value.length > LONG ? 'value long' : 'value'} />}
+    </button>
+  );
+}
+
+/** What matters of the open patient at a glance. A right click on a chip, or the menu key, tells what can be done. */
+export function Summary() {
+  const groups = useChips();
+  const status = useSelector(selCurrentPatientSummaryStatus);
+  const hasPatient = Boolean(useSelector(selCurrentPatientId));
+  const list = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other groups are other buttons
+  useEffect(() => {
+    const chips = [...(list.current?.querySelectorAll<HTMLElement>('.chip') ?? [])];
+    return chips.length > 0 ? new FocusGroup(chips, { wrap: true }).activate() : undefined;
+  }, [groups]);
+  if (!hasPatient) return null;
+  return (
+    <section className={`summary state-${status?.state ?? 'done'}`} aria-label="Sumár zdravotného stavu">
+      <h2>Sumár zdravotného stavu</h2>
+      <div ref={list}>
+        {groups.map(({ code, title, chips }) => (
+          <div key={code} className="group">
+            <span className="code" title={title.replace(/<[^>]*>/g, '')}>
+              {code}
+            </span>
+            {chips.map((chip, position) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: each summary brings all chips anew
+              <ChipButton key={`${chip.tag}${position}`} chip={chip} />
+            ))}
+          </div>
+        ))}
+      </div>
+    </section>
+  );
+}

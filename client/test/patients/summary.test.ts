@@ -1,0 +1,60 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder, startServer } from '../../../server/test/server-process.ts';
+
+// Every test has a page of its own, with a new store and new models.
+beforeEach(() => {
+  vi.resetModules();
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
+});
+
+const field = (value: string, props: object = {}) => ({ value, props: { ...props } });
+const written = (sections: readonly (readonly [string, object])[]): DekurzJSON =>
+  Object.fromEntries(
+    sections.map(([code, value], order) => [
+      code,
+      [{ id: order + 1, order, props: { type: code }, value: value as Record<string, never> }],
+    ]),
+  );
+
+test('the open patient is summed up: what is important is told at once, and goes with him', async () => {
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('./page.ts');
+  const page = await openPage(server);
+  const other = await openWorkstation(server, 'doktor');
+  const { id: ill } = await page.newPatient('7551014444');
+  const { id: healthy } = await page.newPatient('8001014448');
+  const record = {
+    patientId: ill,
+    code: '7551014444',
+    state: 1,
+    type: 'examination',
+    time: '2026-01-05T09:00:00.000Z',
+    summary: 'kontrola',
+    billTo: '25',
+    ownerId: page.state().currentUser.ci,
+    data: written([
+      ['td', { id: field('[I10] Hypertenzia', { id: 'I10' }) }],
+      ['p', { text: field('pozor na srdce'), priority: field('veľmi', { propValue: 20 }) }],
+    ]),
+  };
+  await other.call('POST', 'hrs', record);
+
+  const summary = () => page.state().patient.summaries[page.patientId() ?? ''];
+  const { openDialogs } = await import('../../services/dialogs.ts');
+  await page.open(ill, { changeMode: 'history' });
+  await vi.waitFor(() => expect(summary()?.td).toMatchObject([{ id: 'I10' }]));
+  const told = () => page.messages().filter(({ processId }) => processId === 'patient-summary');
+  await vi.waitFor(() => expect(told()).toMatchObject([{ text: expect.stringContaining('pozor na srdce'), patient: ill }]));
+  const warning = await vi.waitFor(() => {
+    const dialog = openDialogs().at(-1);
+    if (!dialog) throw new Error('no dialog');
+    return dialog;
+  });
+  expect(warning.model).toMatchObject({ title: 'Upozornenie', items: [{ html: 'pozor na srdce' }] });
+  warning.dialog.cancel();
+
+  await page.open(healthy, { changeMode: 'history' });
+  await vi.waitFor(() => expect([summary()?.events, page.state().patient['summary-status']?.state]).toEqual([[], 'done']));
+  expect([summary()?.td, told(), openDialogs()]).toEqual([undefined, [], []]);
+});

@@ -1,0 +1,102 @@
+import type { PatientSummary } from 'shared/patient-summary';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { redSetPatientSummary, redSetPatientSummaryStatus, redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
+import { Summary } from '../../resources/navigation/components/summary.tsx';
+import { show } from './page.tsx';
+
+const { findAll } = vi.hoisted(() => ({ findAll: vi.fn() }));
+vi.mock('../../sagas/apis/templates.ts', () => ({ templatesRepo: { findAll } }));
+
+const NOW = new Date('2026-03-18T10:00:00.000Z');
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW });
+  findAll.mockResolvedValue([{ id: 'v1', doc: { title: 'Kontrola tlaku', tags: ['sumar-hyper'] } }]);
+  return () => vi.useRealTimers();
+});
+
+const days = (count: number) => new Date(NOW.getTime() + count * 24 * 3_600_000).toISOString();
+const note = (title: string, d: string | null, more: object = {}) => ({
+  d,
+  t: d,
+  title,
+  html: title,
+  severity: 1,
+  data: { tag: 'event:P', priority: 0, ...more },
+});
+
+async function summaryOf(summary: PatientSummary, cfgSumar?: object) {
+  const identity = { roles: [], info: { code: 'A12345020', specialization: '020', config: { cfgSumar } } };
+  const { store } = await show(<Summary />, { ci: 'A12345020@P1', identities: { 'A12345020@P1': identity as never } });
+  store.dispatch(redUpsertPatient({ id: 'p', data: { id: 'p', code: '7551014444', billTo: '25' } } as never));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'p' }));
+  const put = (data: PatientSummary) => {
+    store.dispatch(redSetPatientSummary({ id: 'p', data }));
+    store.dispatch(redSetPatientSummaryStatus({ state: 'done' }));
+  };
+  put(summary);
+  await expect.poll(() => document.querySelectorAll('.summary .chip').length).toBeGreaterThan(0);
+  return { store, put };
+}
+
+/** What stands on the chips, pictures aside, and how urgent it is. */
+const shown = () =>
+  [...document.querySelectorAll('.summary .chip')].map(
+    (chip) =>
+      `${[...chip.querySelectorAll('.label, .value:not(.value .value)')].map(({ textContent }) => textContent).join(' ')}: ${/severity-(\w+)/.exec(chip.className)?.[1]}`,
+  );
+
+const hyper = {
+  label: 'HYPER',
+  templateVars: { td: 'I10' },
+  poznamky: [{ d: days(14), severity: 2, data: { tag: 'hypertenzia', hrId: 'h1' } }],
+};
+
+test('each part of the summary has its chip, with what matters first', async () => {
+  await summaryOf({
+    events: [note('zavolať dcére večer doma', days(-1)), note('neskôr', days(100))],
+    hypertenzia: [hyper],
+    td: [{ id: 'I10', title: '[I10] Hypertenzia', dHr: days(-900), poznamky: [{ d: days(-900) }] }],
+    score: { score: 8, color: 5, date: days(-30) },
+    bilancia: { a: { md: 1250, d: days(-40) } },
+    edpn: [],
+    ab: [{ label: 'Abúzy', data: [{ hrId: 'h1', data: { fajciar: '1', cigariet: '20', fajciardlzka: '01.02.2010', kava: '1' } }] }],
+    zfp: [
+      {
+        label: '03/26',
+        data: [{ hrId: 'h1', data: { weight: '110', height: '180', bmi: '34,0', sys: '120', diast: '80', temp: '36,6' } }],
+      },
+    ],
+    kap: { log: [{ s: 'kp', d: '2026-01-01', ownerId: 'A12345020@P1', zp: '24' }] },
+    'vv-totals': { value: { today: { 62: { body: 90 } }, month: { 62: { body: 180 } } } },
+  });
+  await expect
+    .poll(shown)
+    .toEqual([
+      '17.03.26 11:00 zavolať dcére večer: 1',
+      'HYPER 01.04.26: 2',
+      'TD I10: 1',
+      'SCORE 8 %: 2',
+      'Saldo -13€: 3',
+      'bez - eDPN: 1',
+      'Abúzy F1 K1 : 1',
+      '03/26 110 kg, 180 cm, 2.29 m2, 34,0 BMI, 120/80 mmHg: 1',
+      'KAP 01.01.26 ZP 24 ZP pacienta sa líši od ZP kapitácie: 2',
+      'Hodnota 90/180: 0',
+    ]);
+});
+
+test('the practice arranges the chips; a chip offers its templates, and what others wrote is text', async () => {
+  const cfgSumar = { explicit: [{ code: 'DG', title: 'Diagnózy', chips: [{ code: 'hypertenzia' }] }], excludedKeys: ['edpn'] };
+  const attack = '<img src=x onerror="window.attacked=true">zlý';
+  const { put } = await summaryOf({ events: [note(attack, days(-1))], edpn: [], hypertenzia: [hyper] }, cfgSumar);
+  const groups = [...document.querySelectorAll('.summary .group')].map(({ textContent }) => textContent);
+  expect(groups).toEqual(['DGHYPER01.04.26', expect.stringMatching(/^X.*zlý$/)]);
+  await userEvent.click(page.getByRole('button', { name: /HYPER/ }), { button: 'right' });
+  await expect.element(page.getByText('vzor: Kontrola tlaku')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect('attacked' in window).toBe(false);
+
+  put({ events: [] }); // somebody else's
+  await expect.poll(shown).toEqual([]);
+});

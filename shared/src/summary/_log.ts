@@ -1,0 +1,61 @@
+import { formatDate } from '../dates.ts';
+import { SectionHelper } from '../hr-helper.ts';
+import type { HrDocument } from '../records.ts';
+import { chosen, codeOf, isoOf, type Placed, sectionsIn, textIn } from './_collectors.ts';
+
+/** Something that began or ended, as an entry says. A code with an "x" before it is an end. */
+export interface LogItem {
+  readonly s: string;
+  /** The day from which it holds, as YYYY-MM-DD. */
+  readonly d: string;
+  /** The date of the entry. */
+  readonly dHr: string;
+  readonly ownerId: string;
+  /** The fields' values. */
+  readonly section: Readonly<Record<string, unknown>>;
+}
+
+const itemOf = ({ entry, section }: Placed, s: string): LogItem => ({
+  s,
+  d: formatDate(new Date(isoOf(chosen(section, 'date') || entry.time)), 'YYYY-MM-DD'),
+  dHr: entry.time,
+  ownerId: entry.ownerId,
+  section: { ...new SectionHelper(s, section).buildFieldValueMap(true, true), ...(codeOf(section) && { id: codeOf(section) }) },
+});
+
+/** What the entries, the oldest first, say of the beginnings and ends of something. */
+export const logOf = (entries: readonly HrDocument[], codes: readonly string[]): LogItem[] =>
+  codes
+    .flatMap((code) => sectionsIn(entries, code).map((placed) => itemOf(placed, code)))
+    .sort((one, other) => (one.dHr < other.dHr ? -1 : one.dHr > other.dHr ? 1 : 0));
+
+/** A package of services that the patient bought, with what it holds. */
+export interface SoldPackage {
+  /** The day from which it holds. */
+  readonly d: string;
+  readonly id: string;
+  readonly expiry?: string | undefined;
+  readonly vv: Readonly<Record<string, number>>;
+}
+
+/** Written "250b|2,63|1". */
+const contentOf = (text: unknown): Record<string, number> =>
+  Object.fromEntries(
+    String(text ?? '')
+      .split(',')
+      .filter(Boolean)
+      .map((part) => part.split('|'))
+      .map(([code = '', count]) => [code, Number(count) || 1]),
+  );
+
+/** The packages, each until it was cancelled or ran out. */
+export function soldPackages(entries: readonly HrDocument[]): SoldPackage[] {
+  const cancelled = sectionsIn(entries, 'xbalik').map(({ entry, section }) => ({ name: textIn(section, 'id'), time: entry.time }));
+  return sectionsIn(entries, 'balik').map(({ entry, section }) => {
+    const id = textIn(section, 'id');
+    const end = cancelled.find(({ name, time }) => name === id && time > entry.time)?.time;
+    const expiry = chosen(section, 'expiry');
+    const ends = [end, expiry ? isoOf(expiry) : undefined].filter((date) => date !== undefined).sort();
+    return { d: formatDate(new Date(entry.time), 'YYYY-MM-DD'), id, expiry: ends[0], vv: contentOf(section.value.id?.props.propVv) };
+  });
+}
