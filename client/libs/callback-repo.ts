@@ -1,10 +1,9 @@
 import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
-import type { Score } from 'shared/score-calculator';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
 import { sagaRealtimeMessageSend, serNavigateTo, serSafeFlushModels } from '#reducers/app';
-import { selPreferredPatientMode, selPreferredPatientSessionMode } from '#reducers/current-user';
+import { selPreferredPatientMode } from '#reducers/current-user';
 import {
   type HrAlteration,
   type PatientMode,
@@ -13,9 +12,7 @@ import {
   sagaNavigateToHr,
   selCurrentPatientId,
   selCurrentPatientMode,
-  selCurrentPatientSession,
   selCurrentPatientSessionId,
-  selCurrentPatientSummary,
   selPlace,
   selSeesReportingEditor,
   selSeesSessionEditor,
@@ -88,29 +85,6 @@ export const createCbGotoPatient =
     };
     const opening = { allowEditClosed: false, ...options, patientId: target, changeMode, ...(sessionId && { sessionId }) };
     dispatch(serSwitchCurrentPatient(leaves ? { ...opening, cbDone } : opening));
-  };
-
-/** Puts a template into today's entry; the variables lie over its own. */
-export const createCbAppendVzorToDekurz =
-  (templateId: string, variables: Readonly<Record<string, unknown>> = {}): (() => Promise<void>) =>
-  async () => {
-    const patientId = selCurrentPatientId(globalState());
-    const { templatesRepo } = await import('#sagas/apis/templates');
-    const template = await templatesRepo.getById(templateId);
-    const state = globalState();
-    if (selCurrentPatientId(state) !== patientId) return; // somebody else was opened meanwhile
-    const summary = selCurrentPatientSummary(state);
-    const known = summary && {
-      td: (summary.td ?? []).map(({ id }) => ({ id })),
-      skore: (summary.score as Score | undefined)?.score ?? null,
-    };
-    const { time } = selCurrentPatientSession(state) ?? {};
-    const isOfToday = Boolean(time) && new Date(time ?? '').toDateString() === new Date().toDateString();
-    const entry = selSeesSessionEditor(state) ? selCurrentPatientSessionId(state) : null;
-    createCbGotoPatient(null, selPreferredPatientSessionMode(state), isTempSessionId(entry) ? null : entry, {
-      forcePrepareNewSession: !isOfToday,
-      applyDekurz: { template: { ...template, vars: { ...template.vars, ...variables, ...known } } },
-    })();
   };
 
 const isSplit = () => selCurrentPatientMode(globalState()) === patientModes.MODE_SPLIT;

@@ -1,5 +1,6 @@
 import type { PatientSummary } from 'shared/patient-summary';
-import { createCbAppendVzorToDekurz, createCbNavigateToEditDekurz, createCbNavigateToSectionInHistory } from '#libs/callback-repo';
+import { createCbAppendVzorToDekurz } from '#libs/append-template';
+import { createCbNavigateToEditDekurz, createCbNavigateToSectionInHistory } from '#libs/callback-repo';
 import type { Chip, ChipAction, ChipItem, ChipKind } from './chip.ts';
 import { chipDefinitions } from './definitions.ts';
 import { doShowChipDialog } from './utils.ts';

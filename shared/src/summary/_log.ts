@@ -1,7 +1,7 @@
 import { formatDate } from '../dates.ts';
 import { SectionHelper } from '../hr-helper.ts';
 import type { HrDocument } from '../records.ts';
-import { chosen, codeOf, isoOf, type Placed, sectionsIn, textIn } from './_collectors.ts';
+import { chosen, codeOf, idOf, isoOf, type Placed, sectionsIn, textIn } from './_collectors.ts';
 
 /** Something that began or ended, as an entry says. A code with an "x" before it is an end. */
 export interface LogItem {
@@ -50,10 +50,16 @@ const contentOf = (text: unknown): Record<string, number> =>
 
 /** The packages, each until it was cancelled or ran out. */
 export function soldPackages(entries: readonly HrDocument[]): SoldPackage[] {
-  const cancelled = sectionsIn(entries, 'xbalik').map(({ entry, section }) => ({ name: textIn(section, 'id'), time: entry.time }));
+  const cancelled = sectionsIn(entries, 'xbalik').map(({ entry, section }) => {
+    const { propHrId: hrId, propSectionId: sectionId } = section.value.id?.props ?? {};
+    return { hrId, sectionId: String(sectionId), name: textIn(section, 'id'), time: entry.time };
+  });
   return sectionsIn(entries, 'balik').map(({ entry, section }) => {
     const id = textIn(section, 'id');
-    const end = cancelled.find(({ name, time }) => name === id && time > entry.time)?.time;
+    // One that was typed names no entry: it ends the package of that name.
+    const isMeant = ({ hrId, sectionId, name, time }: (typeof cancelled)[number]) =>
+      hrId ? hrId === idOf(entry) && sectionId === String(section.id) : name === id && time > entry.time;
+    const end = cancelled.find(isMeant)?.time;
     const expiry = chosen(section, 'expiry');
     const ends = [end, expiry ? isoOf(expiry) : undefined].filter((date) => date !== undefined).sort();
     return { d: formatDate(new Date(entry.time), 'YYYY-MM-DD'), id, expiry: ends[0], vv: contentOf(section.value.id?.props.propVv) };

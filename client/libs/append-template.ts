@@ -1,0 +1,35 @@
+import { isTempSessionId } from 'shared/cleverData';
+import type { Score } from 'shared/score-calculator';
+import { createCbGotoPatient } from '#libs/callback-repo';
+import { globalState } from '#libs/store';
+import { selPreferredPatientSessionMode } from '#reducers/current-user';
+import {
+  selCurrentPatientId,
+  selCurrentPatientSession,
+  selCurrentPatientSessionId,
+  selCurrentPatientSummary,
+  selSeesSessionEditor,
+} from '#reducers/patient';
+
+/** Puts a template into today's entry; the variables lie over its own. */
+export const createCbAppendVzorToDekurz =
+  (templateId: string, variables: Readonly<Record<string, unknown>> = {}): (() => Promise<void>) =>
+  async () => {
+    const patientId = selCurrentPatientId(globalState());
+    const { templatesRepo } = await import('#sagas/apis/templates');
+    const template = await templatesRepo.getById(templateId);
+    const state = globalState();
+    if (selCurrentPatientId(state) !== patientId) return; // somebody else was opened meanwhile
+    const summary = selCurrentPatientSummary(state);
+    const known = summary && {
+      td: (summary.td ?? []).map(({ id }) => ({ id })),
+      skore: (summary.score as Score | undefined)?.score ?? null,
+    };
+    const { time } = selCurrentPatientSession(state) ?? {};
+    const isOfToday = Boolean(time) && new Date(time ?? '').toDateString() === new Date().toDateString();
+    const entry = selSeesSessionEditor(state) ? selCurrentPatientSessionId(state) : null;
+    createCbGotoPatient(null, selPreferredPatientSessionMode(state), isTempSessionId(entry) ? null : entry, {
+      forcePrepareNewSession: !isOfToday,
+      applyDekurz: { template: { ...template, vars: { ...template.vars, ...variables, ...known } } },
+    })();
+  };
