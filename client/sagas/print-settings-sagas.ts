@@ -24,8 +24,9 @@ function* workExport({ payload: { printId } }: ReturnType<typeof sagaExportPrint
 }
 
 function* workImport({ payload: { user } }: ReturnType<typeof sagaImportPrintConfigs>): Generator<unknown, void> {
+  const { importSettings, moveOlderCollection } = yield* call(storedSettings);
+  yield* call(moveOlderCollection);
   if (!user._printSettings) return;
-  const { importSettings } = yield* call(storedSettings);
   const unsent = yield* call(importSettings, user._printSettings, user.userName);
   for (const printId of unsent) yield* put(sagaExportPrintConfigs({ printId }));
 }

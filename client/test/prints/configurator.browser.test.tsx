@@ -5,6 +5,7 @@ import { sectionsToJSON } from 'zavuvavez/data';
 import { Field } from 'zavuvavez/field';
 import { FieldSwitchX } from 'zavuvavez/fields';
 import { Section } from 'zavuvavez/sections';
+import { Poucho } from '../../libs/poucho.ts';
 import EditorPage from '../../pages/editor.tsx';
 import { sagaExportPrintConfigs, sagaImportPrintConfigs } from '../../reducers/app.ts';
 import type { PrintItem, SetupDefinition } from '../../sagas/apis/prints/descriptor.ts';
@@ -158,4 +159,23 @@ test('the login brings the copy of the server, but loses nothing that the server
     },
   });
   expect(await records.getDoc('print|recept')).not.toHaveProperty('unsent');
+});
+
+test('what an earlier version of the program kept under another name comes along and reaches the server', async () => {
+  const older = new Poucho('settings');
+  const documents = { 'print|recept': { x: 1 }, 'print|opis': { x: 1 }, 'doktor|printX': { y: 1 }, 'print-preset|sestra|opis|S': {} };
+  for (const [id, members] of Object.entries(documents)) await older.putDoc(id, members);
+  const records = openSettings();
+  await records.putDoc('print|recept', { x: 2 });
+  const { store, run } = await show(null);
+  run(watchPrintSettings);
+  const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
+  store.dispatch(sagaImportPrintConfigs({ user: { ...user(), _printSettings: [{ _id: 'print|recept', x: 2 }] } as never }));
+  await vi.waitFor(async () => expect(await records.getDoc('print|opis')).toEqual({ _id: 'print|opis', _rev: expect.anything(), x: 1 }));
+  expect(post.mock.calls.map(([, { data }]) => data.printId)).toEqual(['opis']);
+  expect(await records.getDoc('print|recept')).toMatchObject({ x: 2 });
+  expect(await ids()).toEqual(Object.keys(documents).toSorted());
+  expect(await records.getDoc('print-preset|sestra|opis|S')).toMatchObject({ unsent: true }); // until she logs in
+  expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain('_pouch_settings');
+  expect(await new Poucho('settings-backup').getDoc('doktor|printX')).toMatchObject({ y: 1 });
 });

@@ -43,6 +43,26 @@ export async function noteSent(documents: readonly SettingsDocument[], userName:
   );
 }
 
+const OLDER = 'settings';
+
+/**
+ * Earlier versions of the program kept everything in a collection of another name. Nothing of it is lost: what the server should
+ * have counts as unsent until it has it, and the whole stays as it was in a copy.
+ */
+export async function moveOlderCollection(): Promise<void> {
+  if (!(await indexedDB.databases()).some(({ name }) => name === `_pouch_${OLDER}`)) return;
+  const [older, backup, settings] = [new Poucho(OLDER), new Poucho(`${OLDER}-backup`), openSettings()];
+  const documents = await older.find('');
+  await backup.truncate();
+  await backup.bulkDocs(documents, { new_edits: false });
+  const present = new Set((await settings.find('')).map(({ _id }) => _id));
+  const moved = documents.filter(({ _id }) => !present.has(_id));
+  const written = await settings.bulkDocs(
+    moved.map(({ _rev, ...document }) => ({ ...document, ...(printIdOf(document._id) !== undefined && { unsent: true }) })),
+  );
+  if (!written.some(({ error }) => error)) await older.destroy();
+}
+
 const contentOf = ({ _rev, ...document }: SettingsDocument): string => JSON.stringify(Object.entries(document).sort());
 
 /**
