@@ -172,7 +172,7 @@ test('what an earlier version of the program kept under another name comes along
   const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
   store.dispatch(sagaImportPrintConfigs({ user: { ...user(), _printSettings: [{ _id: 'print|recept', x: 2 }] } as never }));
   await vi.waitFor(async () => expect(await records.getDoc('print|opis')).toEqual({ _id: 'print|opis', _rev: expect.anything(), x: 1 }));
-  expect(post.mock.calls.map(([, { data }]) => data.printId)).toEqual(['opis']);
+  expect(post.mock.calls.map(([, body]) => body)).toMatchObject([{ data: { printId: 'opis' } }]);
   expect(await records.getDoc('print|recept')).toMatchObject({ x: 2 });
   expect(await ids()).toEqual(Object.keys(documents).toSorted());
   expect(await records.getDoc('print-preset|sestra|opis|S')).toMatchObject({ unsent: true }); // until she logs in
