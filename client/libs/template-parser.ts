@@ -52,6 +52,11 @@ interface Run {
   readonly failed: Set<string>;
 }
 
+/** Messages speak of the template that came last. */
+const REPEATED = 'template_include_stack_exists';
+const FAILED = 'template_expression_failed';
+const tell = (id: string, text: string) => dispatch(redAddUiMessage({ id, text, severity: 5 }));
+
 const OPENING = '{{';
 const SEPARATOR = '|';
 const UNSAFE_NAMES = new Set(['__proto__', 'constructor', 'prototype']);
@@ -274,7 +279,7 @@ class Expansion {
     if (!found) return [];
     if (this.#run.included.some((each) => isSame(each, found))) {
       const text = `Nemôžete vložiť vzor '${escapeHtml(found.title ?? '')}' viac ako raz`;
-      dispatch(redAddUiMessage({ id: 'template_include_stack_exists', text, severity: 5 }));
+      tell(REPEATED, text);
       return [];
     }
     this.#run.included.push(found);
@@ -405,13 +410,14 @@ export class TemplateParser {
    * expressions that were.
    */
   async parse(content: string, template: Template, editor: EditorMultiCtl): Promise<string> {
+    for (const id of [REPEATED, FAILED]) dispatch(redAddUiMessage({ id, text: true }));
     const context = getCurrentPatientContext() ?? { ine: contextMisc };
     const run: Run = { editor, templates: this.#templates, context, included: [template], failed: new Set() };
     const pieces = await new Expansion(run, template).expand(content);
     if (run.failed.size > 0) {
       const expressions = [...run.failed].map((expression) => `<br>${escapeHtml(`{{${expression}}}`)}`).join('');
       const text = `Vo vzore '${escapeHtml(template.title ?? '')}' sa nepodarilo vyhodnotiť:${expressions}`;
-      dispatch(redAddUiMessage({ id: 'template_expression_failed', text, severity: 5 }));
+      tell(FAILED, text);
     }
     // Templates come from shared collections, too, and not only the editor is given the result.
     return cleanEntry(pieces.map(({ html }) => html).join(''))

@@ -9,7 +9,6 @@ import { createPageStore } from '../libs/page-store.ts';
 import { offerConditionOf, unescapeHtml } from '../libs/template-markers.ts';
 import { TemplateParser } from '../libs/template-parser.ts';
 import { redCuUpdate } from '../reducers/current-user.ts';
-import { redAddUiMessage } from '../reducers/messages.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../reducers/patient.ts';
 import { entry, user } from './store.ts';
 
@@ -76,7 +75,6 @@ function openPatient(patient: object, data: DekurzJSON = history): void {
 const child = { lastName: 'O\'Neil "$&"', birthDate: new Date(Date.now() - 2000 * 86_400_000).toISOString() };
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  for (const { id } of Object.values(store.getState().messages.items)) store.dispatch(redAddUiMessage({ id: String(id), text: true }));
   openPatient(child);
 });
 
