@@ -61,6 +61,7 @@ const history = [
 test.each<readonly [string, unknown]>([
   ['pacient.celeMeno', 'Malá Eva'],
   ['vek == p.vek && pohlavie _= "FEMALE" && zp == "25"', true],
+  ['pacient.vekDni | vMesiacoch >= 3 && pohlavie == "female"', true],
   ['"a\u00a0b" == "a\u200b b"', true],
   ['dekurzy|sekcie("r")|trans("length")', 4],
   ['dekurzy|moje|sekcie("r")|trans("length")', 2],
