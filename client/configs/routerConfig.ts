@@ -23,6 +23,7 @@ const routes: readonly RouteRecord[] = [
     menu: { icon: 'dashboard' },
     page: () => import('#pages/home.tsx'),
   },
+  { name: 'template', route: 'template/:id?/:title?', title: 'Vzory', page: () => import('#pages/template.tsx') },
   { name: 'editor', route: 'editor/:id?', title: 'Editor', page: () => import('#pages/editor.tsx') },
 ];
 

@@ -2,7 +2,7 @@ import { eVysetrenieStates, getHrEVysetrenieState, hrStates, hrTypes, testHrStat
 import { qvAuditStatuses } from 'shared/cs/practice';
 import type { HrDocument } from 'shared/records';
 
-interface HrTypeInfo {
+export interface HrTypeInfo {
   /** A Material icon. */
   readonly icon: string;
   readonly title: string | ((state: number) => string);

@@ -46,8 +46,10 @@ export interface PageEvents {
   readonly editor_create_template: { readonly data: Readonly<Record<string, unknown>> };
   /** Other templates are in the groups over the editor. */
   readonly 'editor-buttons-changed': undefined;
-  /** A template came, changed or went away, here or on another computer. */
+  /** The templates of this computer are others than before: the user or a colleague has changed some. */
   readonly 'templates-changed': undefined;
+  /** The user has deleted a template. */
+  readonly TEMPLATE_DELETED: { readonly id: string };
   /** The editor takes the focus back. */
   readonly editor_focus: undefined;
   /** The search bar gives what was chosen, or null, to whoever asked with this token. */

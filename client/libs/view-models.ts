@@ -22,6 +22,7 @@ export const vmRegister = {
   session: 'session',
   searchBar: 'searchBar',
   editor: 'editor',
+  template: 'template',
 } as const;
 export type VmName = keyof typeof vmRegister;
 
@@ -73,6 +74,7 @@ const isVisible: { readonly [name in VmName]?: () => boolean } = {
   session: () => selSeesSessionEditor(globalState()),
   reporting: () => selSeesReportingEditor(globalState()),
   demog: () => true,
+  template: () => true,
 };
 
 /** The view when it has an editor, and the user sees it. */
@@ -87,6 +89,7 @@ export function pushEditorsToModel(returnAction?: boolean, ref: unknown = { ref:
   const session = getVmPushable('session');
   const answer = session ? session.pushEditorToModel?.(returnAction, ref) : true;
   getVmPushable('reporting')?.pushEditorToModel?.(returnAction, ref);
+  getVmPushable('template')?.pushEditorToModel?.(returnAction, ref);
   return answer;
 }
 
@@ -95,7 +98,7 @@ export const blurActiveElement = (): void => (document.activeElement as HTMLElem
 /** Ends the editing of a field. A workflow also waits for the code that was typed there: once its entry is left, nobody looks it up. */
 export function blurEditors(): Promise<void> | undefined {
   blurActiveElement();
-  return (getVmPushable('session') ?? getVmPushable('reporting'))?.settled?.();
+  return (getVmPushable('session') ?? getVmPushable('reporting') ?? getVmPushable('template'))?.settled?.();
 }
 
 /** So that a workflow finds what the user has typed. */
@@ -112,7 +115,7 @@ export function signalPushModelsToMD(immediately?: boolean, info?: unknown): voi
 }
 
 export function focusEditorIfPossible(): void {
-  const view = getVmRef('session') || getVmRef('reporting');
+  const view = getVmRef('session') || getVmRef('reporting') || getVmRef('template');
   if (view) view.focusEditor?.();
 }
 

@@ -6,8 +6,9 @@ import { matchesKey } from 'shared/keys';
 import type { QueryBuilderPage } from 'shared/query-builder';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { dispatch } from '#libs/store';
-import { availableOf, type UserAction } from '#libs/user-action';
+import type { UserAction } from '#libs/user-action';
 import { sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
+import { BottomButtons } from '#resources/components/bottom-buttons.tsx';
 import { Html } from '#resources/components/html.tsx';
 import { QueryBuilder } from '#resources/components/query-builder.tsx';
 import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
@@ -130,13 +131,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
             Uložené sety nastavení
           </Button>
         )}
-        {availableOf(items)
-          .toReversed()
-          .map(({ label, keyShortcut, callback }, index, all) => (
-            <Button key={label} variant={index === all.length - 1 ? 'filled' : 'default'} title={keyShortcut} onClick={() => callback()}>
-              {label}
-            </Button>
-          ))}
+        <BottomButtons items={items} />
       </footer>
     </section>
   );

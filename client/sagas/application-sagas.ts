@@ -13,6 +13,7 @@ import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
 import { searchByBarcode } from '#libs/search-by-barcode';
 import { globalState } from '#libs/store';
+import { deliverTemplates, unsavedTemplates } from '#libs/unsaved-templates';
 import { blurEditors, focusEditorIfPossible, getVmPushable, getVmRef, pushEditorsToModel } from '#libs/view-models';
 import {
   hotkeysEnable,
@@ -213,7 +214,7 @@ function isWorthKeeping(key: string): boolean {
 
 /** Whether the user would lose anything if the page ended now. */
 export const hasUnsavedChanges = (): boolean =>
-  Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping) || hasUnsentAppointments();
+  Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping) || hasUnsentAppointments() || unsavedTemplates.size > 0;
 
 const LOSS =
   '<p>Nepodarilo sa uložiť všetky zmeny na server. Môže dôjsť k strate údajov.</p><p style="text-align:center">Pokračovať a stratiť údaje ?</p>';
@@ -238,6 +239,7 @@ export function* workSerForceCommitAll({ payload }: ReturnType<typeof serForceCo
     try {
       isRead = (yield* workPushEditorsToModel(dbgRef)) === true;
       yield* workSerStoreProcessChanges();
+      yield* call(deliverTemplates);
     } finally {
       Busy.off();
     }

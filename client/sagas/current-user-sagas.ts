@@ -14,6 +14,7 @@ import { setVeskHostname } from '#libs/hostname';
 import { buildRefKey } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
+import { deliverTemplates } from '#libs/unsaved-templates';
 import { pushEditorsToModel, uiStateToMd } from '#libs/view-models';
 import {
   primusOpen,
@@ -233,6 +234,7 @@ function* endSession(force = false): Generator<unknown, boolean> {
   if (force) {
     // The login is over already and nothing can be saved any more, but the user can still take his text with him.
     pushEditorsToModel();
+    yield* call(deliverTemplates);
     if (hasUnsavedChanges() && !(yield* askForLoss())) return false;
   } else {
     const ref = { ref: 'workSerCuLogout' };

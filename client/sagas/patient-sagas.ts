@@ -42,6 +42,7 @@ import {
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
   serCreatePatient,
+  serCreateVzor,
   serDecideRefused,
   serDeleteHrs,
   serDevDeleteHrs,
@@ -58,6 +59,7 @@ import {
   serHrAppendXr,
   serHrUpdateRecommendation,
   serMergePatient,
+  serNavigateToVzor,
   serPatientDataChanged,
   serPrepareNewHr,
   serReloadPatientIfExists,
@@ -110,6 +112,7 @@ import {
   workSerSwitchCurrentPatient,
   workSerSwitchCurrentPatientDone,
 } from '#sagas/patient/switch-patient';
+import { workSerCreateVzor, workSerNavigateToVzor } from '#sagas/patient/templates';
 import {
   workSerHrAppendDekurz,
   workSerHrAppendLvsAsText,
@@ -187,6 +190,8 @@ export const serialMap: SerialMap = {
   [serHrAppendLvsAsText.type]: workSerHrAppendLvsAsText,
   [serHrUpdateRecommendation.type]: workSerHrUpdateRecommendation,
   [serReportingKill.type]: workSerReportingKill,
+  [serCreateVzor.type]: workSerCreateVzor,
+  [serNavigateToVzor.type]: workSerNavigateToVzor,
   [remoteSagaSessionClosed.type]: workRemoteSagaSessionEnded,
   [remoteSagaSessionCanceled.type]: workRemoteSagaSessionEnded,
 };

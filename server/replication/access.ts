@@ -16,7 +16,19 @@ export interface Access {
   /** The folder of the database. */
   readonly name: string;
   readonly sees: (document: StoredDocument) => boolean;
+  /** What he gets of a document that he sees. */
+  readonly shown: (document: StoredDocument) => StoredDocument;
 }
+
+const whole = (document: StoredDocument) => document;
+
+const BARE = ['_id', '_rev', '_revisions', '_deleted'];
+
+/** That a template is gone concerns everybody who may ever have had it. What stood in it doesn't. */
+const withoutContent = (template: StoredDocument): StoredDocument =>
+  template._deleted
+    ? (Object.fromEntries(Object.entries(template).filter(([name]) => BARE.includes(name))) as unknown as StoredDocument)
+    : template;
 
 const isDesign = ({ _id }: StoredDocument) => _id.startsWith('_design/');
 const texts = (value: unknown): string[] => (Array.isArray(value) ? value : []).filter((item): item is string => typeof item === 'string');
@@ -38,7 +50,7 @@ function templateRule(accounts: Accounts, account: Account): Access['sees'] {
   const namesUser = (entry: string) => entry === account.userName || (entry.startsWith('#') && roles.has(entry.slice(1)));
   const namesIdentity = (entry: string) => tags.has(entry) || codes.some((code) => code.startsWith(entry) || code.endsWith(entry));
   return (template) => {
-    if (isDesign(template)) return true;
+    if (isDesign(template) || template._deleted) return true;
     if (template.source) return sources.has(String(template.source));
     if (template.owner && template.owner === account.userName) return true;
     const users = texts(template.allowedUsers);
@@ -49,9 +61,9 @@ function templateRule(accounts: Accounts, account: Account): Access['sees'] {
 
 /** The database that a client names, or undefined when this user has none of that name. */
 export function accessTo(name: string, accounts: Accounts, account: Account): Access | undefined {
-  if (name === TEMPLATES) return { name, sees: templateRule(accounts, account) };
-  if (name === WAITING_ROOM) return { name, sees: () => true };
-  if (name.toLowerCase() === TEXTS + account.userName.toLowerCase()) return { name: `texts-${account.id}`, sees: () => true };
+  if (name === TEMPLATES) return { name, sees: templateRule(accounts, account), shown: withoutContent };
+  if (name === WAITING_ROOM) return { name, sees: () => true, shown: whole };
+  if (name.toLowerCase() === TEXTS + account.userName.toLowerCase()) return { name: `texts-${account.id}`, sees: () => true, shown: whole };
   return undefined;
 }
 

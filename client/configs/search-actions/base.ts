@@ -1,4 +1,6 @@
+import { parseSearchQuery } from 'shared/cleverData';
 import { idsOf, type SearchItem } from 'shared/search-result';
+import { defaultTags, validSourceTags } from '#configs/search-tags';
 import { dispatch, globalState } from '#libs/store';
 import type { UserAction } from '#libs/user-action';
 import { endCharacter, redSearchSaveUi, type SearchState, sagaSearchEmit, selSearchContext, selSearchState } from '#reducers/search';
@@ -51,5 +53,8 @@ export const searchAgain = () =>
   dispatch(sagaSearchEmit({ results: [], query: selSearchState(globalState()).query, isOpen: true, focusEditor: true, rerun: true }));
 
 export const isInContext = (context: string) => selSearchContext(globalState()) === context;
+
+/** What was typed beside tags and hints. */
+export const textOf = (query: string): string => parseSearchQuery(query, defaultTags, validSourceTags).text;
 
 export const idOf = (item: SearchItem) => idsOf(item).id;

@@ -1,12 +1,11 @@
-import { isTempSessionId, parseSearchQuery } from 'shared/cleverData';
+import { isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
 import type { SearchItem } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { isInContext, type ResultAction, type SearchActions } from '#configs/search-actions/base';
-import { defaultTags, validSourceTags } from '#configs/search-tags';
+import { isInContext, type ResultAction, type SearchActions, textOf } from '#configs/search-actions/base';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
@@ -127,9 +126,6 @@ const actions: readonly ResultAction[] = [
     },
   },
 ];
-
-/** What was typed beside tags and hints. */
-const textOf = (query: string) => parseSearchQuery(query, defaultTags, validSourceTags).text;
 
 export const patients: SearchActions = {
   actions: { pacient: actions },

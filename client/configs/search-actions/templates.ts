@@ -1,11 +1,14 @@
-import { propsOf } from 'shared/search-result';
+import { propsOf, type SearchItem } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
-import { closeSearchBar, idOf, type ResultAction, type SearchActions, searchAgain, searchFor } from '#configs/search-actions/base';
+import { type BulkAction, closeSearchBar, idOf, type ResultAction, type SearchActions, searchAgain, searchFor, textOf } from '#configs/search-actions/base';
+import { isAnswered } from '#libs/answered-actions';
+import { createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
-import { globalState } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
-import { selSeesSessionEditor } from '#reducers/patient';
+import { sagaExportVzor, selSeesSessionEditor, serCreateVzor } from '#reducers/patient';
+import type { Template } from '#sagas/apis/templates';
 
 /** Asks, and then deletes. Whoever changes his mind is back where he was. */
 async function confirmDeletion(body: string, remove: () => Promise<unknown>): Promise<void> {
@@ -34,10 +37,34 @@ const forEditor = (look: Pick<ResultAction, 'label' | 'icon'>, action: string): 
   },
 });
 
+/** The templates as they are stored, without what ties them to this store. */
+async function fetchTemplates(items: readonly SearchItem[]): Promise<readonly Template[]> {
+  const { rows } = await (await templateStore()).templatesRepo.getByIds(items.map((item) => String(idOf(item))));
+  return rows.map(({ doc: { _id, _rev, ...template } }) => template);
+}
+
+const exportAction: BulkAction = {
+  label: 'exportovať',
+  icon: 'import_export',
+  keyShortcut: lastKeyStroke('sbActionExport'),
+  isAvailable: () => isAnswered(sagaExportVzor.type),
+  callback: async (items) => dispatch(sagaExportVzor({ data: await fetchTemplates(items) })),
+};
+
 /** Templates of entries, and masks of the history. */
 export const templates: SearchActions = {
   actions: {
     vzor: [
+      {
+        id: 'edit-template',
+        label: 'upraviť',
+        icon: 'edit',
+        keyShortcut: lastKeyStroke('sbActionOpen'),
+        callback: ([item]) => {
+          closeSearchBar();
+          createCbNavigateTo('template', { id: idOf(item) })();
+        },
+      },
       {
         label: 'zmazať',
         icon: 'delete',
@@ -61,13 +88,23 @@ export const templates: SearchActions = {
           }),
       },
       {
+        label: 'kopírovať',
+        icon: 'content_copy',
+        callback: async ([item]) => {
+          const [{ source: _source, owner: _owner, ...template } = {}] = await fetchTemplates([item]);
+          closeSearchBar();
+          dispatch(serCreateVzor({ data: template }));
+        },
+      },
+      exportAction,
+      {
         label: 'vložiť ako text',
         icon: 'text_format',
         keyShortcut: lastKeyStroke('insertTemplateAsText'),
         isAvailable: (_items, { token }) => Boolean(token),
         callback: async ([item], { token }) => {
-          const { _id, _rev, ...template } = await (await templateStore()).templatesRepo.getById(String(idOf(item)));
-          const filled = { ...item, payloadSlim: { ...item.payloadSlim, props: template } };
+          const [template] = await fetchTemplates([item]);
+          const filled = { ...item, payloadSlim: { ...item.payloadSlim, props: { ...template } } };
           eventAggregator.publish('search_result_action', { action: 'insert_template_text', token, item: filled });
         },
       },
@@ -91,8 +128,19 @@ export const templates: SearchActions = {
       },
     ],
   },
+  default: { vzor: () => 'edit-template' },
+  addable: {
+    vzor: [
+      {
+        label: 'Nový vzor',
+        icon: 'picture_in_picture',
+        callback: (query) => dispatch(serCreateVzor({ data: { title: textOf(query) } })),
+      },
+    ],
+  },
   bulk: {
     vzor: [
+      exportAction,
       {
         label: 'zmazať',
         icon: 'delete',

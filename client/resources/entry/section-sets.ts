@@ -1,6 +1,11 @@
 import { hrReportingFilter } from 'shared/cs/entries';
 import type { Section } from 'zavuvavez/sections';
-import { getVeskSections, getVeskSectionsForAccountingDocument, getVeskSectionsForCase } from 'zavuvavez/vesk-setup';
+import {
+  getVeskSections,
+  getVeskSectionsForAccountingDocument,
+  getVeskSectionsForCase,
+  getVeskSectionsForTemplates,
+} from 'zavuvavez/vesk-setup';
 import { sectionsForHrType } from '#configs/session-info';
 import { globalState } from '#libs/store';
 import { qvDispatchUiMessage } from '#libs/window-functions';
@@ -9,12 +14,13 @@ import { selCurrentUserSectionShortcutMap } from '#reducers/current-user';
 /** Shown where an entry has them, but offered nowhere: nothing lets the user add files yet. */
 const notOffered = ['pril'];
 
-function build(ofPractice: Readonly<Record<string, string>>) {
+function build(ofPractice: Readonly<Record<string, string>>, isForTemplates: boolean) {
   const shortcuts = { ...ofPractice, qvDispatchUiMessage };
+  const complete = (sections: readonly Section[]) => (isForTemplates ? getVeskSectionsForTemplates(sections, undefined, true) : sections);
   const sets = {
-    default: getVeskSections(shortcuts, true),
-    'accounting-document': getVeskSectionsForAccountingDocument(shortcuts, true),
-    case: getVeskSectionsForCase(shortcuts, true),
+    default: complete(getVeskSections(shortcuts, true)),
+    'accounting-document': complete(getVeskSectionsForAccountingDocument(shortcuts, true)),
+    case: complete(getVeskSectionsForCase(shortcuts, true)),
   };
   for (const section of Object.values(sets).flat()) if (notOffered.includes(section.code)) section.constraintNever = true;
   return sets;
@@ -22,16 +28,16 @@ function build(ofPractice: Readonly<Record<string, string>>) {
 
 /**
  * The section types by the type of the entry, with the shortcuts of the practice that the user works for at the moment. Each view
- * has its own: an editor binds them to itself.
+ * has its own: an editor binds them to itself. Templates have a few more.
  */
-export function buildSectionSets(): (type: string) => readonly Section[] {
+export function buildSectionSets(isForTemplates = false): (type: string) => readonly Section[] {
   let shortcuts = selCurrentUserSectionShortcutMap(globalState());
-  let sets = build(shortcuts);
+  let sets = build(shortcuts, isForTemplates);
   return (type) => {
     const present = selCurrentUserSectionShortcutMap(globalState());
     if (present !== shortcuts) {
       shortcuts = present;
-      sets = build(present);
+      sets = build(present, isForTemplates);
     }
     return sectionsForHrType<readonly Section[]>(type, sets);
   };

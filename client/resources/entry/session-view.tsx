@@ -8,12 +8,12 @@ import { unpackCopied } from 'zavuvavez/copied-sections';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { dekurzToLines } from 'zavuvavez/dekurz-to-text';
 import { sessionInfo, types, wanteVysetrenieStates } from '#configs/session-info';
-import { simpleConfirmDialog } from '#libs/dialogs';
 import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { selCurrentPatient } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { askForType, typeRows } from '#resources/entry/document-type';
 import { Session } from '#resources/entry/session';
 import { SessionJson, useShowsJson } from '#resources/entry/session-json.tsx';
 import { Toolbar } from '#resources/entry/toolbar.tsx';
@@ -84,17 +84,11 @@ function EntryBar({ session }: { readonly session: Session }) {
   );
 }
 
-const ACCOUNTING = 'accounting-document';
-
-/** Another kind of document has other sections: what is written can't stay. */
 async function changeType(session: Session, type: string): Promise<void> {
-  const isOfAccounting = type === ACCOUNTING || model.values.type === ACCOUNTING;
-  if (!session.editor.isEmpty() && isOfAccounting) {
-    const { refKey } = model;
-    const question = 'Zmena na tento typ dokladu vymaže jeho aktuálny obsah. Súhlasíte so zmazaním ?';
-    if (!(await simpleConfirmDialog(question)) || model.refKey !== refKey) return;
-    session.replace();
-  }
+  const { refKey } = model;
+  const content = await askForType(session.editor, model.values.type ?? undefined, type);
+  if (!content || model.refKey !== refKey) return;
+  if (content === 'goes') session.replace();
   model.edit('type', type);
 }
 
@@ -106,11 +100,7 @@ function openTypes(session: Session, anchor: Element): void {
   actionDropdown.open(
     anchor,
     [
-      ...offered.map(([type, { icon, title }]) => ({
-        label: typeof title === 'function' ? title(0) : title,
-        icon,
-        callback: () => void changeType(session, type),
-      })),
+      ...typeRows((type) => void changeType(session, type), offered),
       { label: 'chcete zmeniť typ dekurzu?', icon: 'help_outline', cssClass: 'caption' },
     ],
     { dropup: true },

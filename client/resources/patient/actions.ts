@@ -1,7 +1,7 @@
 import { isForeignHr } from 'shared/cleverData';
 import { historyModes, hrStates, hrTypes, patientModes, testHrState } from 'shared/cs/entries';
 import { htmlToLines } from 'zavuvavez/clean-html';
-import { JSONToSectionsArray } from 'zavuvavez/data';
+import { JSONToDekurz, JSONToSectionsArray } from 'zavuvavez/data';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
@@ -37,6 +37,7 @@ import {
   selCurrentPatientSession,
   selCurrentPatientSessionId,
   selPlace,
+  serCreateVzor,
   serDeleteHrs,
   serDevDeletePatient,
   serHrAppendLvsAsText,
@@ -112,6 +113,12 @@ function copyToNew({ patientId, summary, data = {} }: SessionRecord): void {
   createCbGotoPatient(patientId, selPreferredPatientSessionMode(globalState()), null, options)();
 }
 
+const canBeTemplate = (entry: Entry): boolean => entry !== undefined && !isEmptyDocument(entry.data) && !isForeignHr(entry.type);
+
+function makeTemplate(entry: Entry): void {
+  if (entry) dispatch(serCreateVzor({ data: { content: JSONToDekurz(entry.data) } }));
+}
+
 function labResultsMenu({ data = {} }: SessionRecord): readonly ContextMenuItem[] {
   if (!data['b-lv']?.length) return [];
   const text = () => labResultsAsText(data, globalState());
@@ -157,6 +164,7 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
       isAvailable: () => !isEmptyDocument(entry.data),
       callback: () => copyToNew(entry),
     },
+    { icon: 'bookmarks', label: 'Vytvor vzor z dekurzu', isAvailable: () => canBeTemplate(entry), callback: () => makeTemplate(entry) },
     ...labResultsMenu(entry),
   ];
 }
@@ -291,6 +299,12 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       keyShortcut: hotkeyMap.pagePacientHistoryKillSessionReporting,
       isAvailable: () => isReporting() && canHaveReporting(),
       callback: () => void dispatch(serReportingKill()),
+    },
+    {
+      label: 'Vytvoriť vzor z dekurzu',
+      icon: 'picture_in_picture',
+      isAvailable: () => showsHistory() && listsEntries() && canBeTemplate(focusedEntry()),
+      callback: () => makeTemplate(focusedEntry()),
     },
     {
       label: 'Skontrolovať dekurz',

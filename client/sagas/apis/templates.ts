@@ -2,24 +2,29 @@ import type PouchDB from 'pouchdb-browser';
 import type { StoredDocument, WriteResult } from 'pouchdb-browser';
 import type { SearchQuery } from 'shared/cleverData';
 import type { DekurzJSON } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
 import type { UiMessage } from 'shared/md';
 import { newId } from 'shared/new-id';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { TextIndex } from 'zavuvavez/text-index';
 import { prefDefaults } from '#configs/defaults';
 import { evaluate, getCurrentPatientContext } from '#libs/expressions';
+import { eventAggregator } from '#libs/page-events';
 import {
   deleteDocument,
   type Exchange,
   exchange,
   exchangeLive,
+  hasStatus,
   isAllSent,
   isDesign,
+  isInConflict,
   type LiveExchange,
   onRenewal,
   openRemote,
   openReplica,
   renewReplica,
+  revisionsOf,
   sendUnsent,
 } from '#libs/replica';
 import { dispatch, globalState } from '#libs/store';
@@ -31,7 +36,7 @@ import { remoteAddress, replicaLogin } from '#services/replica-login';
 
 /** The practice's reusable pieces of entries: kept here, shared through the server. */
 export interface Template {
-  _id?: string;
+  readonly _id?: string;
   readonly _rev?: string;
   readonly title?: string;
   readonly shortcut?: string;
@@ -48,12 +53,16 @@ export interface Template {
   readonly if?: string;
   /** The type of entry that it is meant for. */
   readonly type?: string;
+  /** What the entry is called that the template comes into. */
+  readonly summary?: string;
   readonly data?: DekurzJSON;
   /** Content of older templates, as HTML. */
   readonly content?: string;
   readonly vars?: Readonly<Record<string, string>>;
-  ct?: string;
-  mt?: string;
+  /** The user who wrote this version. */
+  readonly changedBy?: string;
+  readonly ct?: string;
+  readonly mt?: string;
 }
 
 export interface TemplateRow {
@@ -65,10 +74,8 @@ export interface TemplateRow {
 export const VAR_TAG_SEPARATOR = '|';
 
 export interface Callbacks {
-  /** The templates are there, and again after a repair. */
+  /** The templates are there, and again whenever they have changed. */
   readonly onReady?: () => void;
-  readonly onPut?: (template: Template) => void;
-  readonly onRemove?: (template: Template) => void;
 }
 
 export interface Options {
@@ -81,7 +88,7 @@ export interface Options {
 }
 
 const BATCH = 200;
-const QUIET_TIME = 30_000;
+const QUIET_TIME = 1000;
 const MOST_FOUND = 60;
 const PATIENCE = 20_000;
 const WEEK = 604_800;
@@ -123,13 +130,14 @@ function forgetTemplate(id: string): void {
 /** Takes over what has changed in the database since the last time, some at a time, so that the page can go on. */
 async function readChanges(from: PouchDB): Promise<void> {
   while (from === db) {
-    const { results, last_seq } = await from.changes({ since: seen, limit: BATCH, include_docs: true });
+    const { results, last_seq } = await from.changes({ since: seen, limit: BATCH, include_docs: true, style: 'all_docs' });
     if (from !== db) return;
     for (const { id, deleted, doc } of results) {
       if (deleted || !doc) forgetTemplate(id);
       else if (!isDesign(doc)) indexTemplate(id, doc);
     }
     seen = last_seq;
+    for (const change of results) if (isInConflict(change)) await keepOwnVersions(from, change.id);
     if (results.length < BATCH) return;
   }
 }
@@ -140,13 +148,17 @@ function updateIndex(): Promise<void> {
   return reading;
 }
 
-/** Changes of other windows and computers are taken over once there is a pause. */
+/** Changes, also of other windows and computers, are taken over and told once there is a pause. */
 function watch(database: PouchDB): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const takeOver = async () => {
+    await updateIndex();
+    if (database === db && isCompleted) callbacks.onReady?.();
+  };
   const changes = database.changes({ since: 'now', live: true });
   changes.on('change', () => {
     clearTimeout(timer);
-    timer = setTimeout(updateIndex, QUIET_TIME);
+    timer = setTimeout(takeOver, QUIET_TIME);
   });
   changes.on('error', (error) => console.error('templates are not watched any more', error));
   const stopRenewal = onRenewal(database.name, () => void reopen());
@@ -309,6 +321,13 @@ export async function fixTemplatesDb({ fixDb = true, dataSync }: Options = {}): 
   }
 }
 
+const FAREWELL = 2000;
+
+/** Who leaves the program finds his templates on the other computers. A server that is away gets them later. */
+export async function sendTemplates(): Promise<void> {
+  if (db && remote && isCompleted) await sendUnsent(db, remote, FAREWELL);
+}
+
 /** Exchanges templates once, where that doesn't go on by itself. */
 export async function syncTemplatesWithRemoteDb(): Promise<void> {
   if (!db) return console.warn('syncWithRemoteDb: local db does not exist');
@@ -328,14 +347,18 @@ export const isRemoteSyncCompleted = (): boolean => isCompleted;
 
 // --- Reading and writing --------------------------------------------------------------------------------------------
 
-function database(): PouchDB {
+const LOOKS_AGAIN = 100;
+
+/** A page that was loaded anew shows a template before the templates are open. */
+async function database(): Promise<PouchDB> {
+  for (let waited = 0; !db && waited < PATIENCE; waited += LOOKS_AGAIN) await new Promise((done) => setTimeout(done, LOOKS_AGAIN));
   if (!db) throw new Error('the templates are not open yet');
   return db;
 }
 
 /** All templates, or those with the ids, in their order. */
 async function listTemplateRows(ids?: readonly string[]): Promise<readonly TemplateRow[]> {
-  const { rows } = await database().allDocs({ include_docs: true, ...(ids && { keys: ids }) });
+  const { rows } = await (await database()).allDocs({ include_docs: true, ...(ids && { keys: ids }) });
   return rows.flatMap(({ id, doc }) => (doc && !isDesign(doc) ? [{ id, doc }] : []));
 }
 
@@ -377,35 +400,105 @@ async function getByTitle(title: string, source: string | boolean = false): Prom
   return rows.toSorted((one, other) => Number(Boolean(one.doc.source)) - Number(Boolean(other.doc.source)));
 }
 
+const readStored = (from: PouchDB, id: string): Promise<Template | undefined> =>
+  from.get(id).catch((error: unknown) => {
+    if (hasStatus(error, 404)) return undefined;
+    throw error;
+  });
+
+/** Whom a template is for; nobody is named where it is for everybody. */
+const audienceOf = ({ allowedUsers = [], allowedIdentities = [] }: Template) => [
+  ...allowedUsers,
+  ...allowedIdentities.map((identity) => `identity ${identity}`),
+];
+
+/** Whether somebody who has the template shall not have it any more. */
+function isNarrower(template: Template, stored: Template): boolean {
+  const [named, before] = [audienceOf(template), audienceOf(stored)];
+  return named.length > 0 && (before.length === 0 || before.some((each) => !named.includes(each)));
+}
+
+/** A version that can't stand in the place of another one, as a template of its own. */
+const besides = ({ _id, _rev, shortcut: _shortcut, title = '', ...template }: Template): Template => ({
+  ...template,
+  title: `${title} (druhá verzia)`,
+});
+
+const tellOfOther = (template: Template, kept: Template) =>
+  notify({
+    id: `template-version-${template._id}`,
+    text: `Vzor „${escapeHtml(template.title ?? '')}“ medzitým zmenil alebo zmazal niekto iný. Vaše znenie je uložené ako „${escapeHtml(kept.title ?? '')}“.`,
+    severity: 5,
+  });
+
+/**
+ * Changes of two computers at the same moment leave a template in two versions, and everybody sees only one of them. Whoever wrote
+ * the other one keeps it as a template of its own. On all his computers it gets the same id.
+ */
+async function keepOwnVersions(from: PouchDB, id: string): Promise<void> {
+  const shown = await readStored(from, id);
+  const { userName } = selCurrentUser(globalState());
+  for (const lost of (await revisionsOf(from, id)) as readonly (Template & StoredDocument)[]) {
+    if (lost._deleted || lost._rev === shown?._rev || lost.changedBy !== userName) continue;
+    const kept = besides(lost);
+    try {
+      await from.put({ ...kept, _id: `${id}-${lost._rev}` });
+      tellOfOther(lost, kept);
+    } catch (error) {
+      if (!hasStatus(error, 409)) throw error;
+    }
+    await from.put({ _id: id, ...(lost._rev && { _rev: lost._rev }), _deleted: true });
+  }
+}
+
+/**
+ * Stores a template, and answers its id and revision, or nothing when that failed. Over a version that the user has not seen nothing is
+ * written. Who may not have the template any more must lose it: it goes on under another id, and the earlier one is deleted.
+ */
 async function put(template: Template): Promise<WriteResult | undefined> {
+  const now = new Date().toISOString();
+  const messageId = `template-${template._id ?? 'new'}`;
   try {
-    const now = new Date().toISOString();
-    if (!template._id) Object.assign(template, { _id: newId(), ct: now });
-    template.mt = now;
-    const document = template as Template & StoredDocument;
-    const result = await database().put(document);
-    indexTemplate(document._id, template);
-    callbacks.onPut?.(template);
+    const to = await database();
+    const stored = template._id && template._rev ? await readStored(to, template._id) : undefined;
+    const isOutdated = Boolean(template._rev) && stored?._rev !== template._rev;
+    const moves = Boolean(stored) && !isOutdated && isNarrower(template, stored as Template);
+    const { _rev, ...unbound } = isOutdated ? besides(template) : template;
+    const document = {
+      ...unbound,
+      ...(isOutdated || moves || !template._id ? { _id: newId(), ct: template.ct ?? now } : { _id: template._id, ...(_rev && { _rev }) }),
+      mt: now,
+      changedBy: selCurrentUser(globalState()).userName,
+    };
+    const result = await to.put(document);
+    indexTemplate(document._id, document);
+    if (isOutdated) tellOfOther(template, document);
+    if (moves && template._id) {
+      await deleteDocument(to, template._id);
+      forgetTemplate(template._id);
+    }
+    notify({ id: messageId, text: true });
     return result;
   } catch (error) {
     console.error(`the template "${template.title}" was not saved`, error);
+    failed(messageId, `Vzor „${escapeHtml(template.title ?? '')}“ sa nepodarilo uložiť.`);
     return undefined;
   }
 }
 
+/** Answers nothing when the template is still there. */
 async function remove(template: Template | string): Promise<WriteResult | undefined> {
   const id = typeof template === 'string' ? template : (template._id ?? '');
-  let stored: StoredDocument;
   try {
-    stored = await database().get(id);
+    const result = await deleteDocument(await database(), id);
+    forgetTemplate(id);
+    eventAggregator.publish('TEMPLATE_DELETED', { id });
+    return result ?? { ok: true, id };
   } catch (error) {
-    console.error(`the template ${id} can not be read`, error);
+    console.error(`the template ${id} was not deleted`, error);
+    failed(`template-${id}`, 'Vzor sa nepodarilo zmazať.');
     return undefined;
   }
-  const result = await deleteDocument(database(), id);
-  forgetTemplate(id);
-  callbacks.onRemove?.(stored);
-  return result;
 }
 
 async function removeAll(): Promise<void> {
@@ -468,7 +561,7 @@ export async function dedupTemplates(): Promise<void> {
 
 export const templatesRepo = {
   findAll,
-  getById: async (id: string): Promise<TemplateRow['doc']> => database().get(id),
+  getById: async (id: string): Promise<TemplateRow['doc']> => (await database()).get(id),
   getByIds: async (ids: readonly string[]) => ({ rows: await listTemplateRows(ids) }),
   getBySource: (source: string) => listWhere((each) => each.source === source),
   getByShortcut: (shortcut: string) => listWhere((each) => each.shortcut === shortcut),
@@ -479,6 +572,10 @@ export const templatesRepo = {
   removeAll,
   search,
   isRemoteSyncCompleted,
+  /** Another number says that the templates have changed. */
+  version: (): number => seen,
+  /** The new template that the next opened template page begins with. */
+  _createItem: undefined as Template | undefined,
 };
 
 const parser = new TemplateParser(templatesRepo);

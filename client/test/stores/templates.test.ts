@@ -34,6 +34,63 @@ test('a template written in one window is found in the others, and a private one
   ]);
 });
 
+const titles = (window: Window) =>
+  window.run((stores) => stores.templatesRepo.findAll(false, true).then((rows) => rows.map(({ doc }) => doc.title).sort()));
+
+test('who may not have a template any more loses it, as everybody does when it is deleted; nothing that was written goes', async () => {
+  const server = await startServer(newFolder());
+  const [one, other] = [await browser.addWorkstation(), await browser.addWorkstation()];
+  const doctor = await one.openWindow(server);
+  const nurse = await other.openWindow(server, 'sestra');
+  for (const window of [doctor, nurse]) await open(window);
+  const seen = (window: Window, expected: readonly string[]) =>
+    vi.waitFor(async () => expect(await titles(window)).toEqual(expected), { timeout: 10_000, interval: 200 });
+  for (const title of ['Spoločný', 'Obmedzený', 'Zmazaný']) await put(doctor, { title, owner: 'doktor' });
+  await seen(nurse, ['Obmedzený', 'Spoločný', 'Zmazaný']);
+
+  await doctor.run(async ({ templatesRepo }) => {
+    const [limited] = await templatesRepo.getByTitle('Obmedzený');
+    await templatesRepo.put({ ...limited?.doc, allowedUsers: ['gynekolog'] });
+    const [deleted] = await templatesRepo.getByTitle('Zmazaný');
+    await templatesRepo.remove(deleted?.id ?? '');
+  });
+  await seen(nurse, ['Spoločný']);
+  await seen(doctor, ['Obmedzený', 'Spoločný']);
+
+  // Both change the same template while they can't reach each other.
+  for (const { context } of [one, other]) await context.setOffline(true);
+  const change = (window: Window, content: string) =>
+    window.run(async ({ templatesRepo }, given) => {
+      const row = (await templatesRepo.findAll()).find(({ doc }) => doc.title === 'Spoločný');
+      await templatesRepo.put({ ...row?.doc, content: given });
+    }, content);
+  await change(doctor, 'od lekára');
+  await change(nurse, 'od sestry');
+  for (const { context } of [one, other]) await context.setOffline(false);
+  const contents = (window: Window) =>
+    window.run((stores) =>
+      stores.templatesRepo.findAll().then((rows) =>
+        rows
+          .map(({ doc }) => doc.content)
+          .filter(Boolean)
+          .sort(),
+      ),
+    );
+  for (const window of [doctor, nurse]) {
+    await vi.waitFor(async () => expect(await contents(window)).toEqual(['od lekára', 'od sestry']), { timeout: 30_000, interval: 500 });
+  }
+  const told = await Promise.all([doctor, nurse].map((window) => window.run((stores) => stores.messages())));
+  expect(told.filter((messages) => messages.some((text) => String(text).includes('druhá verzia')))).toHaveLength(1);
+
+  // A page that still has an earlier version doesn't write over the present one.
+  await doctor.run(async ({ templatesRepo }) => {
+    const [row] = await templatesRepo.getByTitle('Spoločný');
+    await templatesRepo.put({ ...row?.doc, content: 'novší' });
+    await templatesRepo.put({ ...row?.doc, content: 'starší' });
+  });
+  expect(await contents(doctor)).toEqual(expect.arrayContaining(['novší', 'starší']));
+});
+
 test('a refused credential leaves what was not sent yet, and it reaches the server later', async () => {
   const server = await startServer(newFolder());
   const workstation = await browser.addWorkstation();

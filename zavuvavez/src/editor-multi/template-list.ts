@@ -14,8 +14,13 @@ import { insertTemplate, insertTemplateAsText, type TakeTyped, type TemplateEntr
 /** A template's id, the search for one, or the word that they are still on their way. */
 type Choice = string | FieldSearchTemplate | true;
 
-interface Reading {
+/** For whom the templates were chosen, and which of their versions. */
+interface Source {
   readonly patient: unknown;
+  readonly version: unknown;
+}
+
+interface Reading extends Source {
   readonly rows: Promise<readonly TemplateEntry[]>;
 }
 
@@ -28,8 +33,8 @@ const noTexts: Pick<TextIndex, 'searchFields'> = { searchFields: () => new Set()
 
 /** The practice's templates, found by their shortcuts and by words of their titles. */
 export class TemplateList extends CaretList<Choice> {
-  /** Those offered for a patient. What is written or changed later another editor offers. */
-  private known: { readonly patient: unknown; readonly templates: readonly TemplateEntry[] } | undefined;
+  /** Those offered for a patient, until he or the templates change. */
+  private known: (Source & { readonly templates: readonly TemplateEntry[] }) | undefined;
   private reading: Reading | undefined;
   private shortcuts: ReadonlySet<string> = new Set();
 
@@ -49,28 +54,37 @@ export class TemplateList extends CaretList<Choice> {
 
   /** The templates for the open patient, if they have been read. */
   get ready(): readonly TemplateEntry[] | undefined {
-    return this.known?.patient === this.patient() ? this.known?.templates : undefined;
+    return this.isPresent(this.known) ? this.known?.templates : undefined;
   }
 
-  /** Reads the templates whose conditions the open patient meets, once for each patient. Nothing while they are still coming in. */
+  /** Reads the templates whose conditions the open patient meets, once for each patient and version. Nothing while they are still coming in. */
   async read(): Promise<readonly TemplateEntry[] | undefined> {
     const { ready } = this;
     const store = templateStore(this.editor);
     if (ready || !store?.isRemoteSyncCompleted()) return ready;
-    const patient = this.patient();
-    const reading: Reading = (this.reading?.patient === patient && this.reading) || { patient, rows: store.findAll(true) };
+    const source = this.source();
+    const reading: Reading = (this.isPresent(this.reading) && this.reading) || { ...source, rows: store.findAll(true) };
     this.reading = reading;
     try {
       const rows = await reading.rows;
-      if (patient === this.patient()) this.known = { patient, templates: rows.map(entryOf) };
+      if (source.patient === this.source().patient) {
+        this.known = { ...source, templates: rows.map(entryOf) };
+        return this.known.templates;
+      }
     } finally {
       if (this.reading === reading) this.reading = undefined;
     }
     return this.ready;
   }
 
-  private patient(): unknown {
-    return (this.editor.getAppData('currentPatient')() as { readonly id?: unknown } | null | undefined)?.id;
+  private source(): Source {
+    const patient = this.editor.getAppData('currentPatient')() as { readonly id?: unknown } | null | undefined;
+    return { patient: patient?.id, version: templateStore(this.editor)?.version?.() };
+  }
+
+  private isPresent(read: Source | undefined): read is Source {
+    const { patient, version } = this.source();
+    return read !== undefined && read.patient === patient && read.version === version;
   }
 
   offer(): void {

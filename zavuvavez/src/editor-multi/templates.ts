@@ -35,6 +35,8 @@ interface TemplateStore {
   isRemoteSyncCompleted(): boolean;
   findAll(forOpenPatient: boolean): Promise<readonly TemplateEntry[]>;
   getById(id: string): Promise<Template | undefined>;
+  /** Another answer than before says that the templates have changed. */
+  version?(): unknown;
 }
 
 export const templateStore = (editor: EditorMultiCtl): TemplateStore | null | undefined =>

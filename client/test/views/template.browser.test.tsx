@@ -1,0 +1,113 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { unsavedTemplates } from '../../libs/unsaved-templates.ts';
+import { pushEditorsToModel } from '../../libs/view-models.ts';
+import TemplatePage from '../../pages/template.tsx';
+import { serNavigateTo } from '../../reducers/app.ts';
+import { initTemplates, type Template, templatesRepo } from '../../sagas/apis/templates.ts';
+import { show } from './page.tsx';
+
+const written = (text: string): DekurzJSON => ({
+  t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value: text, props: {} } } }],
+});
+const field = () => document.querySelector('.template-page .dekurz section:not(.hidden) div[data-name]') as HTMLElement;
+const label = (name: string) => page.getByLabelText(name, { exact: true });
+const stored = async () => (await templatesRepo.findAll(false, true)).map(({ doc }) => doc);
+
+/** The page beside the templates that this computer has. */
+async function open(templates: readonly Template[] = [], id = 'new') {
+  const shown = await show(<p />);
+  await new Promise<void>((onReady) => void initTemplates({ onReady }, { dataSync: 'manual' }));
+  await templatesRepo.removeAll();
+  onTestFinished(templatesRepo.removeAll);
+  for (const template of templates) await templatesRepo.put(template);
+  shown.render(<TemplatePage params={{ id }} />);
+  await vi.waitFor(() => expect(field()).not.toBeNull());
+  return { ...shown, leave: () => shown.render(<p />) };
+}
+
+test('a template is stored as it was written, with what its condition and variables hold', async () => {
+  const { leave } = await open();
+  await vi.waitFor(() => expect(document.activeElement).toBe(label('Titul').element()));
+  await userEvent.keyboard('Angína');
+  await label('Premenné').fill('url=a?b=c | dni = 7|zle|=x');
+  await label('Štítky').fill('dekurz | | choroba');
+  await userEvent.click(field());
+  await userEvent.keyboard('{{{{?? p.vek > 17 }} hrdlo');
+  // In mid-sentence, and while an earlier state is being saved.
+  leave();
+  await vi.waitFor(() => expect([field(), unsavedTemplates.size]).toEqual([null, 0]));
+  const [template, ...others] = await stored();
+  expect(others).toEqual([]);
+  expect(template).toMatchObject({
+    title: 'Angína',
+    owner: 'doktor',
+    vars: { url: 'a?b=c', dni: '7' },
+    tags: ['dekurz', 'choroba'],
+    if: '(p.vek > 17)',
+  });
+  expect(JSON.stringify(template?.data)).toContain('hrdlo');
+});
+
+test('text without a title is found again under its first words, and the user is told', async () => {
+  (await open()).leave();
+  await vi.waitFor(() => expect(field()).toBeNull());
+  expect(await stored()).toEqual([]); // an empty page leaves nothing behind
+
+  const { leave, store } = await open();
+  await userEvent.click(field());
+  await userEvent.keyboard('Pacient sa cíti dobre, bez ťažkostí, teploty nemá');
+  leave();
+  const told = () => Object.values(store.getState().messages.items).map(({ text }) => text);
+  await vi.waitFor(() => expect(told()).toEqual(['Vzor bez titulu bol uložený ako „Pacient sa cíti dobre, bez ťažkostí,“.']));
+  expect((await stored()).map(({ title }) => title)).toEqual(['Pacient sa cíti dobre, bez ťažkostí,']);
+});
+
+test('a template of a shared collection keeps its content; its shortcut is the user’s', async () => {
+  const shared = { _id: 'z', title: 'Zo súboru', source: 'spoločnosť', shortcut: 'zs', data: written('obsah') };
+  const { leave } = await open([shared, { title: 'Iný', shortcut: 'iny' }, { title: 'Skrytý', shortcut: 'skr', hide: true }], 'z');
+  expect(label('Titul').element()).toHaveProperty('readOnly', true);
+  expect(document.querySelector('.editor-multi')).toHaveProperty('inert', true);
+  await label('Skratka').fill('skr');
+  await expect.element(page.getByText('Skratka už je používaná.')).not.toBeInTheDocument();
+  await label('Skratka').fill('iny');
+  await expect.element(page.getByText('Skratka už je používaná.')).toBeVisible();
+  leave();
+  await vi.waitFor(async () =>
+    expect(await templatesRepo.getById('z')).toMatchObject({ shortcut: 'iny', source: 'spoločnosť', data: written('obsah') }),
+  );
+});
+
+test('deleting asks, and what was deleted doesn’t come back from the page', async () => {
+  const { dispatched, leave } = await open([{ _id: 'a', title: 'Starý', data: written('text') }], 'a');
+  await userEvent.click(field());
+  await userEvent.keyboard('{End} a ďalej');
+  const remove = page.getByRole('button', { name: 'Zmazať' });
+  await userEvent.click(remove);
+  await userEvent.click(page.getByRole('button', { name: 'Zrušiť' }));
+  expect(await stored()).toHaveLength(1);
+  await userEvent.click(remove);
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(dispatched().findLast(serNavigateTo.match)?.payload).toEqual({ route: 'template' }));
+  leave();
+  await new Promise((done) => setTimeout(done, 100));
+  expect(await stored()).toEqual([]);
+});
+
+test('what a colleague changes in the template comes in, and both keep their words', async () => {
+  const { leave } = await open([{ _id: 'a', title: 'Spoločný', data: written('text') }], 'a');
+  await templatesRepo.put({ ...(await templatesRepo.getById('a')), hide: true });
+  await userEvent.click(field());
+  await userEvent.keyboard('{End} môj');
+  pushEditorsToModel();
+  await Promise.all([...unsavedTemplates].map((template) => template.save()));
+  expect(await stored()).toMatchObject([{ _id: 'a', hide: true }]);
+  await templatesRepo.put({ ...(await templatesRepo.getById('a')), data: written('kolegov') });
+  await userEvent.keyboard(' ešte');
+  leave();
+  await vi.waitFor(async () => {
+    const texts = (await stored()).map(({ data }) => data?.t?.[0]?.value.t?.value);
+    expect(texts.sort()).toEqual(['kolegov', expect.stringContaining('text môj ešte')]);
+  });
+});
