@@ -183,7 +183,7 @@ export const aCollection = {
 export interface SpeedDialItem extends UserAction<[event?: Event]> {
   /** Listed only while the menu is narrowed down to one of them; "special" stands behind "viac akcií ...". */
   readonly tags?: string | readonly string[];
-  /** "minor" is grey. */
+  /** "minor" is grey, "danger" has a red icon. */
   readonly style?: string;
 }
 

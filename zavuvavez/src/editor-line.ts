@@ -71,9 +71,9 @@ export class EditorLineCtl extends EditableCtl {
     return isMarked ? (element as HTMLElement) : false;
   }
 
-  /** The list is open while the caret stands in a marked word. */
+  /** The list is open while the caret stands in a marked word. A line that has lost the focus may still have the page's selection. */
   private handleContextChange(): void {
-    if (!this.getContext()) this.dropdown.close();
+    if (!this.getContext() || document.activeElement !== this.elEdit) this.dropdown.close();
     else if (getSelection()?.isCollapsed) this.dropdown.open(() => this.getContext() || undefined);
   }
 

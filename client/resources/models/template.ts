@@ -141,8 +141,11 @@ export class TemplateModel {
     this.#edits = { ...this.#edits, [name]: value };
     this.#values = { ...this.#values, [name]: value };
     unsavedTemplates.add(this);
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(this.save, SAVED_AFTER);
+    // Half a name would take the template away from somebody.
+    if (!name.startsWith('allowed')) {
+      clearTimeout(this.#timer);
+      this.#timer = setTimeout(this.save, SAVED_AFTER);
+    }
     this.#tell();
   };
 

@@ -464,9 +464,11 @@ async function put(template: Template): Promise<WriteResult | undefined> {
     const isOutdated = Boolean(template._rev) && stored?._rev !== template._rev;
     const moves = Boolean(stored) && !isOutdated && isNarrower(template, stored as Template);
     const { _rev, ...unbound } = isOutdated ? besides(template) : template;
+    const isOwn = template._id && !isOutdated && !moves;
     const document = {
       ...unbound,
-      ...(isOutdated || moves || !template._id ? { _id: newId(), ct: template.ct ?? now } : { _id: template._id, ...(_rev && { _rev }) }),
+      ...(isOwn ? { _id: template._id as string, ...(_rev && { _rev }) } : { _id: newId() }),
+      ct: template.ct ?? stored?.ct ?? now,
       mt: now,
       changedBy: selCurrentUser(globalState()).userName,
     };
