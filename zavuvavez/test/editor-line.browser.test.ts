@@ -47,6 +47,13 @@ test('a word with "@" is completed from the list, and typing goes on behind it',
   expect(shown()).toBe('[@pacient] x @pacient_novák|');
 });
 
+test('who clicks beside the line has no list over the page', async () => {
+  await userEvent.keyboard('@pa');
+  await expect.poll(() => line.dropdown.isOpen()).toBe(true);
+  line.elEdit.blur(); // the selection stays in the line
+  await expect.poll(() => line.dropdown.isOpen()).toBe(false);
+});
+
 test('only a word that begins with "@" is marked', async () => {
   await userEvent.keyboard('a@b @c');
   expect(shown()).toBe('[@c] a@b @c|');

@@ -1,11 +1,16 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { JSONToDekurz } from 'zavuvavez/data';
 import { unsavedTemplates } from '../../libs/unsaved-templates.ts';
 import { pushEditorsToModel } from '../../libs/view-models.ts';
 import TemplatePage from '../../pages/template.tsx';
 import { serNavigateTo } from '../../reducers/app.ts';
+import { serCreateVzor } from '../../reducers/patient.ts';
+import { RoutedPage } from '../../resources/components/routed-page.tsx';
 import { initTemplates, type Template, templatesRepo } from '../../sagas/apis/templates.ts';
+import { workSerCreateVzor } from '../../sagas/patient/templates.ts';
+import { startRouter } from '../../services/router.ts';
 import { show } from './page.tsx';
 
 const written = (text: string): DekurzJSON => ({
@@ -110,4 +115,28 @@ test('what a colleague changes in the template comes in, and both keep their wor
     const texts = (await stored()).map(({ data }) => data?.t?.[0]?.value.t?.value);
     expect(texts.sort()).toEqual(['kolegov', expect.stringContaining('text môj ešte')]);
   });
+});
+
+test('a template made of an entry begins with its sections, and each new one anew', async () => {
+  await open();
+  const page = (name: string) => ({ name, route: `${name}/:id?/:title?`, title: name });
+  const routes = [
+    { ...page('home'), page: async () => ({ default: () => null }) },
+    { ...page('template'), page: async () => ({ default: TemplatePage }) },
+  ];
+  const shown = await show(<RoutedPage />);
+  await startRouter({ routes, notFound: routes[0] as (typeof routes)[0], beforeEach: () => {}, onSuccess: () => {} });
+  const create = (data: Template) => shown.run(() => workSerCreateVzor(serCreateVzor({ data: { ...data } }))).toPromise();
+  const value = { id: { value: '[85076] Liek', props: { id: '85076' } }, barcode: { value: '123456', props: {} } };
+  const content = JSONToDekurz({ ...written('nález'), r: [{ id: 2, order: 1, props: { type: 'r', sent: true }, value }] });
+  await create({ content, tags: ['lieky'] });
+  await vi.waitFor(() => expect(field()?.textContent).toBe('nález'));
+  expect(document.querySelector('.dekurz')?.textContent).toContain('Liek');
+  expect(document.querySelector('.dekurz')?.innerHTML).not.toContain('123456');
+  expect(label('Štítky').element()).toHaveProperty('value', 'lieky');
+  await create({ title: 'Druhý' });
+  await vi.waitFor(() => expect(label('Titul').element()).toHaveProperty('value', 'Druhý'));
+  expect(field().textContent).toBe('');
+  // The earlier one was left without a title.
+  expect((await stored()).map(({ title }) => title)).toEqual(['nález']);
 });
