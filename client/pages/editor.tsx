@@ -6,7 +6,7 @@ import { matchesKey } from 'shared/keys';
 import type { QueryBuilderPage } from 'shared/query-builder';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { dispatch } from '#libs/store';
-import type { UserAction } from '#libs/user-action';
+import { availableOf, type UserAction } from '#libs/user-action';
 import { sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
 import { BottomButtons } from '#resources/components/bottom-buttons.tsx';
 import { Html } from '#resources/components/html.tsx';

@@ -1,6 +1,15 @@
 import { propsOf, type SearchItem } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
-import { type BulkAction, closeSearchBar, idOf, type ResultAction, type SearchActions, searchAgain, searchFor, textOf } from '#configs/search-actions/base';
+import {
+  type BulkAction,
+  closeSearchBar,
+  idOf,
+  type ResultAction,
+  type SearchActions,
+  searchAgain,
+  searchFor,
+  textOf,
+} from '#configs/search-actions/base';
 import { isAnswered } from '#libs/answered-actions';
 import { createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';

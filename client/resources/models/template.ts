@@ -4,6 +4,7 @@ import { htmlToText } from 'zavuvavez/clean-html';
 import { dekurzToJSON, JSONToDekurz, JSONToSectionsArray } from 'zavuvavez/data';
 import { getVeskSectionsForHrType, getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
 import { globalState } from '#libs/store';
+import { offerConditionOf, withOrdinaryBlanks } from '#libs/template-markers';
 import { noteUntitled, sendBeforeEnd, unsavedTemplates } from '#libs/unsaved-templates';
 import { selCurrentUser } from '#reducers/current-user';
 import { sendTemplates, type Template, templatesRepo, VAR_TAG_SEPARATOR } from '#sagas/apis/templates';
@@ -50,21 +51,6 @@ const parseVariables = (text: string): Record<string, string> =>
     }),
   );
 
-/** Blanks that an editor puts in place of usual ones. */
-const plain = (html: string): string =>
-  htmlToText(html)
-    .replace(/\u200b|\ufeff/g, '')
-    .replace(/\s/g, ' ')
-    .trim();
-
-/** The template is offered where one of its markers {{?? …}} holds. */
-function offerCondition(html: string): string {
-  const conditions = [...html.matchAll(/\{\{(.*?)\}\}/gs)]
-    .map(([, body = '']) => plain(body))
-    .flatMap((body) => (body.startsWith('??') ? `(${body.slice(2).trim()})` : []));
-  return [...new Set(conditions)].join(' || ');
-}
-
 const store: { readonly [name in Name]: (value: never) => Partial<Template> } = {
   title: (title: string) => ({ title }),
   shortcut: (shortcut: string) => ({ shortcut: shortcut.trim() }),
@@ -76,13 +62,15 @@ const store: { readonly [name in Name]: (value: never) => Partial<Template> } = 
   allowedIdentities: (text: string) => ({ allowedIdentities: split(text) }),
   hide: (hide: boolean) => ({ hide }),
   type: (type: string) => ({ type }),
-  content: (html: string) => ({ data: dekurzToJSON(html), if: offerCondition(html) }),
+  content: (html: string) => ({ data: dekurzToJSON(html), if: offerConditionOf(html) }),
 };
 
 const MOST_WORDS = 6;
 
 function firstWords(data: DekurzJSON = {}): string {
-  const texts = JSONToSectionsArray(data).flatMap(({ value }) => Object.values(value).map((field) => plain(field.value)));
+  const texts = JSONToSectionsArray(data).flatMap(({ value }) =>
+    Object.values(value).map((field) => withOrdinaryBlanks(htmlToText(field.value)).trim()),
+  );
   return texts.find(Boolean)?.split(' ').slice(0, MOST_WORDS).join(' ') ?? '';
 }
 
