@@ -4,7 +4,7 @@ import { type InsertPosition, raise } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
 import { focusEnd } from './context.ts';
-import { findTemplate, getTemplateContent, type Template, templateStore } from './templates.ts';
+import { findTemplate, getTemplateContent, type Template, tellFailure, templateStore } from './templates.ts';
 
 /** What the rest of the application asks of the whole entry, by name. */
 export interface EditorAction {
@@ -106,9 +106,13 @@ async function templateToEditor(editor: EditorMultiCtl, request: TemplateRequest
 /** What the template gives for the open patient goes to the host. */
 const handOver = (event: string) => async (editor: EditorMultiCtl, request: TemplateRequest) => {
   const isSameEntry = editor.rememberEntry();
-  const template = await loadTemplate(editor, request);
-  const html = template && (await getTemplateContent(editor, template));
-  if (html && isSameEntry()) raise(editor, event, html);
+  try {
+    const template = await loadTemplate(editor, request);
+    const html = template && (await getTemplateContent(editor, template));
+    if (html && isSameEntry()) raise(editor, event, html);
+  } catch (error) {
+    tellFailure(editor, error);
+  }
 };
 
 /** Whoever was writing goes on there. */

@@ -66,6 +66,11 @@ export async function getTemplateContent(editor: EditorMultiCtl, template: Templ
   return (await (editor.getAppData('parseTemplate') as Expand)(html, template, editor)) ?? html;
 }
 
+export function tellFailure(editor: EditorMultiCtl, error: unknown): void {
+  console.error('the template can not be worked out', error);
+  editor.uiMessage({ id: 'template_failed', text: 'Vzor sa nepodarilo pripraviť. Skúste to znova.', severity: 5, autoremove: 10_000 });
+}
+
 /**
  * Inserts the template's sections as one step back, and says whether it did. Nothing comes when another entry was opened meanwhile;
  * a caret that has gone on to write elsewhere is left there.
@@ -97,8 +102,7 @@ export async function insertTemplate(
     editor._fireEvent('multi-editor:template-inserted', template);
     return true;
   } catch (error) {
-    console.error('the template can not be inserted', error);
-    editor.uiMessage({ id: 'template_not_inserted', text: 'Vzor sa nepodarilo vložiť. Skúste to znova.', severity: 5, autoremove: 10_000 });
+    tellFailure(editor, error);
     return false;
   } finally {
     editor.busyOff();
