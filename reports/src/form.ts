@@ -25,10 +25,14 @@ const ofDeathCertificate = named(`hlasenie_SU nebezpecna_choroba spopolnenie spo
   prevoz_date dieta_1rok dieta_dlzka_zivota dieta_kde dieta_hmotnost dieta_otec pricina_I_a pricina_I_b pricina_I_c pricina_II
   pricina_III pricina_III_popis pricina_III_kod lekar_navrh`);
 
-/** Sections that hold two papers: what doesn't stand on the first, and what doesn't on the second. */
+/** Patients show the confirmation to their employers. */
+const onlyForInsurer = named('dg dgPlatnostOd dovodDpn alkohol dovodPlatnostOd formData sent error');
+
+/** What of a section doesn't stand on its paper, and what not on its second one if it holds two. */
 const APART: Readonly<Record<string, readonly [(name: string) => boolean, (name: string) => boolean]>> = {
   't-sposobilost-vodica': [ofDriver, (name) => !ofDriver(name)],
   't-drzanie-zbrane': [ofGunOwner, (name) => !ofGunOwner(name)],
+  edpn: [onlyForInsurer, () => true],
   'u-umrtie': [(name) => !ofDeath(name) && !ofDeathCertificate(name), ofDeathCertificate],
 };
 

@@ -1,5 +1,6 @@
 import { rows, sections } from 'reports/entry';
 import { form } from 'reports/form';
+import { sickLeave } from 'reports/sick-leave';
 import type { DekurzJSON } from 'shared/entry-json';
 import { expect, test, vi } from 'vitest';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
@@ -20,6 +21,11 @@ data.vd = [{ id: 1, order: 0, props: { type: 'vd' }, value: { id: { value: `[${D
 const field = (value: string) => ({ value, props: {} });
 data.subjekt = [{ id: 1, order: 0, props: { type: 'subjekt' }, value: { nazov: field('Masár &lt;img&gt; Peter') } }];
 data.riadok = [{ id: 2, order: 1, props: { type: 'riadok' }, value: { text: field('Vyšetrenie'), ks: field('2'), cenaj: field('12,5') } }];
+// What doctors write there is nobody else's business either.
+for (const [code, name] of Object.entries({ pn: 'comment', edpn: 'dg' })) {
+  const [record] = data[code] ?? [];
+  if (record) record.value[name] = field(`[${DIAGNOSIS}] Depresia`);
+}
 /** Forms that patients give to employers, schools, offices and the police. */
 const FOR_OTHERS =
   /(?:potvrdenie|prijmovy-doklad|pn(?:-[\w-]+)?|preukaz-dpn|doklad-fa|sposobilost-.*|zbrojny-.*|drzanie-zbrane|vykon-cinnosti|dohoda-.*|zdravotny-preukaz)\.report/;
@@ -103,4 +109,12 @@ test('a certificate names the vaccine of its own vaccination only', async () => 
   await form('oc');
   const sheets = [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent);
   expect(sheets).toEqual([expect.not.stringContaining('VAXIGRIP'), expect.stringMatching(/Chrípka.*VAXIGRIP/s)]);
+});
+
+test('of the five sheets of a sick leave only the doctor’s own names the diagnosis', async () => {
+  vi.stubGlobal('qvprint', { src: 'pn', printTitle: 'PN', data: { ...given, splitPages: 1 } });
+  await sickLeave();
+  const sheets = [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent.includes(DIAGNOSIS));
+  expect(sheets).toEqual([true, false, false, false, false]);
+  expect(document.querySelectorAll('.__print_wait')).toHaveLength(4);
 });

@@ -188,6 +188,11 @@ test('the settings of a print end in the action that was chosen there', async ()
   const [[chosen]] = run.mock.calls[0] as [[PrintItem]];
   expect(chosen).toMatchObject({ forceSetup: false, _followParams: { autoprint: true }, _printerProfile: { printerId: 'Brother' } });
   expect(chosen._followParams).not.toHaveProperty('preset');
+
+  // What he has said is printed, not what would be proposed next.
+  const actionFn = vi.fn<NonNullable<PrintItem['actionFn']>>();
+  for (const each of [chosen, printOf()]) await executeWithOutSetup(actions, { focusedIndex: 2 }, { ...each, actionFn });
+  expect(actionFn.mock.calls.map((call) => call[3])).toEqual(['run', 'loadSilent']);
 });
 
 test('in a browser a report asks the page that opened it', () => {

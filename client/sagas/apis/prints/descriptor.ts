@@ -137,6 +137,8 @@ export interface PrintItem extends SearchItem {
   /** Opens the settings; the result names the action that was chosen there. */
   readonly setupFn?: (item: PrintItem, actions: SectionsRequest['actions']) => Promise<SetupResult>;
   readonly forceSetup?: boolean;
+  /** The user has just been asked: it runs with what he has said. */
+  readonly wasAsked?: boolean;
   readonly enablePrinterProfile?: boolean;
   readonly autoPrint?: boolean;
   readonly printWindowWidth?: number;

@@ -1,4 +1,5 @@
 import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
+import { cLifeCycle } from 'shared/cs/entries';
 import { formatDate, isValidDate } from 'shared/dates';
 import type { DekurzJSON } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
@@ -306,7 +307,7 @@ export async function executeWithOutSetup(actions: Actions, chosen: Chosen, give
   try {
     const run: PrintItem = { ...item, _printerProfile: item._printerProfile ?? (await storedProfile(item)) };
     if (isExport) await item.exportFn?.(run, reopen);
-    else await item.actionFn?.(run, undefined, false, 'loadSilent');
+    else await item.actionFn?.(run, undefined, false, run.wasAsked ? cLifeCycle.run : cLifeCycle.loadSilent);
   } catch (error) {
     await reportPrintFailure(item.displayName, error, FAILURE_TIME);
   }
@@ -328,6 +329,7 @@ export async function executeWithSetup(actions: Actions, chosen: Chosen, given: 
     const run: PrintItem = {
       ...item,
       forceSetup: false,
+      wasAsked: true,
       // What the settings began with is in them now, as the user left it.
       _followParams: { ...(autoprint !== undefined && { autoprint }), ...result._followParams },
       _printerProfile: result.opts?.printerProfile ?? false,
