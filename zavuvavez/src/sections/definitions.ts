@@ -2,9 +2,10 @@ import type { SectionValues } from 'shared/entry-json';
 import type { PracticeItem } from 'shared/md';
 import { readNumber } from '../arithmetic.ts';
 import { htmlToText } from '../clean-html.ts';
-import type { Field } from '../field.ts';
+import type { Field, FieldInput } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldSearch } from '../fields.ts';
+import { adjustProps } from '../values.ts';
 
 /** What the definitions of section types have in common. */
 
@@ -58,6 +59,17 @@ export const hasProp =
   (field: Field): boolean =>
     Boolean(field.parent?.getProp(name));
 
+// --- What fields of a section do to each other.
+
+export const sectionOf = (field: Field): HTMLElement | undefined => field.node?.closest('section') ?? undefined;
+
+/** Sets another field of the same section. */
+export function writeSibling(field: Field, name: string, value: FieldInput): void {
+  const sibling = field.parent?.fields.find((each) => each.name === name);
+  const element = sibling?._elementIn(sectionOf(field));
+  if (element) sibling?._withNode(element, () => sibling.setValue(value));
+}
+
 // --- Fields and lists that many sections use.
 
 /** The day in another field, from which a typed distance such as "+14" counts. */
@@ -69,6 +81,12 @@ export const dayIn =
 /** A diagnosis. What is picked here is offered first in every other such field. */
 export const searchDiagnosis = (name: string, title = '', help = ''): FieldSearch =>
   new FieldSearch(name, title, help, ['diagnoza'], '@diagnoza ').expandHistory('vd');
+
+/** The default of a diagnosis: the first one of the entry. */
+export function firstDiagnosis(field: Field): FieldInput {
+  const diagnosis = field.editor?.toJSON().vd?.[0]?.value.id;
+  return diagnosis && adjustProps(diagnosis);
+}
 
 interface Identity {
   readonly config?: Readonly<Record<string, unknown>>;

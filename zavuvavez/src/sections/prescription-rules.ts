@@ -1,8 +1,9 @@
 import type { FieldValue } from 'shared/entry-json';
 import { htmlToText } from '../clean-html.ts';
-import type { CalcFn, Field, FieldInput, ValueRecord } from '../field.ts';
+import type { CalcFn, Field, ValueRecord } from '../field.ts';
 import { FieldMedicationSchedule } from '../fields.ts';
 import { lastWithdrawalLimit } from '../prescriptions.ts';
+import { sectionOf, writeSibling } from './definitions.ts';
 
 /** What the fields of a prescription work out from each other. */
 
@@ -15,20 +16,12 @@ export const searchByName =
     return `${lists} ${word}`;
   };
 
-const sectionOf = (field: Field): HTMLElement | undefined => field.node?.closest('section') ?? undefined;
-
-function write(field: Field, name: string, value: FieldInput): void {
-  const sibling = field.parent?.fields.find((each) => each.name === name);
-  const element = sibling?._elementIn(sectionOf(field));
-  if (element) sibling?._withNode(element, () => sibling.setValue(value));
-}
-
 /**
  * The dialog of the dosage also works out the packages and the repeats. A typed dosage says nothing of them, and they stay as they
  * are.
  */
 export function takeFromDosage({ props = {} }: ValueRecord, field: Field): void {
-  if (props.pocetBaleni) write(field, 'qty', props.pocetBaleni);
+  if (props.pocetBaleni) writeSibling(field, 'qty', props.pocetBaleni);
   takeRepeats(props, field, ['repeatCount', 'repeatAfter', 'repeatFixedUntil']);
 }
 
@@ -36,7 +29,7 @@ function takeRepeats(props: Readonly<Record<string, unknown>>, field: Field, nam
   for (const name of names) {
     if (!Object.hasOwn(props, name)) continue;
     const value = props[name] ?? '';
-    write(field, name, name === 'repeatFixedUntil' && value ? new Date(String(value)) : value);
+    writeSibling(field, name, name === 'repeatFixedUntil' && value ? new Date(String(value)) : value);
   }
 }
 

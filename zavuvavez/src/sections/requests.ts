@@ -14,8 +14,9 @@ import {
   FieldSwitchX,
 } from '../fields.ts';
 import { sentIcon } from '../prescriptions.ts';
-import { Section } from '../sections.ts';
-import { choices, hasProp, isAbove, isFilled, now, searchDiagnosis } from './definitions.ts';
+import { Section, type Validator } from '../sections.ts';
+import { choices, firstDiagnosis, hasProp, isAbove, isFilled, now, searchDiagnosis } from './definitions.ts';
+import { beginForm, type FormRecord, joined, readFormRecord, takeForm } from './form-record.ts';
 
 export class SectionCtRequest extends Section {
   constructor() {
@@ -121,21 +122,48 @@ export class SectionODMRequest extends Section {
   }
 }
 
+const ADDRESS = ['StreetName', 'StreetNumber', 'ZipCode', 'City', 'Country'].map((part) => `vPermanentAddress${part}`);
+
+const deriveAddress = (record: FormRecord) => {
+  const [street, number, postcode, city, country] = ADDRESS.map((name) => record[name]);
+  return { adresa: joined(', ', joined(' ', street, number), joined(' ', postcode, city), country) };
+};
+
+/** The patient's permanent address. The number of his house has to be written apart, so it is left to the form. */
+export const requestOf = ({ address, city, postcode, country }: FormRecord): FormRecord => ({
+  vPermanentAddressStreetName: address,
+  vPermanentAddressCity: city,
+  vPermanentAddressZipCode: postcode,
+  vPermanentAddressCountry: !country || country === 'Slovensko' || country === 'Slovenská republika' ? 'SK' : '',
+});
+
+const checkRequest: Validator = (values, section) => {
+  const record = readFormRecord(values.formData) ?? {};
+  const mark = (name: string, problem: string | false) => section.byName(name)?.setError(problem);
+  mark('vOrderDiagnose', !values.vOrderDiagnose?.ids.id && 'Pole je povinné');
+  mark('vRequiredScreening', !values.vRequiredScreening?.props.value && 'Pole je povinné');
+  mark('adresa', !ADDRESS.every((name) => record[name]) && 'Trvalá adresa nie je správne vyplnená');
+};
+
 /** A PCR test. Most of it is filled in its form. */
 export class SectionZCovid extends Section {
   constructor() {
     super('z-covid', 'Žiadanka na PCR test', '', [
-      new FieldInlineForm('form', 'formulár').useWizard('ZCovidForm').allowUserOverride(false),
-      searchDiagnosis('vOrderDiagnose', 'diagnóza').onNextLine(),
+      new FieldInlineForm('form', 'formulár')
+        .useWizard('ZCovidForm')
+        .allowUserOverride(false)
+        .setSubmitHandler(takeForm({ diagnosis: 'vOrderDiagnose', derive: deriveAddress })),
+      searchDiagnosis('vOrderDiagnose', 'diagnóza').setDefault(firstDiagnosis).onNextLine(),
       new FieldList('vRequiredScreening', 'Požadovaný test', '', choices('SARS-CoV-2 RNA (PCR)'))
         .onNextLine()
         .setDefault('SARS-CoV-2 RNA (PCR)'),
-      new Field('adresa', 'adresa počas PN').readonly().onNextLine().setCustomEditor('form').ignoreCustomEditorWhenVisited(true),
-      new Field('formData', 'form data').invisible(),
+      new Field('adresa', 'adresa počas PN').dontCopy().readonly().onNextLine().setCustomEditor('form').ignoreCustomEditorWhenVisited(true),
+      new Field('formData', 'form data').dontCopy().invisible(),
       new Field('sent', 'odoslané').readonly().dontCopy().showIf(isFilled('sent')).onNextLine(),
       new Field('error', 'chyba').dontCopy().readonly().showIf(isFilled('error')),
     ]);
-    this.iconHandlers({ sent: sentIcon }).dontCopyProps(['sent']);
+    this.addCalc(['formData'], beginForm(requestOf, deriveAddress));
+    this.validate(checkRequest).iconHandlers({ sent: sentIcon }).dontCopyProps(['sent']);
   }
 }
 

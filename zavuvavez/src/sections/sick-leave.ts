@@ -1,3 +1,4 @@
+import { endOf, moveDate } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldDate, FieldSearchHistory, FieldSequence, FieldSwitchLogical, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
@@ -5,6 +6,15 @@ import { isChosen, now } from './definitions.ts';
 
 const noticeNumber = (name: string) =>
   new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true });
+
+/** A notice that stands in the same entry as its end. */
+const numberOfNotice = (code: string) => (field: Field) => field.editor?.toJSON()[code]?.[0]?.value.id?.value || undefined;
+
+/** Until the tenth a sick leave is certified for the month that is over. */
+function certifiedUntil(): Date {
+  const now = new Date();
+  return endOf(now.getDate() > 10 ? now : moveDate(now, -1, 'M'), 'M');
+}
 
 /** The paper notice of sick leave. */
 export class SectionPraceNeschopnost extends Section {
@@ -30,7 +40,7 @@ export class SectionPraceNeschopnost extends Section {
 export class SectionPraceNeschopnostEnd extends Section {
   constructor() {
     super('xpn', 'Koniec PN', 'Ukončenie práce neschopnosti', [
-      new FieldSearchHistory('id', 'číslo', '', ['pn']).allowUserOverride(true),
+      new FieldSearchHistory('id', 'číslo', '', ['pn']).allowUserOverride(true).setDefault(numberOfNotice('pn')),
       new FieldDate('date', 'práceschopný od'),
     ]);
   }
@@ -55,7 +65,7 @@ export class SectionOsetrovanieClenaRodiny extends Section {
 export class SectionOsetrovanieClenaRodinyEnd extends Section {
   constructor() {
     super('xocr', 'Koniec OČR', 'Ukončenie OČR práce neschopnosti', [
-      new FieldSearchHistory('id', 'číslo', '', ['ocr']).allowUserOverride(true),
+      new FieldSearchHistory('id', 'číslo', '', ['ocr']).allowUserOverride(true).setDefault(numberOfNotice('ocr')),
       new FieldDate('date', 'práceschopný od'),
     ]);
   }
@@ -68,7 +78,7 @@ export class SectionPreukazTrvaniaDpn extends Section {
   constructor() {
     super('t-preukaz-trvania-dpn', 'TDPN - Preukaz o trvaní dočasnej PN', '', [
       new FieldSearchHistory('id', 'Číslo potvrdenia PN', '', ['pn']).allowUserOverride(true),
-      new FieldDate('praceneschopny_do', 'Poistenec je dočasne práceneschopný ku dňu'),
+      new FieldDate('praceneschopny_do', 'Poistenec je dočasne práceneschopný ku dňu').setDefault(certifiedUntil),
       new FieldSwitchLogical('zmena_diagnozy', 'Došlo ku zmene diagnózy?'),
       new FieldSwitchX('choroba', 'Choroba').showIf(hasNewDiagnosis),
       new FieldSwitchX('karantenne_opatrenie', 'Karanténne opatrenie').showIf(hasNewDiagnosis),

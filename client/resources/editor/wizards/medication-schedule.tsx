@@ -49,7 +49,7 @@ type Part = (typeof parts)[number][0];
 const textOf = (value: FieldValue | undefined): string => htmlToText(value?.value ?? '');
 
 /** A drug in the form of which a package is counted in pieces. */
-const IN_PIECES = /^(?:TBL|SUP|CPS)/;
+const IN_PIECES = /^(?:TBL|SUP|CPS)/i;
 
 interface Stored extends Schedule {
   readonly intervaldavkovania?: string;
@@ -60,7 +60,8 @@ function begin({ field, sectionData }: WizardModel) {
   const { id, qty, repeatAfter } = sectionData;
   const stored = (sectionData[field.name]?.props ?? {}) as Stored;
   const { sp, f } = (id?.ids ?? {}) as Readonly<Record<string, string | undefined>>;
-  const { type, unit, way, form, period } = stored;
+  const { type, unit, way, period } = stored;
+  const form = stored.form?.id ?? stored.form?.code ?? jruz2eReceptFormaLieky(f);
   return {
     type: type?.startsWith('PEV') ? 'PEV' : (type ?? 'PEV'),
     isTimed: type === 'PEV2' || (type !== 'PEV1' && /interval$/.test(stored.intervaldavkovania ?? '')),
@@ -70,9 +71,9 @@ function begin({ field, sectionData }: WizardModel) {
     sleepTime: shown(stored.parts?.sleepTime),
     hours: shown(stored.hours),
     units: shown(stored.unitsperhour),
-    unit: unit?.id ?? unit?.code ?? '',
+    unit: unit?.id ?? unit?.code ?? getDefaultOption(form),
     way: way?.id ?? way?.code ?? jruz2eReceptSposobPodania(sp),
-    form: form?.id ?? form?.code ?? jruz2eReceptFormaLieky(f),
+    form,
     period: period?.id ?? period?.code ?? 'D',
     forDays: shown(stored.forDays),
     text: stored.text ?? '',
@@ -252,6 +253,7 @@ export default function MedicationSchedule({ model, dialog }: DialogProps<Wizard
 
   const input = (name: 'packages' | 'packContent' | 'forDays' | 'hours' | 'units' | 'text' | Part, label: string, className = 'w2') => (
     <TextInput
+      key={name}
       className={className}
       name={name}
       label={label}
@@ -338,7 +340,7 @@ export default function MedicationSchedule({ model, dialog }: DialogProps<Wizard
               {radio('interval', values.isTimed, () => set({ isTimed: true }), highliteHotkey('presné časovanie dávok', 'č'))}
             </fieldset>
           )}
-          {isFixed && !values.isTimed && parts.map(([name, label]) => <span key={name}>{input(name, label, '')}</span>)}
+          {isFixed && !values.isTimed && parts.map(([name, label]) => input(name, label))}
           {isFixed && values.isTimed && input('hours', 'Každých ? hodín')}
           {isFixed && values.isTimed && input('units', 'jednotiek')}
           {isFixed && <dl className="w2">{dose}</dl>}
