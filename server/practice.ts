@@ -13,6 +13,7 @@ import type { Records } from '#records';
 import type { Reminders } from '#reminders';
 import type { Counters } from '#replication/counters';
 import type { ReplicationStore } from '#replication/store';
+import type { SocialInsurance } from '#social-insurance';
 
 /** What every family of routes works with. */
 export interface Practice {
@@ -35,5 +36,6 @@ export interface Practice {
   readonly push: Push;
   readonly outbox: Outbox;
   readonly outsideWork: OutsideWork;
+  readonly socialInsurance: SocialInsurance;
   readonly log: Log;
 }

@@ -56,6 +56,7 @@ import { serveReplication } from '#replication/routes';
 import { openReplicationStore } from '#replication/store';
 import { indexPatients } from '#search';
 import { settled } from '#settings';
+import { socialInsurance } from '#social-insurance';
 import { serveUi } from '#ui';
 import about from './package.json' with { type: 'json' };
 
@@ -138,6 +139,7 @@ async function run(options: Options): Promise<void> {
   const appointments = new Appointments(db);
   const outbox = openOutbox(join(options.data, 'outbox'));
   const reminders = new Reminders(db, { appointments, records, outbox });
+  const isMadeUp = settled(db, MADE_UP, () => 'no') === 'yes';
   const practice: Practice = {
     name: `vesk-md@${hostname()}`,
     version: about.version,
@@ -152,7 +154,8 @@ async function run(options: Options): Promise<void> {
     counters: new Counters(store.open(WAITING_ROOM)),
     push,
     outbox,
-    outsideWork: outsideWork(options.data, settled(db, MADE_UP, () => 'no') === 'yes'),
+    outsideWork: outsideWork(options.data, isMadeUp),
+    socialInsurance: socialInsurance(isMadeUp),
     reminders,
     replicas: store,
     log,

@@ -124,6 +124,8 @@ export const selOpenPatientOverview = (state: StoreState): unknown => selPref(st
 export const selShowsStatusText = (state: StoreState): boolean => Boolean(selPref(state, 'statusText') ?? true);
 export const selShowsStatusKeys = (state: StoreState): boolean => Boolean(selPref(state, 'statusKeys') ?? true);
 export const selDisableModal = (state: StoreState): boolean => Boolean(selPref(state, 'disableModalNotifications'));
+/** When patients on sick leave usually may go out. */
+export const selDefaultOutings = (state: StoreState): string => String(selPref(state, 'edpn_vychadzky') || prefDefaults.edpnVychadzky);
 export const selAmbKnihaDays = (state: StoreState): number => Number(selPref(state, 'ambKnihaDays') ?? prefDefaults.ambKnihaDays);
 
 /** The page mode in which an entry is written: the present one, else the preferred one, if an entry can be written in it. */

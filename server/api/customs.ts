@@ -14,7 +14,7 @@ const TARGETS: Readonly<Record<string, string>> = {
 /** All pages get it with each of their steps. */
 const idOf = (value: unknown) => textOf(value)?.slice(0, 100);
 
-export function customRoutes(api: FastifyInstance, { counters, db, pages, push }: Practice): void {
+export function customRoutes(api: FastifyInstance, { counters, db, pages, push, socialInsurance }: Practice): void {
   /** A page announces each of its steps, and learns what the others hold. */
   api.post('/customs/dispatch', async (request): Promise<{ mdSagaState: MdSagaState }> => {
     const { action, ctx } = recordOf(request.body);
@@ -47,6 +47,11 @@ export function customRoutes(api: FastifyInstance, { counters, db, pages, push }
     writeJournal(db, { userName, action: String(mainAction), event: textOf(eventId), ref: textOf(id), data });
     return {};
   });
+
+  /** The patient's social insurances, for the exceptions of a sick leave. */
+  api.get<{ Querystring: { rc?: unknown } }>('/customs/soc-poist-info', async ({ query: { rc } }) => ({
+    poistenia: socialInsurance(textOf(rc) ?? ''),
+  }));
 
   /** Takes the next ticket number of a waiting room; `op` sets the last one taken. */
   api.get<{ Querystring: { dbName?: unknown; id?: unknown; op?: unknown } }>(

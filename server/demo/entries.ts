@@ -100,7 +100,9 @@ export function historian(codeLists: CodeLists, authors: Readonly<Record<Author,
     const notice = (made: Date, more: Written[1]): Written => {
       const isSent = { sent: made.toISOString(), hasId: 1 };
       const begin = { praceneschopnyOd: noonOf(from), datumVystavenia: noonOf(from), dg, dgPlatnostOd: noonOf(from) };
-      const reason = { dovodDpn: '02089917385', dovodPlatnostOd: noonOf(from), adresa: `${address}, ${postcode} ${city}` };
+      const place = { ulica: address, psc: postcode, mesto: city, krajina: 'Slovensko' };
+      const stay = { adresa: `${address}, ${postcode} ${city}, Slovensko`, formData: JSON.stringify(place), datumZmeny: noonOf(made) };
+      const reason = { dovodDpn: '02089917385', dovodPlatnostOd: noonOf(from), ...stay };
       return ['edpn', { ...begin, ...reason, ...more, idDpn, sent: formatDate(made, 'DD.MM.YYYY HH:mm') }, isSent];
     };
     const end = workday(dateDifference(startOf(new Date(), 'day'), startOf(from, 'day'), 'd') - days);

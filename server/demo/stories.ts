@@ -494,7 +494,8 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
 
     onLeave(patient) {
       const [begin, former, since] = [ago(1900, 8), ago(700, 9), ago(16, 8, 50)];
-      const address = `${patient.address}, ${patient.postcode} ${patient.city}`;
+      const place = { ulica: patient.address, psc: patient.postcode, mesto: patient.city, krajina: 'Slovensko' };
+      const address = `${patient.address}, ${patient.postcode} ${patient.city}, Slovensko`;
       const dg = find('diagnoza', 'M51.1');
       return [
         {
@@ -552,6 +553,7 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
               {
                 ...{ praceneschopnyOd: noonOf(since), datumVystavenia: noonOf(since), trvanieDpn: moveDate(noonOf(new Date()), 5, 'd') },
                 ...{ dg, dgPlatnostOd: noonOf(since), dovodDpn: '02089917385', dovodPlatnostOd: noonOf(since), adresa: address },
+                ...{ datumZmeny: noonOf(since), formData: JSON.stringify(place) },
                 ...{ idDpn: `PN${formatDate(since, 'YYMMDD')}480213`, sent: formatDate(since, 'DD.MM.YYYY HH:mm') },
               },
               { sent: since.toISOString(), hasId: 1 },

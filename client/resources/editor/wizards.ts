@@ -24,4 +24,6 @@ export const wizards = new Map<string, () => Promise<Wizard>>([
   ['MedicationSchedule', async () => (await import('#resources/editor/wizards/medication-schedule.tsx')).default],
   ['PomockaRepetetur', async () => (await import('#resources/editor/wizards/pomocka-repetetur.tsx')).default],
   ['SequenceDynamic', async () => (await import('#resources/editor/wizards/sequence-dynamic.tsx')).default],
+  ['EdpnForm', async () => (await import('#resources/editor/wizards/edpn-form.tsx')).default],
+  ['ZCovidForm', async () => (await import('#resources/editor/wizards/z-covid-form.tsx')).default],
 ]);

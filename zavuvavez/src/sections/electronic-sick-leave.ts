@@ -7,6 +7,16 @@ import { choices, firstDiagnosis, hasProp, held, isChosen, isFilled, now, search
 import { beginForm, type FormRecord, joined, readFormRecord, takeForm } from './form-record.ts';
 import { type Outing, problemOfOutings, problemOfReturn, problemOfStart, toDate } from './sick-leave-rules.ts';
 
+const reasons = [
+  ['02089917385', 'Choroba'],
+  ['02089917393', 'Karanténne opatrenie/izolácia'],
+  ['02089917401', 'Úraz'],
+  ['02089917419', 'Choroba z povolania'],
+  ['02089917427', 'Pracovný úraz'],
+  ['02089917435', 'Neznáma hodnota'],
+] as const;
+export const leaveReasons = reasons.map(([value, label]) => ({ value, label }));
+
 /** Illness, injuries and occupational disease: reasons that the use of alcohol may have led to. */
 export const alcoholMatters = ['02089917385', '02089917401', '02089917419', '02089917427'];
 /** With injuries it has to be said. */
@@ -88,19 +98,7 @@ export class SectionEDPN extends Section {
         .showIf(isFilled('praceschopnyOd')),
       searchDiagnosis('dg', 'diagnóza').setDefault(firstDiagnosis).onNextLine(),
       new FieldDate('dgPlatnostOd', 'diagnóza platnosť od').setDefault(now),
-      new FieldList(
-        'dovodDpn',
-        'dôvod DPN',
-        '',
-        choices(
-          ['02089917385', 'Choroba'],
-          ['02089917393', 'Karanténne opatrenie/izolácia'],
-          ['02089917401', 'Úraz'],
-          ['02089917419', 'Choroba z povolania'],
-          ['02089917427', 'Pracovný úraz'],
-          ['02089917435', 'Neznáma hodnota'],
-        ),
-      ).onNextLine(),
+      new FieldList('dovodDpn', 'dôvod DPN', '', choices(...reasons)).onNextLine(),
       new FieldSwitchLogical(
         'alkohol',
         'použitie alkoholu',

@@ -1,0 +1,165 @@
+import './wizards.css';
+import { Button, NativeSelect, TextInput } from '@mantine/core';
+import { type ReactNode, useRef, useState } from 'react';
+import { matchesKey } from 'shared/keys';
+import type { SearchItem } from 'shared/search-result';
+import hotkeyMap from '#configs/hotkeyMap';
+import { Dialog } from '#resources/components/dialog.tsx';
+import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
+import { type FieldSource, SearchableInput, useFieldSearch } from '#resources/pickers/field-search.tsx';
+import type { DialogController } from '#services/dialogs';
+
+/** What a form is filled in with, by the names under which the entry keeps it. */
+export type FormValues = Readonly<Record<string, unknown>>;
+
+export interface FormItem {
+  readonly name: string;
+  readonly label: string;
+  /** Without one it is a text. */
+  readonly kind?: 'date' | 'check' | 'number';
+  /** A choice in place of a text. */
+  readonly choices?: readonly { readonly value: string; readonly label: string }[];
+  /** Where the search bar finds the value. */
+  readonly source?: FieldSource;
+  readonly className?: string;
+  readonly disabled?: boolean;
+}
+
+export type Problems = Readonly<Record<string, string | undefined>>;
+
+/** The code of what was found, in the search or among earlier picks. */
+export const codeOf = (item: SearchItem): string => String(item.displayCode1 ?? (item as { ids?: { id?: unknown } }).ids?.id ?? '');
+
+/** A diagnosis that was picked brings its name along; a typed one is its code. */
+export function withDiagnosis({ pickedDiagnosis, ...record }: FormValues, name: string): FormValues {
+  const picked = pickedDiagnosis as SearchItem | undefined;
+  return picked && codeOf(picked) === record[name] ? { ...record, [name]: { ...picked, ...picked.payloadSlim } } : record;
+}
+
+const idOf = (name: string): string => `form-${name}`;
+const focusField = (name: string) => document.getElementById(idOf(name))?.focus();
+
+/** The state of a form whose fields are described rather than written out. */
+export function useRecordForm(begin: () => FormValues, take: (name: string, item: SearchItem) => FormValues) {
+  const [record, setRecord] = useState(begin);
+  /** Fields with a text that is no date: it must not pass for an empty one. */
+  const unreadable = useRef(new Set<string>());
+  const set = (change: FormValues) => setRecord((before) => ({ ...before, ...change }));
+  const search = useFieldSearch<string>({ take: (name, item) => set(take(name, item)), focus: focusField });
+  const takeDate = (name: string, date: Date | null | undefined, then = () => set({ [name]: date ?? null })) => {
+    if (date === undefined) unreadable.current.add(name);
+    else unreadable.current.delete(name);
+    then();
+  };
+  /** Whether all can be taken as it stands; else the caret is where it can't. */
+  const isReadable = (): boolean => {
+    const [wrong] = unreadable.current;
+    if (wrong) focusField(wrong);
+    return wrong === undefined;
+  };
+  return { record, set, search, takeDate, isReadable };
+}
+type RecordForm = ReturnType<typeof useRecordForm>;
+
+interface FieldsProps {
+  readonly form: RecordForm;
+  readonly items: readonly FormItem[];
+  readonly problems: Problems;
+}
+
+export function RecordFields({ form: { record, set, search, takeDate }, items, problems }: FieldsProps) {
+  return items.map(({ name, label, kind, choices, source, className = 'w4', disabled = false }) => {
+    const shared = { id: idOf(name), className, label, disabled, error: problems[name] };
+    const value = record[name];
+    if (kind === 'date') {
+      return <DatePickerField key={name} {...shared} value={(value as Date | null) ?? null} onChange={(date) => takeDate(name, date)} />;
+    }
+    if (kind === 'check') {
+      return (
+        <label key={name} className={className}>
+          <input
+            id={idOf(name)}
+            type="checkbox"
+            disabled={disabled}
+            checked={Boolean(value)}
+            onChange={({ currentTarget }) => set({ [name]: currentTarget.checked })}
+          />
+          {label}
+        </label>
+      );
+    }
+    if (choices) {
+      const isKnown = choices.some((choice) => choice.value === value);
+      const data = isKnown ? choices : [{ value: '', label: 'vyberte hodnotu zo zoznamu' }, ...choices];
+      return (
+        <NativeSelect
+          key={name}
+          {...shared}
+          data={data}
+          value={isKnown ? String(value) : ''}
+          onChange={({ currentTarget }) => set({ [name]: currentTarget.value })}
+        />
+      );
+    }
+    if (kind === 'number') {
+      const change = (text: string) => set({ [name]: text === '' ? null : Number(text) });
+      return (
+        <TextInput
+          key={name}
+          {...shared}
+          type="number"
+          min={0}
+          value={String(value ?? '')}
+          onChange={({ currentTarget }) => change(currentTarget.value)}
+        />
+      );
+    }
+    return (
+      <SearchableInput
+        key={name}
+        {...shared}
+        autoComplete="off"
+        value={String(value ?? '')}
+        onChange={({ currentTarget }) => set({ [name]: currentTarget.value })}
+        onSearch={source && (() => search(name, source))}
+      />
+    );
+  });
+}
+
+export const Heading = ({ children }: { readonly children: ReactNode }) => <h3 className="w12">{children}</h3>;
+
+interface FrameProps {
+  readonly dialog: DialogController<object>;
+  readonly header: string;
+  readonly form: RecordForm;
+  /** What the section gets. */
+  readonly result: () => object;
+  readonly children: ReactNode;
+}
+
+/** A form in the place of the entry. What is wrong in it is told, and marked in the entry later: it can be confirmed half done. */
+export function FormFrame({ dialog, header, form, result, children }: FrameProps) {
+  const confirm = () => form.isReadable() && dialog.ok(result());
+  return (
+    <Dialog
+      dialog={dialog}
+      header={header}
+      className="wizard"
+      // Enter alone belongs to the field.
+      onSubmit={(event) => matchesKey(hotkeyMap.dialogSubmit, event) && confirm()}
+      footer={
+        <>
+          <Button variant="default" title="Esc" onClick={() => dialog.cancel()}>
+            Zrušiť
+          </Button>
+          <Button title="Ctrl+Enter" onClick={confirm}>
+            Potvrdiť
+          </Button>
+        </>
+      }
+    >
+      <div className="form-grid">{children}</div>
+    </Dialog>
+  );
+}
