@@ -46,7 +46,7 @@ export function useRecordForm(begin: () => FormValues, take: (name: string, item
   const unreadable = useRef(new Set<string>());
   const set = (change: FormValues) => setRecord((before) => ({ ...before, ...change }));
   const search = useFieldSearch<string>({ take: (name, item) => set(take(name, item)), focus: focusField });
-  const takeDate = (name: string, date: Date | null | undefined, then = () => set({ [name]: date ?? null })) => {
+  const takeDate = (name: string, date: Date | null | undefined, then: () => void) => {
     if (date === undefined) unreadable.current.add(name);
     else unreadable.current.delete(name);
     then();
@@ -72,7 +72,14 @@ export function RecordFields({ form: { record, set, search, takeDate }, items, p
     const shared = { id: idOf(name), className, label, disabled, error: problems[name] };
     const value = record[name];
     if (kind === 'date') {
-      return <DatePickerField key={name} {...shared} value={(value as Date | null) ?? null} onChange={(date) => takeDate(name, date)} />;
+      return (
+        <DatePickerField
+          key={name}
+          {...shared}
+          value={(value as Date | null) ?? null}
+          onChange={(date) => takeDate(name, date, () => set({ [name]: date ?? null }))}
+        />
+      );
     }
     if (kind === 'check') {
       return (
