@@ -136,6 +136,21 @@ function createPrintMenu(
     if (!shift && !print.isLeft) await showPdfInViewer(host, file);
   });
 
+  /** The user writes the message in the main window, which has the patient's address. */
+  const mail = oneAtATime('emailPdfToPatient', async (pdf) => {
+    const { ids: [patientId, hrId] = [], email } = info ?? {};
+    const main = shell.window('main');
+    if (!main) throw new Error('main window does not exist');
+    await shown().window.close();
+    await main.focus();
+    const attachment = {
+      ...{ filename: 'priloha.pdf', contentType: 'application/pdf', description: 'aktuálna tlačová zostáva' },
+      ...{ content: pdf.toString('latin1'), encoding: 'binary', size: pdf.length },
+    };
+    const message = { to: email, subject: options.printTitle, attachments: [attachment], _qvAudit: { patientId, hrId, source: 'print' } };
+    main.send('e2ui', { type: 'vesk-exchange-send-email', payload: message });
+  });
+
   const printing: PrintMenuItem[] = autoPrint
     ? [{ label: 'Tlač prebieha...' }]
     : [
@@ -144,6 +159,7 @@ function createPrintMenu(
         { label: 'Tlač s &nastaveniami', click: () => shown().window.evaluate('print()') },
         { label: 'Uložiť ako &PDF', accelerator: 'CommandOrControl+s', click: saveAsPdf },
         ...(info?.code ? [{ label: 'PDF &do pacienta', accelerator: 'CommandOrControl+d', click: pdfToPatient }] : []),
+        ...(info?.ids?.length ? [{ label: '&Email', accelerator: 'CommandOrControl+e', click: mail }] : []),
       ];
   return [
     ...(role === 'printable' ? printing : []),

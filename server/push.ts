@@ -31,9 +31,12 @@ const LONGEST_ANSWER = 500;
 
 const isFrame = (data: unknown): data is PageFrame => typeof (data as PageFrame | null)?.msg === 'string';
 
+/** Messages to patients bring their attachments: up to 5 MB, of which a byte can take six letters. */
+const LONGEST_FRAME = 32_000_000;
+
 /** The push channel: its client script is served at `/primus/primus.js`, the page connects with the query `token`. */
 export function openPush(server: Server, accounts: Accounts, log: Log): Push {
-  const primus = new Primus(server, { transformer: 'websockets', pathname: '/primus' });
+  const primus = new Primus(server, { transformer: 'websockets', pathname: '/primus', maxLength: LONGEST_FRAME });
   const open = new Map<string, { spark: Spark; connection: Connection }>();
   const takers: TakeFrame[] = [];
   const closed: ((connection: Connection) => void)[] = [];

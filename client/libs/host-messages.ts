@@ -1,7 +1,9 @@
 import type { HostAnswers, HostChannels, HostPayload } from 'shared/host';
 import { createCbDispatchSearch } from '#libs/callback-repo';
+import { dispatch } from '#libs/store';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
+import { sagaPatientSendMessage } from '#reducers/patient';
 
 /** What the host tells the page on its own, on the channel `e2ui`. */
 interface HostMessage {
@@ -20,7 +22,10 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
     if (payload.query) createCbDispatchSearch(String(payload.query), { token: searchBar?.token ?? null })();
   } else if (type === 'protocol') {
     if (payload.href) execProtocol(String(payload.href));
-  } else console.warn('unknown handleE2Ui message', type, payload);
+  }
+  // What a print window shows is to be mailed to its patient.
+  else if (type === 'vesk-exchange-send-email') dispatch(sagaPatientSendMessage(payload as Parameters<typeof sagaPatientSendMessage>[0]));
+  else console.warn('unknown handleE2Ui message', type, payload);
 }
 
 /** The host takes a finished batch over and asks where it shall go. */

@@ -33,6 +33,7 @@ import {
   sagaPatientCheckKapitovany,
   sagaPatientInfoRefresh,
   sagaPatientInfoUpdate,
+  sagaPatientSendMessage,
   sagaReportingLoadOrPrecreate,
   sagaReportingReset,
   sagaReportingTouch,
@@ -255,6 +256,10 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaPatientInfoRefresh, workSagaPatientInfoRefresh);
   yield* takeEach(sagaPatientInfoUpdate, workSagaPatientInfoUpdate);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
+  yield* takeEach(sagaPatientSendMessage, function* (action) {
+    const { workSagaPatientSendMessage } = yield* call(() => import('#sagas/patient/send-message'));
+    yield* workSagaPatientSendMessage(action);
+  });
   yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
   yield* takeEach(sagaCalculatePatientSummary, workSummaryIsDue);
   yield* takeLeading(sagaShowChipDetailDialog, (action) => runSafely(action.type, () => workSagaShowChipDialog(action)));

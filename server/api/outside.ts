@@ -1,4 +1,8 @@
 import type { FastifyInstance } from 'fastify';
+import { commSources, qvAuditStatuses } from 'shared/cs/practice';
+import { writeAudit } from '#audit';
+import type { Database } from '#database';
+import { innerOf, textOf } from '#http';
 import type { Practice } from '#practice';
 
 // What pages tell about themselves; these frames ask for nothing.
@@ -15,8 +19,18 @@ const MINUTE = 60_000;
 /** Each is kept on disk before the next is heard. Nobody asks for so much, but a page that has gone wrong may. */
 const MOST_IN_A_MINUTE = 60;
 
+/** What was written to a patient stands in his log; as long as no service is connected, as not delivered. */
+function noteMessage(db: Database, payload: unknown): void {
+  const { type, to, subject, _qvAudit } = innerOf(innerOf(payload).data);
+  const { patientId, source = commSources.direct.val, ...audit } = innerOf(_qvAudit);
+  const way = type === 'email' || type === 'sms' ? type : undefined;
+  if (!way || !textOf(patientId) || !textOf(to)) return;
+  const data = { ...audit, source: String(source), status: qvAuditStatuses.error, to: String(to), subject };
+  writeAudit(db, { type: way, patientId: String(patientId), data });
+}
+
 /** Requests to services outside the practice come over the push channel, and are answered there. */
-export function outsideServices(_api: FastifyInstance, { push, outbox, log }: Practice): void {
+export function outsideServices(_api: FastifyInstance, { db, push, outbox, log }: Practice): void {
   /** How many each user has sent in the present minute. */
   const counts = new Map<string, number>();
   setInterval(() => counts.clear(), MINUTE).unref();
@@ -28,6 +42,7 @@ export function outsideServices(_api: FastifyInstance, { push, outbox, log }: Pr
     counts.set(accountId, count);
     if (count === MOST_IN_A_MINUTE + 1) log.error(`too many requests of ${userName} for outside services`);
     if (count <= MOST_IN_A_MINUTE) outbox(msg, { payload, identity, user: userName });
+    if (msg === 'UI_VESKEXCHANGE_SEND') noteMessage(db, payload);
     const text = 'Požiadavka neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.';
     push.send('MESSAGE', { id: `outside|${msg}`, text, severity: 5, autoremove: 15_000 }, ({ id }) => id === from.id);
   });

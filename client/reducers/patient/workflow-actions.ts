@@ -243,11 +243,31 @@ export const sagaShowPatientInfo = action<{ readonly patientId: string } | { rea
 
 export const sagaLoadPatientLog = action<{ readonly patientId: string; readonly type: string }>('SAGA_LOAD_PATIENT_LOG');
 export const sagaUpdateComms = action<{ readonly comms: unknown }>('SAGA_UPDATE_COMMS');
-export const sagaPatientSendMessage = action<{
-  readonly type?: string;
-  readonly to?: string;
-  readonly _qvAudit?: { readonly patientId: string };
-}>('SAGA_PATIENT_SEND_MESSAGE');
+export interface MessageAttachment {
+  readonly filename: string;
+  readonly contentType: string;
+  /** How `content` is written: "binary" has a letter for each byte. */
+  readonly encoding: string;
+  readonly content: string;
+  readonly size: number;
+  readonly description?: string;
+}
+/** An e-mail or a text message to a patient. */
+export interface PatientMessage {
+  readonly type: 'email' | 'sms';
+  readonly to: string;
+  readonly subject: string;
+  readonly body: string;
+  readonly noReply: boolean;
+  readonly encrypt: boolean;
+  readonly attachments: readonly MessageAttachment[];
+  /** Empty: the attachments go as they are. */
+  readonly attachmentPassword?: string;
+  /** Whose log it belongs to, and what it comes from. */
+  readonly _qvAudit: { readonly patientId: string; readonly hrId?: string; readonly source?: string; readonly template?: string };
+}
+/** Has the user write a message. What is given is in it already. */
+export const sagaPatientSendMessage = action<Partial<PatientMessage> & Pick<PatientMessage, '_qvAudit'>>('SAGA_PATIENT_SEND_MESSAGE');
 export const sagaPatientEockovanieKontrola = action('SAGA_PATIENT_EOCKOVANIE_KONTROLA');
 export const sagaPatientSetEzdravieHrs = action<unknown>('SAGA_PATIENT_SET_EZDRAVIE_HRS');
 export const sagaPatientEzdravieUseVl = action<unknown>('SAGA_PATIENT_EZDRAVIE_USE_VL');

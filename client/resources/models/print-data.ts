@@ -54,7 +54,7 @@ async function entryData(patientId: string | null, entryId: string): Promise<obj
 }
 
 /** The patient as the page knows him, with what isn't saved yet, else as the server has him. */
-async function patientData(id: string): Promise<object> {
+export async function patientData(id: string): Promise<object> {
   const known = getMdModelHandler(buildRef('patient', id))?.data;
   const found = known ?? (await mdFetchDoc(id));
   if ('err' in found) throw found.err;

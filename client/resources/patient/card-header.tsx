@@ -12,9 +12,11 @@ import { selPageHistory } from '#reducers/app';
 import { selAvailableSessionFilterFlags, selCurrentIdentityCode } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import {
+  type PatientMessage,
   redSetSessionFilter,
   redSetSessionRenderer,
   redSetSessionSortOrder,
+  sagaPatientSendMessage,
   selCurrentHistoryMode,
   selCurrentPatientId,
   selCurrentPatientIsKapitovanyFor,
@@ -103,7 +105,7 @@ export function CardHeader() {
         type="button"
         className="chip gdpr"
         title={`Telefón: ${telephone || 'neuvedené'}\nEmail: ${email || 'neuvedené'}`}
-        onClick={({ currentTarget }) => actionDropdown.open(currentTarget, contactActions)}
+        onClick={({ currentTarget }) => actionDropdown.open(currentTarget, contactActions())}
       >
         <Icon name="phone" className={telephone ? '' : 'missing'} />
         <Icon name="email" className={email ? '' : 'missing'} />
@@ -128,15 +130,23 @@ export function CardHeader() {
   );
 }
 
-const contactActions: readonly DropdownItem[] = [
-  {
-    label: 'Aktualizuj údaje',
-    icon: 'import_contacts',
-    callback: createCbSwitchPatient(patientModes.MODE_DEMOGRAPHICS, () =>
-      eventAggregator.publish('focus-demographics-field', { field: 'telephone' }),
-    ),
-  },
-];
+/** The patient is the one who is open now. */
+function contactActions(): readonly DropdownItem[] {
+  const { id, telephone, email } = model.values;
+  const write = (type: PatientMessage['type'], to: string) => () =>
+    dispatch(sagaPatientSendMessage({ type, to, _qvAudit: { patientId: String(id) } }));
+  return [
+    ...(id && telephone ? [{ label: 'Poslať SMS', icon: 'sms', callback: write('sms', telephone) }] : []),
+    ...(id && email ? [{ label: 'Poslať email', icon: 'mail', callback: write('email', email) }] : []),
+    {
+      label: 'Aktualizuj údaje',
+      icon: 'import_contacts',
+      callback: createCbSwitchPatient(patientModes.MODE_DEMOGRAPHICS, () =>
+        eventAggregator.publish('focus-demographics-field', { field: 'telephone' }),
+      ),
+    },
+  ];
+}
 
 const modeItems = (): readonly DropdownItem[] =>
   offeredModes.map((mode) => ({

@@ -169,6 +169,18 @@ describe.skipIf(!hasCups)('print windows', () => {
     expect(boxes).toEqual([]);
   }, 180_000);
 
+  test('a form is mailed from the main window to the patient whose it is', async () => {
+    await main.evaluate(`globalThis.told = []; void host.on('e2ui', (message) => told.push(message))`);
+    const window = await open('Žltý', { info: { ids: ['p1', 'h1'], email: 'a@posta.example' }, printTitle: 'Nález' });
+    await press(window, 'ctrl+e');
+    await until(async () => expect(await main.evaluate('told.length')).toBe(1));
+    const { type, payload } = await main.evaluate<{ type: string; payload: { attachments: { content: string }[] } }>('told[0]');
+    expect(type).toBe('vesk-exchange-send-email');
+    expect(payload).toMatchObject({ to: 'a@posta.example', subject: 'Nález', _qvAudit: { patientId: 'p1', hrId: 'h1', source: 'print' } });
+    expect(textOf(Buffer.from(payload.attachments[0]?.content ?? '', 'latin1'))).toContain('Pacient Žltý');
+    expect(window.closed).toBe(true);
+  }, 180_000);
+
   test('an unknown printer prints nothing, and the user learns which ones there are', async () => {
     const window = await open('Žltý', { autoPrint: true, printerProfile: { printerId: 'Stará' } });
     await until(() => expect(boxes).toHaveLength(1));

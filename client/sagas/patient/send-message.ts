@@ -1,0 +1,66 @@
+import { buildFullNameFromPatientDoc, getAttachmentPassword } from 'shared/cleverData';
+import type { IdentityInfo } from 'shared/md';
+import type { PatientRecord } from 'shared/records';
+import { call, put, select } from 'typed-redux-saga';
+import { dekurzToJSON } from 'zavuvavez/data';
+import { LOST_CONNECTION } from '#libs/errors';
+import { buildRefKey } from '#libs/ref-helpers';
+import { sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
+import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
+import type { PatientMessage, sagaPatientSendMessage } from '#reducers/patient';
+import { patientData } from '#resources/models/print-data';
+import { type MessageTemplate, PromptSendPatientMessage, type SendMessageModel } from '#resources/patient/send-message.tsx';
+import { templatesRepo } from '#sagas/apis/templates';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
+import { abortAllDialogs, openDialog } from '#services/dialogs';
+
+const TEMPLATE_TAG = 'tvk';
+
+/** Messages are plain text. */
+const plain = (html = ''): string => new DOMParser().parseFromString(html.replace(/<br[^>]*>/gi, '\n'), 'text/html').body.textContent ?? '';
+
+async function findTemplates(): Promise<readonly MessageTemplate[]> {
+  try {
+    const rows = await templatesRepo.findAll(false, true, [TEMPLATE_TAG]);
+    return rows.map(({ doc: { title = '', data, content = '' } }) => {
+      const texts = (data ?? dekurzToJSON(content)).sablona?.map(({ value }) => {
+        const text = { subject: plain(value.subject?.value), body: plain(value.text?.value) };
+        return [String(value.type?.props.propValue), text] as const;
+      });
+      return { title, texts: Object.fromEntries(texts?.toReversed() ?? []) }; // the first of a kind counts
+    });
+  } catch (error) {
+    console.error('the templates of messages can not be read', error);
+    return [];
+  }
+}
+
+/** The practice's service sends it. As long as that can't be reached, the user keeps what he has written. */
+export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaPatientSendMessage>): Generator<unknown, void> {
+  let patient: PatientRecord;
+  try {
+    patient = (yield* call(patientData, payload._qvAudit.patientId)) as PatientRecord;
+  } catch (error) {
+    yield* handleErrorFromSaga(buildRefKey('workSagaPatientSendMessage'), error);
+    return;
+  }
+  const { prefs } = yield* select(selCurrentUser);
+  const { info } = (yield* select(selCurrentUserIdentity)) ?? {};
+  const { allowReplyEmail } = (prefs?.comms_prefs ?? {}) as { readonly allowReplyEmail?: unknown };
+  const empty = { to: '', subject: '', body: '', encrypt: true, attachments: [] };
+  let message: PatientMessage = { ...empty, ...payload, type: payload.type || 'email', noReply: allowReplyEmail === 0 };
+  const model: Omit<SendMessageModel, 'message'> = {
+    patientName: buildFullNameFromPatientDoc(patient),
+    templates: yield* call(findTemplates),
+    password: (info && getAttachmentPassword(info as IdentityInfo, patient)) || '',
+  };
+  abortAllDialogs();
+  for (;;) {
+    const { wasCancelled, output } = yield* call(() => openDialog(PromptSendPatientMessage, { ...model, message }));
+    if (wasCancelled || !output) return;
+    message = output;
+    if (yield* select(selIsPrimusConnected)) break;
+    yield* put(sagaHandleError({ key: 'no-answer', error: { message: LOST_CONNECTION, details: { context: 'no-answer' } } }));
+  }
+  yield* put(sagaRealtimeMessageSend({ msg: 'UI_VESKEXCHANGE_SEND', data: { data: message, patient } }));
+}

@@ -1,0 +1,72 @@
+import { takeEvery } from 'typed-redux-saga';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { primusClose, primusOpen, sagaHandleError, sagaRealtimeMessageSend } from '../../reducers/app.ts';
+import { type PatientMessage, redSwitchCurrentPatient, redUpsertPatient, sagaPatientSendMessage } from '../../reducers/patient.ts';
+import { templatesRepo } from '../../sagas/apis/templates.ts';
+import watchPatientSagas from '../../sagas/patient-sagas.ts';
+import { CI, identity, type user } from '../store.ts';
+import { show } from '../views/page.tsx';
+
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+const send = page.getByRole('button', { name: 'Odoslať', exact: true });
+const rows = [
+  { type: { value: 'SMS', props: { propValue: 'sms' } }, text: { value: 'Príďte &amp; noste<br>preukaz', props: {} } },
+  {
+    type: { value: 'Email', props: { propValue: 'email' } },
+    subject: { value: 'Výsledky', props: {} },
+    text: { value: 'v prílohe', props: {} },
+  },
+];
+const sablona = rows.map((value, id) => ({ id, order: id, props: { type: 'sablona' }, value }));
+
+async function open(message: Partial<PatientMessage>) {
+  const config = { mailAttachments: { usePassword: 1 } };
+  const { store, run } = await show(null, { identities: { [CI]: identity(CI, ['lekar'], { config }) } } as Partial<
+    ReturnType<typeof user>
+  >);
+  vi.spyOn(templatesRepo, 'findAll').mockResolvedValue([{ id: 'v', doc: { title: 'Pozvanie', data: { sablona } } }] as never);
+  run(watchPatientSagas);
+  const actions: { readonly type: string }[] = [];
+  run(function* note() {
+    yield* takeEvery('*', (action: (typeof actions)[number]) => void actions.push(action));
+  });
+  store.dispatch(primusOpen());
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', lastName: 'Malá', rc: '800101/1234' }, sessions: [] }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(sagaPatientSendMessage({ ...message, _qvAudit: { patientId: 'a' } }));
+  await expect.element(page.getByText('Malá')).toBeVisible();
+  const sent = () => actions.flatMap((action) => (sagaRealtimeMessageSend.match(action) ? [action.payload] : []));
+  return { store, sent, actions };
+}
+
+afterEach(() => void vi.restoreAllMocks());
+
+test('a text message is made from a template, and nothing of it is lost while the service is away', async () => {
+  const { store, sent, actions } = await open({ type: 'sms', to: '0905 111 222' });
+  await expect.element(send).toBeDisabled();
+  await userEvent.selectOptions(field('Vyberte vzor'), 'Pozvanie');
+  await expect.element(field('Správa:')).toHaveValue('Príďte & noste\npreukaz');
+  store.dispatch(primusClose());
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await vi.waitFor(() => expect(actions.map(({ type }) => type)).toContain(sagaHandleError.type));
+  await expect.element(field('Správa:')).toHaveValue('Príďte & noste\npreukaz');
+  expect(sent()).toEqual([]);
+  store.dispatch(primusOpen());
+  await userEvent.click(send);
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  const message = { type: 'sms', to: '0905 111 222', body: 'Príďte & noste\npreukaz', _qvAudit: { patientId: 'a' } };
+  expect(sent()[0]?.data).toMatchObject({ data: message, patient: { id: 'a', lastName: 'Malá' } });
+});
+
+test('attachments go with the password of the practice, and no more of them than can be sent', async () => {
+  await open({ to: 'mala@posta.example' });
+  await expect.element(send).toBeDisabled();
+  await userEvent.fill(field('Predmet'), 'Nález');
+  const files = [1, 2, 3].map((number) => new File([new Uint8Array(2_000_000)], `${number}.pdf`));
+  await userEvent.upload(page.getByLabelText('Pridať prílohu'), files);
+  await expect.element(page.getByText('Maximálna veľkosť príloh je 5MB')).toBeVisible();
+  expect(document.querySelectorAll('.send-message li')).toHaveLength(2);
+  await expect.element(page.getByLabelText('Prílohu odošli')).toHaveValue('800101/1234');
+  await expect.element(send).toBeEnabled();
+});
