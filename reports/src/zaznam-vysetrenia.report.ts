@@ -31,11 +31,13 @@ function visit({ time, data = {}, lekar }: Entry, options: Printed['options']): 
   });
   const text = pick(shown, (code) => !isShownApart(code));
   const results = pick(shown, (code) => ['lv', 'b-lv'].includes(code));
+  const written = sections(isOn(options.showBalast) ? text : shorten(text));
+  for (const line of written.flatMap((section) => [...section.querySelectorAll('br')])) line.replaceWith(' ');
   return h(
     'article.visit',
     h('b', formatDate(new Date(time ?? ''), 'DD.MM.YYYY HH:mm'), ' '),
     diagnoses.length > 0 && h('span', diagnoses.join(', '), ' '),
-    h('div.entry', sections(isOn(options.showBalast) ? text : shorten(text))),
+    h('div.entry', written),
     options.showLab === 'long' && labResults(results),
     options.showLab === 'short' && resultsInLine(results),
     h('div.author', lekar ? lekar.name : ''),
@@ -45,9 +47,12 @@ function visit({ time, data = {}, lekar }: Entry, options: Printed['options']): 
 /** Prints a sheet of this page as it stands here. */
 function printSheet(api: PrintApi, sheet: Element, deviceName: string | null | undefined): Promise<PrintedAsPdf> {
   const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]).map(({ cssText }) => cssText);
-  const html = `<style>${rules.join('\n')}</style><body class="${document.body.className}">${sheet.outerHTML}`;
+  const page = document.implementation.createHTMLDocument(document.title);
+  page.head.append(h('style', rules.join('\n')));
+  page.body.className = document.body.className;
+  page.body.append(page.importNode(sheet, true));
   return api.qvPrintAsPdf({
-    html,
+    html: page.documentElement.outerHTML,
     options: { autoPrint: true, inspectLastPosition: true, printerProfile: { printerId: deviceName ?? null } },
   });
 }

@@ -29,6 +29,7 @@ const internal = worker('A10482001', 'MUDr. Helena Brezová');
 const inVillage: IdentityInfo = { ...worker('A10482020', 'MUDr. Helena Brezová', inZavar), identityLabelBgcolor: '#8e5bb5' };
 const nurse: IdentityInfo = {
   ...worker('S20731020', 'Iveta Hrušková'),
+  ...picturesOf(general), // what she prints is the doctor's
   parentLekar: { code: general.code, pzs: { code: underTheLime.code } },
 };
 const gynaecologist = worker('A31877009', 'MUDr. Zuzana Jedľová');

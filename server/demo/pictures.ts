@@ -39,7 +39,7 @@ export async function writePictures({ accounts, attachments }: Practice): Promis
   const contents = new Map(
     accounts.allIdentities().flatMap(({ info }) => {
       const { stamp, logo } = picturesOf(info);
-      return [[stamp, stampOf(info)] as const, [logo, logoOf(info)] as const];
+      return info.stamp === stamp ? [[stamp, stampOf(info)] as const, [logo, logoOf(info)] as const] : [];
     }),
   );
   for (const [name, content] of contents) await attachments.store('', { name, content });

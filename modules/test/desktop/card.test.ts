@@ -39,6 +39,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
     const host = {
       ...{ shell, desktop: createDesktop({ name: 'Vesk', command: [], environment: cups.environment }), config: openConfig(folder) },
       ...{ log: vi.fn(), applicationFolder: folder, options: { 'devtools.enable': false, hostname: 'pc' }, versionInfo: 'VeskUI' },
+      mainWindow: Promise.resolve({ onLogout: vi.fn() }),
     } as unknown as Host;
     registerPrinting(host, undefined);
     main = await shell.open({ name: 'main', hostAccess: true }, shell.pageUrl('main.html'));

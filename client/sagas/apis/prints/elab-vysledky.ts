@@ -86,7 +86,7 @@ export default question({
     search('KodDiagnozy', 'kód diagnózy', 'diagnoza'),
     text('VyhladavaciRetazec', 'obsahuje text', { missing: '' }),
     caption('kody', 'Skupiny výsledkov'),
-    ...GROUPS.map((label, index) => tick(groupName(index), label, { byId: true, sameLine: index > 0 })),
+    ...GROUPS.map((label, index) => tick(groupName(index), label, { byId: true, sameLine: true })),
   ],
   dialog: {
     check: ({ VyhladavaciRetazec: typed }, section) => {

@@ -11,7 +11,7 @@ export const akciaEOckovanieVyhladavanie = question({
     date('DatumVykonaniaOd', 'dátum vykonania očkovania od'),
     date('DatumVykonaniaDo', 'do', { sameLine: true }),
     caption('lident', 'Identifikátory:'),
-    text('IDZaznamuOckovania', 'identifikátor záznamu'),
+    text('IDZaznamuOckovania', 'identifikátor záznamu', { sameLine: true }),
     caption('lvysledky', 'Zobrazenie výsledkov:'),
     ...paging(vaccinationOrders, 'DatumVykonania'),
   ],

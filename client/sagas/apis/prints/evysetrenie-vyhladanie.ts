@@ -59,7 +59,10 @@ export const printEVysetrenieVyhladavanie = question({
     search('OdbornyUtvarPZS', 'odborný útvar', 'pzs'),
     search('PoskytovatelZS', 'PZS', 'pzs'),
     caption('lident', 'Identifikátory:'),
-    text('IDVymennehoListku', 'výmenný lístok', { help: 'zadajte ? pre zobrazenie dostupných výmenných lístkov tohto pacienta' }),
+    text('IDVymennehoListku', 'výmenný lístok', {
+      help: 'zadajte ? pre zobrazenie dostupných výmenných lístkov tohto pacienta',
+      sameLine: true,
+    }),
     text('IDZaznamuVysetrenia', 'identifikátor záznamu'),
     choice('IDZaznamuVysetreniaTyp', 'typ', recordKinds, { initial: OF_SPECIALIST, missing: OF_SPECIALIST, sameLine: true }),
     caption('lvysledky', 'Zobrazenie výsledkov:'),
