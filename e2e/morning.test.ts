@@ -143,4 +143,7 @@ test('a morning in the practice: all that was written is there after a restart, 
   await openPatient('hor 1994', 'Horváth Lukáš');
   expect(await entryOf(page)).toBe('Kasle tri dni');
   expect((await user.stored('Horváth Lukáš')).entries).toEqual([['t Kasle tri dni']]);
+  await press('End', 'Return');
+  await type('pnav#');
+  await until('a template that speaks of him', async () => /že Horváth Lukáš, nar. [\d.]+, bol dňa [\d.]+ na/.test(await entryOf(page)));
 }, 240_000);

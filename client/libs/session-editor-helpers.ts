@@ -169,7 +169,8 @@ export async function lookUpCodes(html: string, original: string): Promise<strin
     const value = record.value[name]?.value ?? '';
     return [name, { value, props: /^\s*\[/.test(value) ? {} : { id: htmlToText(value).trim() } }];
   });
-  const [patched = record] = await patchHistorySections([{ ...record, value: { ...record.value, ...Object.fromEntries(coded) } }]);
+  const looked = { ...record, value: { ...record.value, ...Object.fromEntries(coded) } };
+  const [patched = record] = await patchHistorySections([looked], { needsLists: true });
   return JSONSectionToHtml(undefined, patched) ?? html;
 }
 

@@ -99,10 +99,10 @@ function looseTags(html: string): string {
 const afterBreak = (html: string, end: number): number => end + (html.slice(end).match(/^<br>/)?.[0].length ?? 0);
 const opensBlock = ({ inside }: Marker) => /^\?[^?]/.test(inside);
 
-/** A result as it stands in a text, or nothing when it says nothing. */
+/** A result as it stands in a text; nothing when it is a record, which can't be written. */
 function printed(value: unknown): string | undefined {
   if (!value && !Number.isInteger(value)) return '';
-  const members = Array.isArray(value) ? value : [value];
+  const members = [value].flat(Number.POSITIVE_INFINITY);
   return members.some((member) => typeof member === 'object' && member !== null) ? undefined : String(value);
 }
 

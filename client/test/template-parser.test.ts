@@ -173,9 +173,9 @@ test('variables of each type', async () => {
     variable('', 'text', 'f'),
   ];
   const text =
-    '{{var.text}} {{var.n}} {{var.m}} {{var.expr}} {{var.csv[1]}} {{var.json.x.y}} {{var.wrong}} {{var.yaml.x}} {{var.a.b}} {{var.given}}';
+    '{{var.text}} {{var.n}} {{var.m}} {{var.expr}} {{var.csv}} {{var.json.x.y}} {{var.wrong}} {{var.yaml.x}} {{var.a.b}} {{var.given}}';
   const { text: result } = await expand([...variables, ['t', text]], { vars: { given: 'url=a?b=c', other: 'x' } });
-  expect(result).toBe('t:a&amp;b 3.5 1.234 7 c,d 7  1,2 c url=a?b=c');
+  expect(result).toBe('t:a&amp;b 3.5 1.234 7 a,b,c,d 7  1,2 c url=a?b=c');
   expect(({} as { x?: unknown }).x).toBeUndefined();
 });
 
@@ -196,11 +196,12 @@ test('values in fields that are no texts: a number is worked out, a code is look
   const { html, records } = await expand([
     variable('dg', 'text', 'I10'),
     variable('n', 'number', '3'),
-    ['vd', { id: '{{var.dg}}' }],
+    ['vd', { id: '{{var.dg}}', text: { value: '', expr: '={{p.celeMeno}}' } as never }],
     ['vv', { count: { value: '', expr: '={{var.n}}' } as never }],
     ['vv', { count: '{{var.n}}' }],
   ]);
   expect(records[0]?.value.id).toMatchObject({ value: '[I10] Hypertenzia', props: { id: 'I10' } });
+  expect(records[0]?.value.text?.props.expr).toBe('=O\'Neil "$&"');
   expect(html).toContain(' data-expr="=3" data-bound-var=""');
   expect(records[2]?.value.count).toEqual({ value: '3', props: {} });
 });
