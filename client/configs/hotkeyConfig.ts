@@ -12,6 +12,7 @@ import { serOpenDocById, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
   type PatientMode,
+  sagaOpenPatientOverview,
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientSessionId,
@@ -41,6 +42,10 @@ function toggleSpeedDial(): void {
 // --- Patients, search and documents
 
 const onCurrentEntry = (mode: PatientMode) => () => createCbGotoPatient(null, mode, selCurrentPatientSessionId(globalState()))();
+
+const hasPatient = () => Boolean(selCurrentPatientId(globalState()));
+/** All of it, or one of its lists. */
+const opensOverview = (pin?: string) => () => dispatch(sagaOpenPatientOverview(pin ? { mode: 'overview', pin } : {}));
 
 /** Searches by a tag, after the key has been handled. */
 const searches = (tag: string) => () => {
@@ -127,6 +132,30 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'História & vyšetrenie',
     category: 'Karta pacienta',
     exec: onCurrentEntry(MODE_SPLIT),
+  }),
+  openPatientOverview: keys('openPatientOverview', {
+    caption: 'Prehľad dát pacienta',
+    category: 'Karta pacienta',
+    isEnabled: hasPatient,
+    exec: opensOverview(),
+  }),
+  openLiekyOverview: keys('openLiekyOverview', {
+    caption: 'Prehľad liekov pacienta',
+    category: 'Karta pacienta',
+    isEnabled: hasPatient,
+    exec: opensOverview('lieky'),
+  }),
+  openPomockyOverview: keys('openPomockyOverview', {
+    caption: 'Prehľad pomôcok pacienta',
+    category: 'Karta pacienta',
+    isEnabled: hasPatient,
+    exec: opensOverview('pomocky'),
+  }),
+  openPodaneLiekyOverview: keys('openPodaneLiekyOverview', {
+    caption: 'Prehľad podaných liekov pacienta',
+    category: 'Karta pacienta',
+    isEnabled: hasPatient,
+    exec: opensOverview('podane-lieky'),
   }),
   selectIdentity: keys('selectIdentity', {
     caption: 'Vybrať identitu',

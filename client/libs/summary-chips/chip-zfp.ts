@@ -1,4 +1,6 @@
 import type { SummaryFact } from 'shared/summary-utils';
+import { dispatch } from '#libs/store';
+import { sagaOpenPatientOverview } from '#reducers/patient';
 import type { ChipKind } from './chip.ts';
 import { severityByNumberRange } from './utils.ts';
 
@@ -25,6 +27,10 @@ export const measurementsChip: ChipKind = {
     });
     const pressure = isSet('sys') && isSet('diast') ? [`${values.sys}/${values.diast} mmHg`] : [];
     const rate = ['pulse', 'sf'].find(isSet);
-    return { ...chip, value: [...told, ...pressure, ...(rate ? [`${values[rate]} /min`] : [])].join(', ') };
+    return {
+      ...chip,
+      open: () => dispatch(sagaOpenPatientOverview({ mode: 'zfp' })),
+      value: [...told, ...pressure, ...(rate ? [`${values[rate]} /min`] : [])].join(', '),
+    };
   },
 };

@@ -53,6 +53,8 @@ export interface Chip {
   /** What a click on the chip shows. */
   readonly html?: string | null | undefined;
   readonly labelDlg?: string | undefined;
+  /** Opens a view of its own in place of it. */
+  readonly open?: () => void;
   readonly templateVars?: Readonly<Record<string, unknown>> | undefined;
 }
 

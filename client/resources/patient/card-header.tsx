@@ -16,6 +16,7 @@ import {
   redSetSessionFilter,
   redSetSessionRenderer,
   redSetSessionSortOrder,
+  sagaOpenPatientOverview,
   sagaPatientSendMessage,
   selCurrentHistoryMode,
   selCurrentPatientId,
@@ -148,13 +149,20 @@ function contactActions(): readonly DropdownItem[] {
   ];
 }
 
-const modeItems = (): readonly DropdownItem[] =>
-  offeredModes.map((mode) => ({
+const modeItems = (): readonly DropdownItem[] => [
+  ...offeredModes.map((mode) => ({
     label: mode.label,
     icon: mode.icon,
     keyShortcut: keysOf(mode),
     callback: () => createCbGotoPatient(null, mode.name)(),
-  }));
+  })),
+  {
+    label: 'Prehľad pacienta',
+    icon: 'accessibility',
+    keyShortcut: hotkeyMap.openPatientOverview as string,
+    callback: () => dispatch(sagaOpenPatientOverview({})),
+  },
+];
 
 /** What is listed, and how. */
 function HistoryTools() {

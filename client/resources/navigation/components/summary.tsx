@@ -131,7 +131,7 @@ async function showDetail(chip: Chip): Promise<void> {
 }
 
 function ChipButton({ chip }: { readonly chip: Chip }) {
-  const { label, value = '', title, icon, severity, html, actions } = chip;
+  const { label, value = '', title, icon, severity, html, actions, open = html && (() => showDetail(chip)) } = chip;
   const onContextMenu = (event: MouseEvent) => {
     event.preventDefault();
     void openMenu(event.currentTarget, chip);
@@ -139,9 +139,9 @@ function ChipButton({ chip }: { readonly chip: Chip }) {
   return (
     <button
       type="button"
-      className={`chip severity-${severity} ${html ? 'has-dialog' : ''}`}
+      className={`chip severity-${severity} ${open ? 'has-dialog' : ''}`}
       title={title?.replace(/<[^>]*>/g, '')}
-      onClick={() => void (html && showDetail(chip))}
+      onClick={() => open && void open()}
       onDoubleClick={() => actions.find((action) => action.default)?.callback()}
       onContextMenu={onContextMenu}
     >

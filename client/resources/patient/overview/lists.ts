@@ -1,0 +1,53 @@
+import { formatDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { HrDocument } from 'shared/records';
+import { nameOf, propOf, textOf } from 'zavuvavez/stored-texts';
+
+/** One line of a list: what the patient got or had, and the entry that says so. */
+export interface ListRow {
+  readonly key: string;
+  readonly time: string;
+  readonly name: string;
+  readonly details: string;
+  readonly doctor: string;
+  readonly hrId: string | null;
+  readonly sectionId: string | number;
+}
+
+interface List {
+  /** The name by which keys and buttons ask for it. */
+  readonly pin: string;
+  readonly label: string;
+  readonly codes: readonly string[];
+  readonly details: readonly string[];
+}
+
+/** What a doctor looks up of a patient. */
+export const LISTS: readonly List[] = [
+  { pin: 'lieky', label: 'Lieky', codes: ['r', 'r-p', 'r-ml'], details: ['schedule', 'qty'] },
+  { pin: 'pomocky', label: 'Pomôcky', codes: ['pp'], details: ['qty'] },
+  { pin: 'podane-lieky', label: 'Podané lieky', codes: ['pl', 'ol'], details: ['qty', 'sn'] },
+  { pin: 'pn', label: 'Práceneschopnosti', codes: ['pn', 'edpn', 'ocr'], details: ['date', 'comment'] },
+  { pin: 'diagnozy', label: 'Diagnózy', codes: ['td', 'vd'], details: ['text'] },
+];
+
+const detailOf = (section: DekurzSectionRecord, field: string): string => {
+  const date = field === 'date' && propOf(section, field, 'propValue');
+  return date ? `od ${formatDate(new Date(String(date)), 'DD.MM.YYYY')}` : textOf(section, field);
+};
+
+/** The newest first. */
+export const rowsOf = (entries: readonly HrDocument[], { codes, details }: List): ListRow[] =>
+  entries.flatMap((entry) =>
+    codes.flatMap((code) =>
+      (entry.data?.[code] ?? []).flatMap((section) => {
+        const hrId = entry.id ?? entry['@tempId'] ?? null;
+        const id = textOf(section, 'id');
+        const name = code === 'vd' || code === 'td' ? id : nameOf(id);
+        if (!name) return [];
+        const told = details.map((field) => detailOf(section, field)).filter(Boolean);
+        const own = { name, details: told.join(', '), doctor: entry.owner ?? entry.ownerId };
+        return [{ key: `${hrId}/${code}/${section.id}`, time: entry.time, ...own, hrId, sectionId: section.id }];
+      }),
+    ),
+  );

@@ -1,0 +1,202 @@
+import { type DateUnit, formatDate, moveDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { HrDocument } from 'shared/records';
+import { htmlToText } from 'zavuvavez/clean-html';
+import { type LabResult, type LabTransform, lvGroup, lvModify } from 'zavuvavez/dekurz-to-text';
+import { isNumericLabValue } from 'zavuvavez/lab-results';
+import { htmlOf, lastBefore, propOf, textOf } from 'zavuvavez/stored-texts';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
+
+// What was measured of a patient, as a table: a row for each day, a column for each value.
+
+export interface Cell {
+  readonly value: string;
+  /** Out of the range of reference, or marked as important by the laboratory. */
+  readonly look?: 'above' | 'below' | 'priority' | undefined;
+  /** What doesn't fit into the cell. */
+  readonly info?: string | undefined;
+  /** The laboratory's mark. */
+  readonly sup?: string | undefined;
+}
+
+export interface Column {
+  readonly key: string;
+  readonly label: string;
+  readonly hasProblems?: boolean;
+  /** The name of a group, over nothing. */
+  readonly isGroup?: boolean;
+}
+
+/** The first column is the day; the newest row comes first. */
+export interface Table {
+  readonly head: readonly Column[];
+  readonly body: readonly (readonly (Cell | undefined)[])[];
+}
+
+const dayOf = (date: unknown) => formatDate(new Date(String(date)), 'DD.MM.YY');
+const numberIn = (value: string): number | undefined => (isNumericLabValue(value) ? Number(value.replaceAll(',', '.')) : undefined);
+const byTime = (one: HrDocument, other: HrDocument) => (one.time < other.time ? 1 : one.time > other.time ? -1 : 0);
+
+/** The entries of the last while, the newest first. The period is "all", or such as "5|years". */
+export function entriesWithin(entries: readonly HrDocument[], period: string): HrDocument[] {
+  const [count, unit] = period.split('|');
+  const since = unit ? moveDate(new Date(), -Number(count), unit as DateUnit).toISOString() : '';
+  return entries.filter(({ time }) => time > since).sort(byTime);
+}
+
+const valueIn = (section: DekurzSectionRecord, field: string): string =>
+  String(propOf(section, field, 'propValue') || textOf(section, field));
+
+/** Whose change from one time to the next is shown, and how it is called. */
+export interface Tracked {
+  readonly field: string;
+  readonly label: string;
+  readonly decimals: number;
+}
+
+/** How much was gained or lost since the value was last known. */
+function change(now: number | undefined, before: number | undefined, decimals: number): Cell | undefined {
+  if (now === undefined || before === undefined) return undefined;
+  const difference = now - before;
+  return { value: `${difference > 0 ? '+' : '-'}${Number(Math.abs(difference).toFixed(decimals))}` };
+}
+
+/** All values of a section, entry by entry. */
+export function fieldTable(entries: readonly HrDocument[], code: string, tracked: readonly Tracked[] = []): Table {
+  const type = getVeskSections().find((section) => section.code === code);
+  const fields = (type?.fields ?? [])
+    .filter(({ name }) => name)
+    .map((field) => ({ key: field.name, label: field.title().text || field.name }));
+  const sections = entries.toReversed().flatMap((entry) => (entry.data?.[code] ?? []).map((section) => ({ entry, section })));
+  const isMarked = sections.some(({ section }) => Number(section.props?.priority) > 0);
+  const latest = new Map<string, number>();
+  const rows = sections.map(({ entry, section }) => [
+    { value: dayOf(entry.time) },
+    ...fields.flatMap(({ key }) => {
+      const value = valueIn(section, key);
+      const cell = value ? { value } : undefined;
+      const settings = tracked.find(({ field }) => field === key);
+      if (!settings) return [cell];
+      const number = numberIn(value);
+      const changed = change(number, latest.get(key), settings.decimals);
+      if (number !== undefined) latest.set(key, number);
+      return [cell, changed];
+    }),
+  ]);
+  const columns = fields.flatMap(({ key, label }): Column[] => {
+    const settings = tracked.find(({ field }) => field === key);
+    const column = { key, label, hasProblems: isMarked };
+    return settings ? [column, { key: `_change_${key}`, label: settings.label, hasProblems: isMarked }] : [column];
+  });
+  return { head: [{ key: 'date', label: '', hasProblems: true }, ...columns], body: rows.reverse() };
+}
+
+function grouped<K, T>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
+  const groups = new Map<K, T[]>();
+  for (const item of items) groups.set(keyOf(item), [...(groups.get(keyOf(item)) ?? []), item]);
+  return groups;
+}
+
+interface Placed extends LabResult {
+  readonly day: string;
+  readonly time: string;
+}
+
+const testOf = (result: LabResult) =>
+  result._label ||
+  htmlToText(htmlOf(result, 'id'))
+    .replace(/\[[^\]]*\]/g, '')
+    .trim();
+const isNegative = (value: string) => value.toLowerCase().startsWith('negat');
+
+/** A result with what makes it stand out. */
+function labCell(result: LabResult): Cell & { readonly isProblem: boolean } {
+  const given = valueIn(result, 'value');
+  const isWord = !isNumericLabValue(given) && !isNegative(given);
+  const isLong = isWord && /\s/.test(given.trim());
+  const comment = textOf(result, 'comment');
+  const sup = textOf(result, 'rank');
+  const look = sup ? (sup.startsWith('+') ? 'above' : 'below') : Number(result.props?.priority) > 0 ? 'priority' : undefined;
+  const info = [isLong && given, comment].filter(Boolean).join('\n');
+  return {
+    value: isLong ? '' : given,
+    look,
+    sup: sup || undefined,
+    info: info || undefined,
+    isProblem: isWord || Boolean(comment || look),
+  };
+}
+
+/** All laboratory results, test by test, in the practice's groups if it has any. Of two on a day the later one counts. */
+export function labTable(entries: readonly HrDocument[], labTransform: LabTransform | false): Table {
+  const results = entries.flatMap((entry) => {
+    const { lv = [], 'b-lv': blocks = [] } = entry.data ?? {};
+    const byBlock = grouped(lv, (result) => lastBefore(blocks, result));
+    return [...byBlock].flatMap(([block, own]) =>
+      lvModify(own, block, labTransform).map((result): Placed => {
+        const time = String(propOf(result, 'date', 'propValue') || propOf(block, 'date', 'propValue') || entry.time);
+        return { ...result, time, day: dayOf(time) };
+      }),
+    );
+  });
+  const groups = lvGroup(results, labTransform).map(({ label, data }) => ({
+    label: label ?? 'Nezaradené',
+    data: data as readonly Placed[],
+  }));
+  const head: Column[] = [{ key: 'date', label: '', hasProblems: true }];
+  const cells = new Map<string, Map<string, Cell>>();
+  const times = new Map<string, string>();
+  for (const { label, data } of groups) {
+    if (labTransform) head.push({ key: `group-${label}`, label, isGroup: true, hasProblems: true });
+    const byTest = grouped(data, testOf);
+    const names = labTransform ? [...byTest.keys()] : [...byTest.keys()].sort();
+    for (const name of names) {
+      if (!name) continue;
+      const column = new Map<string, Cell>();
+      let hasProblems = false;
+      for (const result of (byTest.get(name) ?? []).toSorted((one, other) => (one.time < other.time ? -1 : 1))) {
+        const { isProblem, ...cell } = labCell(result);
+        hasProblems ||= isProblem;
+        if (cell.value || cell.info) column.set(result.day, cell);
+        if (result.time > (times.get(result.day) ?? '')) times.set(result.day, result.time);
+      }
+      const key = `${label}|${name}`;
+      cells.set(key, column);
+      head.push({ key, label: name, hasProblems });
+    }
+  }
+  const days = [...times].sort(([, one], [, other]) => (one < other ? 1 : -1)).map(([day]) => day);
+  return { head, body: days.map((day) => head.map(({ key }, position) => (position === 0 ? { value: day } : cells.get(key)?.get(day)))) };
+}
+
+export interface Shape {
+  readonly problemOnly: boolean;
+  readonly problemLeft: boolean;
+}
+
+/** Leaves out what is empty, and what is in order if the doctor wants only the rest. */
+export function shaped({ head, body }: Table, { problemOnly, problemLeft }: Shape): Table {
+  const hasValues = (position: number) => Boolean(head[position]?.isGroup) || body.some((row) => row[position]);
+  const chosen = [...head.keys()].filter((position) => hasValues(position) && (!problemOnly || head[position]?.hasProblems));
+  const isProblem = (position: number) => Boolean(head[position]?.hasProblems);
+  const order = problemLeft ? [...chosen.filter(isProblem), ...chosen.filter((position) => !isProblem(position))] : chosen;
+  return { head: order.map((position) => head[position] as Column), body: body.map((row) => order.map((position) => row[position])) };
+}
+
+/** A legend with more lines can't be read. */
+const MOST_LINES = 10;
+
+/** The lines of the chart: the first columns that hold numbers, the oldest day first. */
+export function seriesOf({ head, body }: Table) {
+  const rows = body.toReversed();
+  const columns = [...head.keys()].filter(
+    (position) => position > 0 && rows.some((row) => numberIn(row[position]?.value ?? '') !== undefined),
+  );
+  return {
+    days: rows.map(([day]) => day?.value ?? ''),
+    lines: columns.slice(0, MOST_LINES).map((position) => ({
+      name: head[position]?.label ?? '',
+      data: rows.map((row) => numberIn(row[position]?.value ?? '') ?? null),
+    })),
+  };
+}
