@@ -75,6 +75,7 @@ function firstWords(data: DekurzJSON = {}): string {
 }
 
 const SAVED_AFTER = 1000;
+const TRIED_AGAIN_AFTER = 10_000;
 
 /**
  * The template on the page. What is changed is stored after a moment, and a failure leaves it here until the store has taken it. Only
@@ -93,6 +94,8 @@ export class TemplateModel {
   #saving: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #listeners = new Set<() => void>();
+  /** Brings what is being typed in the editor to this model. */
+  collect: () => unknown = () => {};
 
   /** A new template that begins with something is worth to be stored as it is. */
   constructor(record: Template) {
@@ -130,10 +133,7 @@ export class TemplateModel {
     this.#values = { ...this.#values, [name]: value };
     unsavedTemplates.add(this);
     // Half a name would take the template away from somebody.
-    if (!name.startsWith('allowed')) {
-      clearTimeout(this.#timer);
-      this.#timer = setTimeout(this.save, SAVED_AFTER);
-    }
+    if (!name.startsWith('allowed')) this.#saveAfter(SAVED_AFTER);
     this.#tell();
   };
 
@@ -143,12 +143,22 @@ export class TemplateModel {
   }
 
   /** Answers whether the store has everything that was written by now. */
-  save = async (): Promise<boolean> => {
+  save = (): Promise<boolean> => {
     clearTimeout(this.#timer);
-    const saved = this.#saving.then(this.#store);
-    this.#saving = saved.catch(() => {});
+    const saved = this.#saving.then(this.#store).catch((error: unknown) => {
+      console.error('a template was not saved', error);
+      return false;
+    });
+    this.#saving = saved;
+    void saved.then((isSaved) => {
+      if (!isSaved && this.#saving === saved) this.#saveAfter(TRIED_AGAIN_AFTER);
+    });
     return saved;
   };
+  #saveAfter(pause: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(this.save, pause);
+  }
 
   #store = async (): Promise<boolean> => {
     if (!unsavedTemplates.has(this)) return true;
@@ -156,11 +166,13 @@ export class TemplateModel {
       unsavedTemplates.delete(this);
       return true;
     }
+    const base = await this.#latest();
     const edits = this.#edits;
-    const base = await this.#latest(edits);
     const changed = Object.entries(edits).map(([name, value]) => store[name as Name](value as never));
     const { content, ...template }: Template = Object.assign({}, base, ...changed);
-    const title = this.#values.title.trim() ? this.#values.title : this.#title || firstWords(template.data) || template.shortcut;
+    const isOfOthers = base !== this.#record;
+    const isTitled = Boolean(this.#values.title.trim()) || (isOfOthers && edits.title === undefined);
+    const title = isTitled ? template.title : this.#title || firstWords(template.data) || template.shortcut;
     const written = {
       ...template,
       ...(content && !template.data && { content }),
@@ -171,9 +183,12 @@ export class TemplateModel {
     if (this.#isDeleted) return true;
     if (!result?.rev || !result.id) return false;
     this.#record = { ...written, _id: result.id, _rev: result.rev };
+    if (isOfOthers) {
+      this.collect();
+      this.#values = { ...textsOf(this.#record), ...edits, ...this.#edits };
+    }
     this.#isNew = false;
-    const isTitled = Boolean(this.#values.title.trim());
-    if (isTitled) this.#title = this.#values.title;
+    if (isTitled) this.#title = written.title;
     noteUntitled(result.id, isTitled ? undefined : written.title);
     // What was changed meanwhile is stored next.
     this.#edits = Object.fromEntries(Object.entries(this.#edits).filter(([name, value]) => edits[name as Name] !== value));
@@ -184,12 +199,13 @@ export class TemplateModel {
   };
 
   /** Somebody may have changed something else of the template: that stays. */
-  async #latest(edits: Partial<TemplateValues>): Promise<Template> {
+  async #latest(): Promise<Template> {
     const { _id, _rev } = this.#record;
     const stored = _id ? await templatesRepo.getById(_id).catch(() => undefined) : undefined;
     if (!stored || stored._rev === _rev) return this.#record;
+    this.collect();
     const [before, now] = [textsOf(this.#record), textsOf(stored)];
-    return Object.keys(edits).every((name) => before[name as Name] === now[name as Name]) ? stored : this.#record;
+    return Object.keys(this.#edits).every((name) => before[name as Name] === now[name as Name]) ? stored : this.#record;
   }
 
   /** The templates have changed. Answers whether this one is still there; what others have made of it is taken over. */
@@ -200,6 +216,7 @@ export class TemplateModel {
     const stored = await templatesRepo
       .getById(_id)
       .catch((error: { readonly status?: number }) => (error.status === 404 ? null : undefined));
+    this.collect();
     if (unsavedTemplates.has(this) || _rev !== this.#record._rev) return true;
     if (stored === null) return false;
     if (!stored || stored._rev === _rev) return true;

@@ -49,7 +49,12 @@ test('a sentence typed just before the window closes is in the record; an empty 
   await page.open(id, { changeMode: 'session', forcePrepareNewSession: true });
   localStorage.setItem('keep_login', 'true');
   page.type('');
+  const { unsavedTemplates } = await import('../../libs/unsaved-templates.ts');
+  const save = vi.fn(async () => unsavedTemplates.delete(template));
+  const template = { save };
+  unsavedTemplates.add(template);
   expect([await quit(), await other.entries(id)]).toEqual([{ allGood: true }, []]);
+  expect(save).toHaveBeenCalledOnce(); // a template that was being written
 
   localStorage.setItem('keep_login', 'false');
   page.type('bolesti hlavy');

@@ -2,8 +2,8 @@ import type { DekurzJSON } from 'shared/entry-json';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { JSONToDekurz } from 'zavuvavez/data';
+import { eventAggregator } from '../../libs/page-events.ts';
 import { unsavedTemplates } from '../../libs/unsaved-templates.ts';
-import { pushEditorsToModel } from '../../libs/view-models.ts';
 import TemplatePage from '../../pages/template.tsx';
 import { serNavigateTo } from '../../reducers/app.ts';
 import { serCreateVzor } from '../../reducers/patient.ts';
@@ -69,6 +69,22 @@ test('text without a title is found again under its first words, and the user is
   expect((await stored()).map(({ title }) => title)).toEqual(['Pacient sa cíti dobre, bez ťažkostí,']);
 });
 
+test('what could not be stored stays, also when its page is left, and is there when the template is opened again', async () => {
+  const { render } = await open([{ _id: 'a', title: 'Starý', data: written('text') }], 'a');
+  const put = vi.spyOn(templatesRepo, 'put').mockResolvedValue(undefined);
+  await userEvent.click(field());
+  await userEvent.keyboard('{End} a ďalej');
+  render(<p />);
+  await vi.waitFor(() => expect(put).toHaveBeenCalled());
+  render(<TemplatePage params={{ id: 'a' }} />);
+  await vi.waitFor(() => expect(field()?.textContent).toBe('text a ďalej'));
+  put.mockRestore();
+  await label('Skratka').fill('st');
+  render(<p />);
+  await vi.waitFor(() => expect([field(), unsavedTemplates.size]).toEqual([null, 0]));
+  expect(JSON.stringify(await stored())).toContain('text a ďalej');
+});
+
 test('a template of a shared collection keeps its content; its shortcut is the user’s', async () => {
   const shared = { _id: 'z', title: 'Zo súboru', source: 'spoločnosť', shortcut: 'zs', data: written('obsah') };
   const { leave } = await open([shared, { title: 'Iný', shortcut: 'iny' }, { title: 'Skrytý', shortcut: 'skr', hide: true }], 'z');
@@ -101,13 +117,18 @@ test('deleting asks, and what was deleted doesn’t come back from the page', as
 });
 
 test('what a colleague changes in the template comes in, and both keep their words', async () => {
-  const { leave } = await open([{ _id: 'a', title: 'Spoločný', data: written('text') }], 'a');
+  const { leave } = await open([{ _id: 'a', title: 'Spoločný', data: written('pôvodný') }], 'a');
+  await templatesRepo.put({ ...(await templatesRepo.getById('a')), data: written('text') });
+  await label('Titul').fill('Náš');
+  await vi.waitFor(() => expect(field().textContent).toBe('text'));
   await templatesRepo.put({ ...(await templatesRepo.getById('a')), hide: true });
   await userEvent.click(field());
   await userEvent.keyboard('{End} môj');
-  pushEditorsToModel();
+  eventAggregator.publish('templates-changed', undefined);
+  await vi.waitFor(() => expect(unsavedTemplates.size).toBe(1));
+  expect(field().textContent).toBe('text môj');
   await Promise.all([...unsavedTemplates].map((template) => template.save()));
-  expect(await stored()).toMatchObject([{ _id: 'a', hide: true }]);
+  expect(await stored()).toMatchObject([{ _id: 'a', title: 'Náš', hide: true }]);
   await templatesRepo.put({ ...(await templatesRepo.getById('a')), data: written('kolegov') });
   await userEvent.keyboard(' ešte');
   leave();
