@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Database } from '#database';
@@ -75,7 +76,8 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
 
   return db.transaction(() => {
     const patient = takePatient();
-    const memos = records.list('hr', 'patientId', patient.id).filter(isMemo);
+    const memoOf = (ownerId: unknown) =>
+      records.list('hr', 'patientId', patient.id).find((entry) => isMemo(entry) && entry.ownerId === ownerId);
     /** The bundle's entries as they are here now, by their ids in it. */
     const taken = new Map<string, { readonly id: string; readonly isReportable: boolean }>();
     const kept = new Set<string>();
@@ -96,8 +98,13 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
     }
 
     for (const record of listIn(bundle, 'hrs')) {
-      const isSecondMemo = isMemo(record) && memos.some(({ id, ownerId }) => ownerId === record.ownerId && id !== record.id);
-      if (isMemo(record) && (isSecondMemo || !rights.ownsMemo(record))) continue;
+      if (isMemo(record) && !rights.ownsMemo(record)) continue;
+      const memo = isMemo(record) ? memoOf(record.ownerId) : undefined;
+      if (memo && memo.id !== record.id) {
+        const data = withNews(memo.data as DekurzJSON, innerOf(record.data) as DekurzJSON);
+        records.update('hr', memo.id, { data }, { spark, override: true }, accept);
+        continue;
+      }
       const { id, known } = take('hr', record, {}, mayReplace);
       taken.set(String(record.id), { id, isReportable: !known || rights.mayChange(known) });
     }
@@ -121,6 +128,7 @@ function joined(first: DekurzJSON = {}, second: DekurzJSON = {}): DekurzJSON {
   const lastId = highest(sections.map(({ id }) => id));
   const lastTid = highest([first._?.tid, ...sections.map(({ tid }) => tid)]);
   const moved = (id: unknown) => (Number.isFinite(Number(id)) ? Number(id) + lastId : `${id}-${lastId}`);
+  const ids = new Set(Object.entries(second).flatMap(([code, list]) => (code === '_' ? [] : list.map(({ id }) => String(id)))));
   const all: Record<string, readonly DekurzSectionRecord[]> = { ...first };
   for (const [code, list] of Object.entries(second)) {
     if (code === '_') continue;
@@ -129,12 +137,19 @@ function joined(first: DekurzJSON = {}, second: DekurzJSON = {}): DekurzJSON {
       id: moved(section.id),
       order: section.order + lastOrder + 1,
       ...(tid !== undefined && { tid: tid + lastTid }),
-      props: { ...props, ...(parent !== undefined && { parent: String(moved(parent)) }) },
+      props: { ...props, ...(ids.has(String(parent)) && { parent: String(moved(parent)) }) },
     }));
     all[code] = [...(all[code] ?? []), ...behind];
   }
   const tid = lastTid + highest([second._?.tid]);
   return { ...all, ...(tid > 0 && { _: { ...first._, tid } }) };
+}
+
+/** The same with only those sections of the other that the first hasn't got: what is imported again comes once. */
+function withNews(first: DekurzJSON = {}, { _, ...second }: DekurzJSON = {}): DekurzJSON {
+  const isKnown = (code: string, { value }: DekurzSectionRecord) => first[code]?.some((known) => isDeepStrictEqual(known.value, value));
+  const news = Object.entries(second).map(([code, list]) => [code, list.filter((each) => !isKnown(code, each))] as const);
+  return news.some(([, list]) => list.length > 0) ? joined(first, { ...Object.fromEntries(news), ...(_ && { _ }) }) : first;
 }
 
 /** An identity keeps one memo about a patient: what it wrote about the others goes on in the first. */
@@ -170,6 +185,8 @@ export function mergePatients(
       for (const appointment of appointments.of(source.id))
         appointments.put({ ...appointment, ref: { ...appointment.ref, patientId: target.id } }, appointment.id);
       patientInfos.move(String(source.code), String(target.code));
+      const told = "UPDATE audit SET patientId = ?, record = json_set(record, '$.patientId', ?) WHERE patientId = ?";
+      db.run(told, target.id, target.id, source.id);
       records.remove('patient', source.id, userName);
       db.run('UPDATE merged SET target = ? WHERE target = ?', target.id, source.id);
       db.run('INSERT OR REPLACE INTO merged (id, target) VALUES (?, ?)', source.id, target.id);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { newFolder, page, startDemo, startServer } from './server-process.ts';
+import { newFolder, page, query, startDemo, startServer } from './server-process.ts';
 
 const note = (id: number, done = {}) => ({
   id,
@@ -160,6 +160,48 @@ test('what a doctor keeps about two records of one patient stands in one memo af
     'od 2020',
   ]);
   expect([new Set(data.t.map(({ id }: { id: number }) => id)).size, sections[2].props.parent]).toEqual([3, String(sections[1].id)]);
+});
+
+test('a memo that is imported goes on in the one that is here, once', async () => {
+  const [here, there] = await Promise.all([startServer(newFolder()), startServer(newFolder())]);
+  const [from, to] = [await page(here), await page(there)];
+  const { user } = (await from.call('GET', 'hello')).body;
+  const write = async ({ make }: typeof from, value: string) => {
+    const { id: patientId } = await make('patients', { code: '1' });
+    const data = { t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value, props: {} } } }] };
+    await make('hrs/memo-create', { descriptor: { identity: user.ci, patientId }, doc: { data } });
+    return patientId;
+  };
+  const [source, target] = [await write(from, 'alergia na penicilín'), await write(to, 'kardiostimulátor')];
+  const { body: data } = await from.call('GET', `patients/export?patientId=${source}`);
+  for (const _again of [1, 2]) await to.call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 });
+  const memo = (await to.call('GET', `hrs/memo-get?descriptor[identity]=${user.ci}&descriptor[patientId]=${target}`)).body;
+  expect(memo.data.t.map(({ value }: { value: { t: { value: string } } }) => value.t.value)).toEqual([
+    'kardiostimulátor',
+    'alergia na penicilín',
+  ]);
+});
+
+test('what was sent to a patient is found behind 5000 newer messages, also when he was merged', async () => {
+  const data = newFolder();
+  const server = await startServer(data);
+  const { make } = await page(server);
+  const [first, second] = [await make('patients', { code: '1' }), await make('patients', { code: '2' })];
+  await server.kill();
+  const note = (time: string, patientId: string, to: string, rows: number) =>
+    query(
+      data,
+      `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < CAST(? AS INTEGER))
+       INSERT INTO audit SELECT ? || i, ?, ?, ?, json_object('type', ?, 'patientId', ?, 'data', json_object('to', ?)) FROM n`,
+      ...[rows, to, time, to.includes('@') ? 'email' : 'sms', patientId, to.includes('@') ? 'email' : 'sms', patientId, to],
+    );
+  note('2026-01-01T00:00:00.000Z', second.id, 'stara@vesk.sk', 1);
+  note('2026-01-02T00:00:00.000Z', second.id, '0905', 5001);
+  const { call } = await page(await startServer(data), 'admin');
+  await call('PATCH', `patients/merge?targetId=${first.id}&sourceIds[]=${second.id}`);
+  const log = (await call('GET', `audits/patient-log?patientId=${first.id}&type=email`)).body;
+  expect(log).toMatchObject([{ patientId: first.id, data: { to: 'stara@vesk.sk' } }]);
+  expect((await call('POST', 'audits/query', { email: ['stara@vesk.sk'] })).body).toMatchObject([{ patient: { id: first.id } }]);
 });
 
 test('lists show with whom a patient is registered, his terms and his last visit', async () => {

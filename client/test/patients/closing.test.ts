@@ -122,6 +122,15 @@ test('without services the prescription stays unsent, and has to be printed', as
   expect(await prescribed()).toMatchObject({ status: { value: '0' } });
 });
 
+test('who closes by force learns which prescription was refused', async () => {
+  const { page, confirm, stored, close } = await practice({ outcome: 'error', error: 'Poistenec neexistuje.' });
+  void close(true);
+  await confirm();
+  expect((await page.dialog()).model.body).toMatch(/^Predpis pre pacienta Pacient .* nebol odoslaný: Poistenec neexistuje\. Je nutné/);
+  await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
+  expect((await stored())?.state).toBe(1);
+});
+
 test('a refused entry is open again, and can be closed once the reason is gone', async () => {
   const { page, play, busy, confirm, stored, prescribed, close } = await practice({ outcome: 'error', error: 'Poistenec <b>' });
   await close();
