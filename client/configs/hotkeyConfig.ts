@@ -16,6 +16,7 @@ import {
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientSessionId,
+  selSeesHistory,
   serReloadPatientIfExists,
 } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
@@ -132,6 +133,17 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'História & vyšetrenie',
     category: 'Karta pacienta',
     exec: onCurrentEntry(MODE_SPLIT),
+  }),
+  toggleMaskPanel: keys('maskPanel', {
+    caption: 'Filtrovať históriu',
+    category: 'Karta pacienta',
+    isEnabled: () => selSeesHistory(globalState()),
+    exec: async () => (await loadPart(() => import('#resources/navigation/components/mask-panel.tsx')))?.toggleByKey(),
+  }),
+  showMaskWizard: keys('maskWizard', {
+    caption: 'Upraviť masku sekcií',
+    category: 'Karta pacienta',
+    exec: async () => (await loadPart(() => import('#resources/navigation/mask-wizard')))?.openMaskWizard(),
   }),
   openPatientOverview: keys('openPatientOverview', {
     caption: 'Prehľad dát pacienta',

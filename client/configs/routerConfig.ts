@@ -24,6 +24,7 @@ const routes: readonly RouteRecord[] = [
     page: () => import('#pages/home.tsx'),
   },
   { name: 'template', route: 'template/:id?/:title?', title: 'Vzory', page: () => import('#pages/template.tsx') },
+  { name: 'mask', route: 'mask/:id?/:title?', title: 'Masky', page: () => import('#pages/mask.tsx') },
   { name: 'editor', route: 'editor/:id?', title: 'Editor', page: () => import('#pages/editor.tsx') },
 ];
 

@@ -2,18 +2,28 @@ import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
-import { sagaRealtimeMessageSend, serNavigateTo, serSafeFlushModels } from '#reducers/app';
+import {
+  redSetPageHistoryShowYears,
+  sagaRealtimeMessageSend,
+  serNavigateTo,
+  serSafeFlushModels,
+  showMaskPanel,
+  toggleMaskPanelModes,
+} from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
+import { redDetailChangeMask } from '#reducers/detail';
 import {
   type HrAlteration,
   type PatientMode,
   type ReportingMode,
+  redToggleSessionExpanded,
   type SwitchPatient,
   sagaNavigateToHr,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
   selPlace,
+  selSeesHistory,
   selSeesReportingEditor,
   selSeesSessionEditor,
   serHrAlterOnMd,
@@ -123,6 +133,20 @@ export const createCbOpenPatientAndNavigateToSectionInHistory =
   () => {
     flushEditors();
     dispatch(serSwitchCurrentPatient({ patientId, sessionId, changeMode: mode ?? patientModes.MODE_HISTORY, dispose: true }));
+  };
+
+/** Shows of all entries only what the mask leaves, and of those only the ones in which it leaves anything. */
+export const createCbNavigateToHistoryAndApplyMask =
+  (mask: Parameters<typeof redDetailChangeMask>[0], mode: PatientMode = patientModes.MODE_SPLIT): Callback =>
+  () => {
+    dispatch(showMaskPanel(true));
+    dispatch(toggleMaskPanelModes('notEmpty'));
+    dispatch(redDetailChangeMask(mask));
+    dispatch(redSetPageHistoryShowYears({ set: 100 }));
+    const state = globalState();
+    const patientId = selCurrentPatientId(state);
+    if (patientId) dispatch(redToggleSessionExpanded({ patientId, sessionId: true, key: 'sessions' }));
+    if (!selSeesHistory(state)) createCbGotoPatient(null, mode)();
   };
 
 /** Does something for which no editor may be open: the waiting room comes first, unless the page has to stay. */

@@ -56,6 +56,10 @@ export interface PageEvents {
   readonly search_result_selected: { readonly token: unknown; readonly item: SearchItem | null };
   /** An action was chosen for an item of such a search. */
   readonly search_result_action: { readonly token: unknown; readonly action: string; readonly item: SearchItem };
+  /** A mask of the history was deleted: its id. */
+  readonly MASK_DELETED: string;
+  /** The form on the editor's page takes over a stored mask. */
+  readonly section_editor_set_value: { readonly title: string; readonly content: string };
   /** The file panel has closed. */
   readonly toolbox_closed: unknown;
   /** Whether data are on their way to the server. */

@@ -23,6 +23,7 @@ export const vmRegister = {
   searchBar: 'searchBar',
   editor: 'editor',
   template: 'template',
+  mask: 'mask',
 } as const;
 export type VmName = keyof typeof vmRegister;
 
@@ -95,10 +96,14 @@ export function pushEditorsToModel(returnAction?: boolean, ref: unknown = { ref:
 
 /** Takes the focus away. An editor then ends the editing of its field. */
 export const blurActiveElement = (): void => (document.activeElement as HTMLElement | null)?.blur?.();
-/** Ends the editing of a field. A workflow also waits for the code that was typed there: once its entry is left, nobody looks it up. */
+/**
+ * Ends the editing of a field. A workflow also waits for the code that was typed there: once its entry is left, nobody looks it up.
+ * Of a page that keeps its own document it waits for the saving.
+ */
 export function blurEditors(): Promise<void> | undefined {
   blurActiveElement();
-  return (getVmPushable('session') ?? getVmPushable('reporting') ?? getVmPushable('template'))?.settled?.();
+  const editor = getVmPushable('session') ?? getVmPushable('reporting') ?? getVmPushable('template');
+  return (editor ?? (getVmRef('mask') || undefined))?.settled?.();
 }
 
 /** So that a workflow finds what the user has typed. */

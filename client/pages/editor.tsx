@@ -86,9 +86,9 @@ function Form({ request }: { readonly request: PendingRequest }) {
       keyShortcut: hotkeyMap.dialogClose,
       callback: () => editor.ctl?.getOpenDropdown() || end(true),
     };
-    const others = actions.map(({ isDefault: _isDefault, ...action }) => ({
+    const others = actions.map(({ isDefault: _isDefault, run, ...action }) => ({
       ...action,
-      callback: () => void confirm({ action: action.id }),
+      callback: run ?? (() => void confirm({ action: action.id })),
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
     return [...first, ok, ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];

@@ -121,7 +121,10 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
   const form = useOpenForm();
   const history = useRef<HistoryHandle>(null);
   const forms = useRef<HTMLDivElement>(null);
-  const actions = useMemo(() => cardActions(() => history.current?.focusedEntry()), []);
+  const actions = useMemo(() => {
+    const focusedEntry = () => history.current?.focusedEntry();
+    return cardActions({ focusedEntry, chosenEntries: () => history.current?.chosenEntries() ?? [] });
+  }, []);
   const [position] = useState(storedPosition);
 
   useLayoutEffect(() => {

@@ -144,6 +144,7 @@ export const serOpenDocById = action<{ readonly docId: string; readonly targetMo
 /** Runs an action that has a number: stored descriptions of actions name it by that. */
 export const sagaHotkeyAction = action<{ readonly action: number }>('SAGA_HOTKEY_ACTION');
 export const SHOW_BARCODE_SCANNER = 4;
+export const SHOW_MASK_WIZARD = 5;
 export const sagaSetSpeedDialItems = action<{ readonly items?: readonly SpeedDialItem[] }>('SAGA_SET_SPEED_DIAL_ITEMS');
 /** Puts the action that it describes. */
 export const sagaMetaAction = action<{ readonly type: string; readonly payload?: unknown }>('SAGA_META_ACTION');

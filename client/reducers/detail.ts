@@ -52,4 +52,6 @@ export const detail = reducer(initial, (on) => {
   });
 });
 
+export const selHistoryMask = (state: StoreState): DetailState['mask'] => state.detail.mask;
+export const selHistoryMaskDefault = (state: StoreState): SectionMask => state.detail.maskDefault;
 export const selCurrentDetailState = (state: StoreState): DetailState => state.detail;

@@ -20,6 +20,7 @@ import {
   redSetCsMeta,
   redSetSpeedDialItems,
   SHOW_BARCODE_SCANNER,
+  SHOW_MASK_WIZARD,
   sagaHotkeyAction,
   sagaMetaAction,
   sagaPrintMultiDialog,
@@ -359,6 +360,7 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
   });
   yield* takeEach(sagaHotkeyAction, function* ({ payload: { action } }) {
     if (action === SHOW_BARCODE_SCANNER) yield* call(searchByBarcode);
+    if (action === SHOW_MASK_WIZARD) yield* call(async () => (await import('#resources/navigation/mask-wizard')).openMaskWizard());
   });
   yield* takeEach(sagaPrintMultiDialog, function* ({ payload }) {
     const { openMultiPrint } = yield* call(() => import('#sagas/apis/prints/multi'));

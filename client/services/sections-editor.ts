@@ -42,6 +42,8 @@ export interface SectionsEditorResult extends SectionsOutput {
 /** A further way to end the request: the result bears its name. */
 export interface SectionsAction extends Omit<UserAction, 'callback'> {
   readonly id: string;
+  /** In place of the end: the user stays at the form. */
+  readonly run?: () => void;
   /** It stands first, and a click on the speed dial runs it. */
   readonly isDefault?: boolean;
 }

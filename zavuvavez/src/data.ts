@@ -1,4 +1,4 @@
-import type { DekurzJSON, DekurzSectionRecord, SectionMask, StoredFieldValue } from 'shared/entry-json';
+import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
 import { catalogueSections } from './catalogue.ts';
 import { parseMarkup } from './markup.ts';
@@ -9,6 +9,7 @@ import { writeAttribute } from './write-html.ts';
 /** An entry between its two forms: the markup that editor and history show, and the JSON that is stored. */
 
 export { escapeText, getAllChildNodes } from './escape-text.ts';
+export { applySectionMask, lvTypeFromSection, type MaskMap, pvTypeFromSection } from './section-masks.ts';
 export {
   adjustProps,
   dataNameToPropName,
@@ -188,77 +189,4 @@ export function getNextIdAndOrder(json: DekurzJSON): { id: number; order: number
   const records = sectionCodes(json).flatMap((code) => json[code] ?? []);
   const next = (numbers: readonly number[]) => Math.max(-1, ...numbers.filter(Number.isFinite)) + 1;
   return { id: next(records.map(({ id }) => Number(id))), order: next(records.map(({ order }) => order)) };
-}
-
-const fieldElement = (section: Element, name: string): Element | undefined =>
-  [...section.querySelectorAll('div[data-name]')].find((element) => element.getAttribute('data-name') === name);
-
-/** Which test a laboratory result is of. */
-export function lvTypeFromSection(section: Element): string | false {
-  const id = fieldElement(section, 'id');
-  const code = id?.textContent?.trim().match(/^\[(.*?)\]/)?.[1];
-  return id?.getAttribute('data-id') || id?.getAttribute('data-prop-lab-test-id') || code || false;
-}
-
-/** Which examination a description is of. */
-export function pvTypeFromSection(section: Element): string {
-  const type = fieldElement(section, 'typ');
-  return type?.getAttribute('data-prop-value') || type?.textContent || '';
-}
-
-const typeTests: Readonly<Record<string, (section: Element) => string | false>> = { lv: lvTypeFromSection, pv: pvTypeFromSection };
-
-export type MaskMap = Readonly<Record<string, SectionMask>>;
-
-/** The mask of one section, less what its conditions exclude and with what "*" inverts. */
-function effectiveMask(section: Element, code: string, masks: MaskMap, base: SectionMask): SectionMask {
-  const mask: SectionMask = mergeDeep({}, base, Object.hasOwn(masks, code) ? masks[code] : undefined);
-  const resets = { style: undefined, priority: 0, hide: false, hideEmpty: false, collapse: false };
-  for (const [name, condition] of Object.entries(mask.cond ?? {})) {
-    const typ = Object.hasOwn(typeTests, code) && condition.typ !== undefined ? typeTests[code]?.(section) : condition.typ;
-    if (typ !== condition.typ && Object.hasOwn(resets, name)) Object.assign(mask, { [name]: resets[name as keyof typeof resets] });
-  }
-  const inverted = masks['*'] ?? {};
-  const priority = mask.priority ?? 0;
-  return {
-    hide: Boolean(mask.hide) !== Boolean(inverted.hide),
-    hideEmpty: Boolean(mask.hideEmpty) !== Boolean(inverted.hideEmpty),
-    collapse: Boolean(mask.collapse) !== Boolean(inverted.collapse),
-    priority: inverted.priority ? -priority : priority,
-    style: mask.style,
-  };
-}
-
-function maskFields(section: Element, hideEmpty: boolean): void {
-  const labels = new Map([...section.querySelectorAll('label[data-for]')].map((label) => [label.getAttribute('data-for'), label]));
-  for (const field of section.querySelectorAll('div')) {
-    const hidden = hideEmpty && !field.textContent?.trim();
-    field.classList.toggle('_dh', hidden);
-    if (field.hasAttribute('data-name')) labels.get(field.getAttribute('data-name'))?.classList.toggle('_dh', hidden);
-  }
-}
-
-/** Shows an entry, or one section, as the view masks say. */
-export function applySectionMask(root: Element, masks: MaskMap = {}, base: SectionMask = {}): void {
-  const sections = root.localName === 'section' ? [root] : [...root.querySelectorAll('section')];
-  let isEmpty = true;
-  let isMarked = false;
-  for (const section of sections) {
-    const mask = effectiveMask(section, section.getAttribute('data-type') ?? '', masks, base);
-    section.classList.toggle('_dh', mask.hide);
-    if (mask.hide) continue;
-    isEmpty = false;
-    isMarked ||= Boolean(section.getAttribute('data-comment') || section.getAttribute('data-priority'));
-    maskFields(section, Boolean(mask.hideEmpty));
-    if (!section.classList.contains('group-parent')) {
-      section.classList.toggle('collapsed', Boolean(mask.collapse) && section.classList.contains('can-collapse'));
-    }
-    section.classList.remove(...[...section.classList].filter((name) => /^_[sp]/.test(name)));
-    if (mask.style) section.classList.add(`_s${mask.style}`);
-    const priority = mask.priority ?? 0;
-    const grade = Math.abs(priority);
-    if (priority) section.classList.add(`_p${priority > 0 ? 'h' : 'l'}${grade > 1 ? grade : ''}`);
-  }
-  root.classList.toggle('empty', isEmpty);
-  root.classList.toggle('comment-or-priority', isMarked);
 }

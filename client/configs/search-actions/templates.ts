@@ -4,6 +4,7 @@ import {
   type BulkAction,
   closeSearchBar,
   idOf,
+  isInContext,
   type ResultAction,
   type SearchActions,
   searchAgain,
@@ -128,17 +129,48 @@ export const templates: SearchActions = {
     ],
     maska: [
       {
+        id: 'mask-panel-load',
+        label: 'načítať',
+        icon: 'file_download',
+        keyShortcut: lastKeyStroke('sbSelectFocusedItem'),
+        isAvailable: () => isInContext('mask-panel-load'),
+        callback: ([item], { focusedIndex }) => {
+          const { content, title } = propsOf(item);
+          closeSearchBar(focusedIndex);
+          eventAggregator.publish('section_editor_set_value', { title: String(title ?? ''), content: String(content ?? '') });
+        },
+      },
+      {
+        id: 'edit-mask',
+        label: 'upraviť',
+        icon: 'edit',
+        keyShortcut: lastKeyStroke('sbActionOpen'),
+        callback: ([item]) => createCbNavigateTo('mask', { id: idOf(item) })(),
+      },
+      {
         label: 'zmazať',
         keyShortcut: lastKeyStroke('sbActionDelete'),
         callback: ([item]) =>
-          confirmDeletion('Ste si istý, že chcete zmazať masku?', async () =>
-            (await import('#sagas/apis/masks')).default.remove(String(idOf(item))),
-          ),
+          confirmDeletion('Ste si istý, že chcete zmazať masku?', async () => {
+            const id = String(idOf(item));
+            await (await import('#sagas/apis/masks')).default.remove(id);
+            eventAggregator.publish('MASK_DELETED', id);
+          }),
       },
     ],
   },
-  default: { vzor: () => 'edit-template' },
+  default: {
+    vzor: () => 'edit-template',
+    maska: () => (isInContext('mask-panel-load') ? 'mask-panel-load' : 'edit-mask'),
+  },
   addable: {
+    maska: [
+      {
+        label: 'Nová maska histórie',
+        icon: 'filter_list',
+        callback: (query) => createCbNavigateTo('mask', { id: 'new', title: textOf(query) })(),
+      },
+    ],
     vzor: [
       {
         label: 'Nový vzor',

@@ -45,6 +45,11 @@ export const selSeesSessionEditor = (state: StoreState): boolean =>
 export const selSeesReportingEditor = (state: StoreState): boolean =>
   selRouteName(state) === 'patient' && isAReportingMode(state.patient.currentPatientMode);
 
+/** Whether it shows the history. */
+export const selSeesHistory = (state: StoreState): boolean =>
+  selRouteName(state) === 'patient' &&
+  (state.patient.currentPatientMode === patientModes.MODE_HISTORY || state.patient.currentPatientMode === patientModes.MODE_SPLIT);
+
 /** A patient who was begun and left without being saved: neither open nor waiting to be sent. */
 export function selUnusedPatientTempId({ patient, reduxStoreChanges }: StoreState): string | null {
   const pending = new Set(Object.keys(reduxStoreChanges).map((key) => reduxChangeKeyToRef(key).primId));

@@ -3,7 +3,7 @@ import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { UiMessage } from 'shared/md';
 import type { QueryBuilderConfig } from 'shared/query-builder';
-import { dekurzToJSON } from 'zavuvavez/data';
+import { dekurzToJSON, pvTypeFromSection } from 'zavuvavez/data';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
 import { dekurzToLines } from 'zavuvavez/dekurz-to-text';
 import { type EditorAction, runEditorAction } from 'zavuvavez/editor-multi/actions';
@@ -14,6 +14,7 @@ import type { FieldQueryBuilder } from 'zavuvavez/fields/query';
 import { type FieldSearch, FieldSearchTemplate, type SearchItem } from 'zavuvavez/fields/search';
 import type { TypedNumber } from 'zavuvavez/fields/sequence';
 import type { Section, SectionActionContext } from 'zavuvavez/sections';
+import { createCbNavigateToHistoryAndApplyMask } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { selectFolderDialog } from '#libs/host-messages';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
@@ -112,6 +113,13 @@ function continueSeries({ field, value, series, onlyForward }: TypedNumber): voi
   dispatch(sagaSequenceChangeVars({ sequenceName, pattern, sequenceResult: String(value.value ?? ''), date, onlyForward, write }));
 }
 
+/** The history with sections of this kind alone; of examinations with those of the same one. */
+function showAlikeInHistory(section: HTMLElement): void {
+  const code = section.dataset.type ?? '';
+  const typ = code === 'pv' && pvTypeFromSection(section);
+  createCbNavigateToHistoryAndApplyMask({ '*': { hide: true }, [code]: { hide: true, ...(typ && { cond: { hide: { typ } } }) } })();
+}
+
 /** Sections know only that they speak of the patient, not who he is. */
 type SectionMessage = Omit<UiMessage, 'patient'> & { readonly patient?: boolean };
 
@@ -159,6 +167,7 @@ export class EditorRouting {
     on<{ instance: Section; searchString?: string }>('open-section-history-search', (detail) => this.#searchHistory(detail));
     on<{ instance: Section; node: HTMLElement }>('open-section-comment-editor', (detail) => this.#editComment(detail));
     on<SectionActionContext>('execute-section-action', (context) => runSectionAction(editor, context));
+    on<HTMLElement>('set-section-to-mask-panel', showAlikeInHistory);
     on<TypedNumber>('dispatch-sequence-change', continueSeries);
     on<string>('set-template-content-to-clipboard', (html) => {
       copyContent(html);

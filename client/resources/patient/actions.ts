@@ -90,8 +90,9 @@ function edit(entry: Entry): void {
 const canDelete = (entry: Entry): boolean =>
   entry?.id !== undefined && listsEntries() && canDeleteHr(entry) && (entry.type === hrTypes.labResults || !isForeignHr(entry.type));
 
-function remove(entry: Entry): void {
-  if (entry?.id) dispatch(serDeleteHrs({ hrIds: [entry.id], redirectToHistory: true }));
+function remove(...entries: readonly Entry[]): void {
+  const hrIds = entries.flatMap((entry) => (canDelete(entry) && entry?.id) || []);
+  if (hrIds.length > 0) dispatch(serDeleteHrs({ hrIds, redirectToHistory: true }));
 }
 
 const canCancel = (entry: Entry): boolean =>
@@ -180,14 +181,20 @@ async function resetReporting(): Promise<void> {
   if (sessionId && isAReportingMode(mode)) createCbNavigateToReporting(sessionId, mode)();
 }
 
-/**
- * What can be done in the patient card. The first of those that share a key, and are available, takes it. `focusedEntry` tells which
- * entry of the history has the focus.
- */
-export function cardActions(focusedEntry: () => SessionRecord | undefined): readonly SpeedDialItem[] {
+/** Which entries of the history have the focus, or are ticked. */
+interface HistoryChoice {
+  readonly focusedEntry: () => SessionRecord | undefined;
+  readonly chosenEntries: () => readonly SessionRecord[];
+}
+
+/** What can be done in the patient card. The first of those that share a key, and are available, takes it. */
+export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): readonly SpeedDialItem[] {
   // While the user writes, the key is the editor's.
   const isReading = () => showsHistory() && selPageSplit(globalState()).focusedView !== 'session';
-  const entryInView = () => (showsHistory() && focusedEntry()) || selCurrentPatientSession(globalState());
+  const entriesInView = (): readonly Entry[] => {
+    const chosen = showsHistory() ? chosenEntries() : [];
+    return chosen.length > 0 ? chosen : [(showsHistory() && focusedEntry()) || selCurrentPatientSession(globalState())];
+  };
   const prepareNew = () => {
     const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
     dispatch(serPrepareNewHr({ switch: true, targetMode }));
@@ -259,8 +266,8 @@ export function cardActions(focusedEntry: () => SessionRecord | undefined): read
       label: 'Zmazať dekurz',
       icon: 'delete_forever',
       tags: 'special',
-      isAvailable: () => (showsHistory() || isIn(MODE_SESSION)) && canDelete(entryInView()),
-      callback: () => remove(entryInView()),
+      isAvailable: () => (showsHistory() || isIn(MODE_SESSION)) && entriesInView().some(canDelete),
+      callback: () => remove(...entriesInView()),
     },
     {
       label: 'Vytvoriť nový dekurz',

@@ -1,3 +1,6 @@
+import type { SectionMask } from 'shared/entry-json';
+import { type MaskMap, maskEntries } from 'zavuvavez/section-masks';
+import type { AppState } from '#reducers/app';
 import { isListed, listedYears, yearOf } from '#reducers/patient';
 import type { HistoryMode, ReportingRecord, SessionRecord } from '#reducers/patient/state';
 import type { Collection } from '#reducers/slice-reducers-helpers';
@@ -23,6 +26,26 @@ export function listHistory(collection: Collection<SessionRecord>, mode: History
     total: list.filter((key) => items[key] && isListed(items[key], mode)).length,
     lastYear: shown.length > 0 ? Math.min(...shown) : new Date().getFullYear(),
   };
+}
+
+const none: ReadonlySet<string> = new Set();
+
+/** The entries that the mode of the mask panel keeps back, expanded or not. */
+export function maskedEntries(
+  keys: readonly string[],
+  items: Collection<SessionRecord>['items'],
+  mode: AppState['maskPanel']['mode'],
+  masks: MaskMap,
+  base: SectionMask,
+): ReadonlySet<string> {
+  if (mode === 'all') return none;
+  const read = maskEntries(masks, base);
+  return new Set(
+    keys.filter((key) => {
+      const { isEmpty, isMarked } = read(items[key]?.data);
+      return mode === 'notEmpty' ? isEmpty : !isMarked;
+    }),
+  );
 }
 
 export type ReportingsByEntry = ReadonlyMap<string, readonly ReportingRecord[]>;

@@ -1,6 +1,9 @@
 import equal from 'fast-deep-equal';
+import type { SectionMask } from 'shared/entry-json';
+import { applySectionMask, type MaskMap } from 'zavuvavez/data';
 import { eventAggregator } from '#libs/page-events';
 import { addResponseListener, dispatchTask } from '#libs/worker-helpers';
+import { foldGroups } from '#resources/patient/rendered-sections';
 import type { RenderTask } from '#workers/json-to-dekurz';
 
 const keyOf = ({ refId, idx }: { readonly refId?: string | undefined; readonly idx?: string | undefined }) => `${refId}/${idx ?? ''}`;
@@ -17,6 +20,8 @@ export class RenderedEntries {
   readonly #elements = new Map<string, HTMLElement>();
   readonly #tasks = new WeakMap<HTMLElement, RenderTask>();
   readonly #onFilled: (element: HTMLElement) => void;
+  /** Nothing before the first mask. */
+  #mask: readonly [masks: MaskMap, base: SectionMask] | undefined;
 
   /** `onFilled` is told of an element that shows something for the first time. */
   constructor(onFilled: (element: HTMLElement) => void) {
@@ -33,6 +38,8 @@ export class RenderedEntries {
         if (typeof res === 'string')
           element.innerHTML = res; // written by the worker, which escapes all data
         else element.textContent = error ? 'Záznam sa nepodarilo zobraziť.' : '';
+        foldGroups(element);
+        if (this.#mask && !answer.rep) applySectionMask(element, ...this.#mask);
         if (isFirst) this.#onFilled(element);
       }),
       // The entry that is being written, as its editor holds it.
@@ -55,6 +62,12 @@ export class RenderedEntries {
     if (shown && isSameContent(shown, task)) return;
     this.#tasks.set(element, task);
     dispatchTask('json2html', task);
+  }
+
+  /** Shows of all entries, but for their accounting copies, what the masks leave. */
+  applyMask(masks: MaskMap, base: SectionMask): void {
+    this.#mask = [masks, base];
+    for (const element of new Set(this.#elements.values())) if (!this.#tasks.get(element)?.rep) applySectionMask(element, masks, base);
   }
 
   /** The element leaves the page. */

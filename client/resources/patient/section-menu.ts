@@ -1,5 +1,6 @@
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { MaskMap } from 'zavuvavez/data';
 import { type HistoryAction, SECTION_PRIORITIES } from 'zavuvavez/sections';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import {
@@ -9,6 +10,7 @@ import {
   createCbAlterSectionPSet,
   createCbAlterSectionPToggleDone,
   createCbInsertXR,
+  createCbNavigateToHistoryAndApplyMask,
 } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import type { SessionRecord } from '#reducers/patient';
@@ -21,6 +23,7 @@ const makers: Readonly<Record<string, (payload: unknown, entryId: string, sectio
   createCbAlterSectionPSet,
   createCbAlterSectionPToggleDone,
   createCbInsertXR,
+  createCbNavigateToHistoryAndApplyMask: (mask) => createCbNavigateToHistoryAndApplyMask(mask as MaskMap),
 };
 
 async function changeComment(id: string, { id: sectionId, props }: DekurzSectionRecord): Promise<void> {

@@ -1,14 +1,16 @@
-import { escapeHtml } from 'shared/escape-html';
+import { hintForIcon } from 'zavuvavez/icon-hint';
 
 const DISTANCE = 6;
 
-/** As HTML. Of a section's comment only the icon shows. */
-const textOf = (element: HTMLElement): string =>
-  element.dataset.tooltip ?? escapeHtml(element.closest<HTMLElement>('section')?.dataset.comment ?? '');
+/** As HTML. Of what a section has to say beside its text only the icons show. */
+function textOf(element: HTMLElement): string | undefined {
+  const section = element.closest('section');
+  return element.dataset.tooltip ?? (section ? hintForIcon(element, section) : undefined);
+}
 
 /**
- * Shows what elements inside have as their `data-tooltip`, and comments of sections, while the pointer is over them. Answers the
- * function that ends it.
+ * Shows what elements inside have as their `data-tooltip`, and what the icons of sections mean, while the pointer is over them.
+ * Answers the function that ends it.
  */
 export function followTooltips(area: HTMLElement): () => void {
   let box: HTMLElement | undefined;
@@ -19,15 +21,16 @@ export function followTooltips(area: HTMLElement): () => void {
     owner = null;
   };
   const onPointer = ({ target }: Event) => {
-    const over = (target as Element).closest<HTMLElement>('.has-tooltip[data-tooltip], section[data-comment] > aside > .comment');
+    const over = (target as Element).closest<HTMLElement>('.has-tooltip[data-tooltip], section > aside > :is(.comment, .error, .sent)');
     if (over === owner) return;
     hide();
-    if (!over) return;
+    const text = over && textOf(over);
+    if (!text) return;
     owner = over;
     box = document.createElement('div');
     box.className = 'page-tooltip';
     box.role = 'tooltip';
-    box.innerHTML = textOf(over); // built here or by the rendering worker; both escape all data
+    box.innerHTML = text; // built here or by the rendering worker; both escape all data
     document.body.append(box);
     const at = over.getBoundingClientRect();
     const below = at.bottom + DISTANCE;

@@ -26,10 +26,21 @@ findAll().then(
   (error: unknown) => console.error('the masks can not be read', error),
 );
 
+/** What was saved last counts, whoever has changed the mask meanwhile. */
+async function write(mask: StoredDocument): Promise<WriteResult> {
+  try {
+    return await db.put(mask);
+  } catch {
+    const { _rev, ...content } = mask;
+    const stored = await db.get(mask._id).catch(() => undefined);
+    return db.put({ ...content, ...(stored?._rev && { _rev: stored._rev }) });
+  }
+}
+
 async function put(mask: Mask): Promise<WriteResult | undefined> {
   const id = mask._id ?? newId();
   try {
-    const result = await db.put({ ...mask, _id: id });
+    const result = await write({ ...mask, _id: id });
     indexMask(id, mask);
     return result;
   } catch (error) {

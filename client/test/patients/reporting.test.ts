@@ -163,7 +163,7 @@ test('who agrees to begin a copy again loses no other one that was opened while 
   const { page, open, write, copy } = await practice();
   const { cardActions } = await import('../../resources/patient/actions.ts');
   await open();
-  cardActions(() => undefined)
+  cardActions({ focusedEntry: () => undefined, chosenEntries: () => [] })
     .find(({ label }) => label.startsWith('Prepíš'))
     ?.callback();
   const { ok } = await page.dialog();

@@ -1,5 +1,5 @@
 import '../../styles/patient.css';
-import { createRef } from 'react';
+
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { openMessageDialog } from '../../libs/dialogs.ts';
@@ -20,32 +20,14 @@ import {
 import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
 import { describeCapitation } from '../../resources/patient/card-header.tsx';
 import { Demographics } from '../../resources/patient/demographics.tsx';
-import { History, type HistoryHandle } from '../../resources/patient/history.tsx';
+
 import { editEntryCode, PatientCode, type PatientCodeModel } from '../../resources/patient/patient-code.tsx';
 import { openDialog } from '../../services/dialogs.ts';
 import { CI, entry, identity } from '../store.ts';
+import { body, day, showHistory, told } from './history.tsx';
 import { show } from './page.tsx';
 
 const DAY = 86_400_000;
-const told = (text: string) => ({ data: { s: [{ id: 1, order: 0, props: { type: 's' }, value: { s: { value: text, props: {} } } }] } });
-const day = (number: number) => entry(`e${number}`, { time: new Date(Date.now() - number * 1000).toISOString(), ...told(`e${number}`) });
-const body = (text: string) => page.getByText(text, { exact: true });
-
-async function showHistory(sessions: readonly SessionRecord[]) {
-  const handle = createRef<HistoryHandle>();
-  const shown = await show(
-    <div className="patient-card" style={{ height: 500 }}>
-      <div className="forms">
-        <History hidden={false} ref={handle} />
-      </div>
-    </div>,
-  );
-  shown.store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
-  shown.store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', billTo: '25' }, sessions }));
-  await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(sessions.length));
-  return { ...shown, handle };
-}
-
 test('of 200 expanded entries only the changed one is rendered again', async () => {
   const sessions = Array.from({ length: 200 }, (_, number) => day(number));
   const { store } = await showHistory(sessions);

@@ -65,9 +65,6 @@ const bindings = [
   ['openActionDropdown', 'Zobraziť akcie, možnosti', 'openActionDropdown'],
 ] as const satisfies readonly (readonly [binding: BindingName, caption: string, command?: string])[];
 
-/** These have no target yet, so they have neither key nor caption: whoever builds it takes them out here. */
-const missing: readonly BindingName[] = ['setSectionToMaskPanel'];
-
 export const captionOf = (binding: BindingName): string => bindings.find(([name]) => name === binding)?.[1] ?? '';
 
 /**
@@ -76,7 +73,6 @@ export const captionOf = (binding: BindingName): string => bindings.find(([name]
  */
 export const multiEditHotkeyHelp: Record<string, EditorHotkeyEntry> = {};
 for (const [binding, caption, action] of bindings as readonly (readonly [BindingName, string, string?])[]) {
-  if (missing.includes(binding)) continue;
   const comb = hotkeyMap[binding] as string;
   multiEditHotkeyHelp[comb] = { ...(caption && { caption, comb, category: 'Verozi editor' }), ...(action && { action }) };
 }

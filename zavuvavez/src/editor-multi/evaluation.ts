@@ -2,9 +2,10 @@ import { attempt } from '../attempt.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
 import { parseElement } from '../markup.ts';
-import { END_GROUP_ON_OTHER_GROUP, type Section } from '../sections.ts';
+import { membersOfGroup } from '../section-groups.ts';
+import type { Section } from '../sections.ts';
 import { parseValue } from '../values.ts';
-import { codeOf, isCarried, sectionsOf, writtenIn } from './entry-dom.ts';
+import { isCarried, sectionsOf, writtenIn } from './entry-dom.ts';
 
 /** What follows from a change: rules, calculations, checks, groups, and the labels that tell of other sections. */
 
@@ -71,23 +72,11 @@ export function sectionHasChanges(editor: EditorMultiCtl, section: Element | und
 
 // --- Groups: a head and the sections after it
 
-const isHead = (type: Section | undefined): boolean => type?.groupSection ?? false;
-
 /** The sections after a group's head that belong to it. */
-function findGroup(editor: EditorMultiCtl, head: Element): HTMLElement[] {
+function findGroup(editor: EditorMultiCtl, head: HTMLElement): readonly HTMLElement[] {
   const type = editor.typeOf(head);
-  if (!type) return [];
-  const { endGroupWith } = type;
-  const preferred = endGroupWith === END_GROUP_ON_OTHER_GROUP || typeof endGroupWith === 'object' ? false : type.getPreferredSections();
-  const endsBefore = (section: Element): boolean => {
-    const code = codeOf(section);
-    if (preferred) return !preferred.includes(code);
-    return isHead(editor.typeOf(section)) || (typeof endGroupWith === 'object' && endGroupWith.includes(code));
-  };
   const sections = sectionsOf(editor).filter((section) => !isCarried(editor, section));
-  const after = sections.slice(sections.indexOf(head as HTMLElement) + 1);
-  const end = after.findIndex(endsBefore);
-  return end < 0 ? after : after.slice(0, end);
+  return type ? membersOfGroup(type, sections.slice(sections.indexOf(head) + 1), (section) => editor.typeOf(section)) : [];
 }
 
 /** The members as the last evaluation found them. */

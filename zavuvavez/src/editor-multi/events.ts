@@ -1,7 +1,7 @@
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { Field } from '../field.ts';
+import { hintForIcon } from '../icon-hint.ts';
 import { hideMessage, type MessageContent, showMessage } from '../message.ts';
-import { writeText } from '../write-html.ts';
 import { copy, paste } from './clipboard.ts';
 import {
   findField,
@@ -155,17 +155,9 @@ function hintFor(editor: EditorMultiCtl, element: HTMLElement, section: HTMLElem
     const field = findField(editor, element);
     return [field?._infoType ?? 'info', field?._info];
   }
-  if (element.localName === 'i') return hintForIcon(element, section);
+  if (element.localName === 'i') return [element.classList.contains('error') ? 'error' : 'info', hintForIcon(element, section)];
   const type = editor.typeOf(section);
   if (element.classList.contains('section-label')) return ['info', type?.sectionInfo, section];
   const { params = {} } = type?.sectionLabelInfo || {};
   return ['info', params.tooltip?.(element.textContent ?? '', element) ?? undefined];
-}
-
-function hintForIcon({ classList }: HTMLElement, section: HTMLElement): Hint {
-  if (classList.contains('comment')) return ['info', writeText(section.getAttribute('data-comment') ?? '')];
-  if (classList.contains('error')) return ['error', 'Sekcia obsahuje chyby'];
-  if (!classList.contains('sent')) return ['info', undefined];
-  if (classList.contains('success')) return ['info', 'Úspešne odoslané'];
-  return ['info', classList.contains('unknown') ? 'Stav odoslania je neznámy.' : 'Neodoslané'];
 }

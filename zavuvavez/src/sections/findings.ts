@@ -1,6 +1,7 @@
 import { escapeHtml } from 'shared/escape-html';
 import { Field, type FieldInput, type ValueRecord } from '../field.ts';
 import { FieldBool, FieldDate, FieldHtml, FieldLabel, FieldList, FieldN, FieldR, FieldSearch, FieldSwitchX } from '../fields.ts';
+import { lvTypeOf } from '../section-masks.ts';
 import { Section } from '../sections.ts';
 import { choices } from './definitions.ts';
 
@@ -18,6 +19,17 @@ export class SectionLabratoryResult extends Section {
       new FieldHtml('comment', 'poznámka:', 'komentár k nameranej hodnote'),
     ]);
     this.searchKeywords('Laboratórne vyšetrenie, labák');
+    this.setHistoryActions([
+      {
+        label: 'historické záznamy',
+        action: 'createCbNavigateToHistoryAndApplyMask',
+        onOpenSection: true,
+        payload: (section) => {
+          const typ = lvTypeOf(section);
+          return { '*': { hide: true }, lv: { hide: true, ...(typ && { cond: { hide: { typ } } }) } };
+        },
+      },
+    ]);
   }
 }
 

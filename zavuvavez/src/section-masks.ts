@@ -1,0 +1,125 @@
+import type { DekurzJSON, DekurzSectionRecord, SectionMask } from 'shared/entry-json';
+import { mergeDeep } from 'shared/merge-deep';
+import { parseMarkup } from './markup.ts';
+
+/** By section code; what stands under "*" inverts it for all. */
+export type MaskMap = Readonly<Record<string, SectionMask>>;
+
+// --- What conditions of masks ask
+
+const fieldElement = (section: Element, name: string): Element | undefined =>
+  [...section.querySelectorAll('div[data-name]')].find((element) => element.getAttribute('data-name') === name);
+
+const codeIn = (text: string | null | undefined): string | undefined => text?.trim().match(/^\[(.*?)\]/)?.[1];
+
+/** Which test a laboratory result is of. */
+export function lvTypeFromSection(section: Element): string | false {
+  const id = fieldElement(section, 'id');
+  return id?.getAttribute('data-id') || id?.getAttribute('data-prop-lab-test-id') || codeIn(id?.textContent) || false;
+}
+
+/** Which examination a description is of. */
+export function pvTypeFromSection(section: Element): string {
+  const type = fieldElement(section, 'typ');
+  return type?.getAttribute('data-prop-value') || type?.textContent || '';
+}
+
+const textIn = (html = ''): string => parseMarkup(html).textContent ?? '';
+
+/** The same of a stored one. */
+export function lvTypeOf({ value: { id } }: DekurzSectionRecord): string | false {
+  const { id: test, propLabTestId } = id?.props ?? {};
+  return String(test || propLabTestId || codeIn(textIn(id?.value)) || '') || false;
+}
+const pvTypeOf = ({ value: { typ } }: DekurzSectionRecord): string => String(typ?.props.propValue || textIn(typ?.value));
+
+type Typed<T> = Readonly<Record<string, (section: T) => string | false>>;
+const typesOfElements: Typed<Element> = { lv: lvTypeFromSection, pv: pvTypeFromSection };
+const typesOfRecords: Typed<DekurzSectionRecord> = { lv: lvTypeOf, pv: pvTypeOf };
+
+// --- Masks
+
+const resets = { style: undefined, priority: 0, hide: false, hideEmpty: false, collapse: false };
+
+/** Answers what the masks say of a section: less what its conditions exclude and with what "*" inverts. */
+function readMasks<T>(masks: MaskMap, base: SectionMask, types: Typed<T>): (code: string, section: T) => SectionMask {
+  const inverted = masks['*'] ?? {};
+  const invert = (mask: SectionMask): SectionMask => ({
+    hide: Boolean(mask.hide) !== Boolean(inverted.hide),
+    hideEmpty: Boolean(mask.hideEmpty) !== Boolean(inverted.hideEmpty),
+    collapse: Boolean(mask.collapse) !== Boolean(inverted.collapse),
+    priority: inverted.priority ? -(mask.priority ?? 0) : (mask.priority ?? 0),
+    style: mask.style,
+  });
+  const merged = new Map<string, { readonly mask: SectionMask; readonly plain: SectionMask }>();
+  return (code, section) => {
+    let found = merged.get(code);
+    if (!found) {
+      const mask: SectionMask = mergeDeep({}, base, Object.hasOwn(masks, code) ? masks[code] : undefined);
+      found = { mask, plain: invert(mask) };
+      merged.set(code, found);
+    }
+    const { cond } = found.mask;
+    if (!cond) return found.plain;
+    const mask = { ...found.mask };
+    for (const [name, condition] of Object.entries(cond)) {
+      const typ = Object.hasOwn(types, code) && condition.typ !== undefined ? types[code]?.(section) : condition.typ;
+      if (typ !== condition.typ && Object.hasOwn(resets, name)) Object.assign(mask, { [name]: resets[name as keyof typeof resets] });
+    }
+    return invert(mask);
+  };
+}
+
+/** What masks leave of an entry. */
+export interface MaskedEntry {
+  /** No section is shown. */
+  readonly isEmpty: boolean;
+  /** A section that is shown has a comment or a priority. */
+  readonly isMarked: boolean;
+}
+
+/** Answers what the masks would leave of stored entries, without showing them. */
+export function maskEntries(masks: MaskMap, base: SectionMask): (json: DekurzJSON | undefined) => MaskedEntry {
+  const read = readMasks(masks, base, typesOfRecords);
+  return (json = {}) => {
+    const sections = Object.entries(json).flatMap(([code, records]) =>
+      code === '_' ? [] : records.filter((record) => !read(code, record).hide),
+    );
+    return { isEmpty: sections.length === 0, isMarked: sections.some(({ props }) => props?.comment || props?.priority) };
+  };
+}
+
+function maskFields(section: Element, hideEmpty: boolean): void {
+  const labels = new Map([...section.querySelectorAll('label[data-for]')].map((label) => [label.getAttribute('data-for'), label]));
+  for (const field of section.querySelectorAll('div')) {
+    const hidden = hideEmpty && !field.textContent?.trim();
+    field.classList.toggle('_dh', hidden);
+    if (field.hasAttribute('data-name')) labels.get(field.getAttribute('data-name'))?.classList.toggle('_dh', hidden);
+  }
+}
+
+/** Shows an entry, or one section, as the view masks say. */
+export function applySectionMask(root: Element, masks: MaskMap = {}, base: SectionMask = {}): void {
+  const read = readMasks(masks, base, typesOfElements);
+  const sections = root.localName === 'section' ? [root] : [...root.querySelectorAll('section')];
+  let isEmpty = true;
+  let isMarked = false;
+  for (const section of sections) {
+    const mask = read(section.getAttribute('data-type') ?? '', section);
+    section.classList.toggle('_dh', mask.hide);
+    if (mask.hide) continue;
+    isEmpty = false;
+    isMarked ||= Boolean(section.getAttribute('data-comment') || section.getAttribute('data-priority'));
+    maskFields(section, Boolean(mask.hideEmpty));
+    if (!section.classList.contains('group-parent')) {
+      section.classList.toggle('collapsed', Boolean(mask.collapse) && section.classList.contains('can-collapse'));
+    }
+    section.classList.remove(...[...section.classList].filter((name) => /^_[sp]/.test(name)));
+    if (mask.style) section.classList.add(`_s${mask.style}`);
+    const priority = mask.priority ?? 0;
+    const grade = Math.abs(priority);
+    if (priority) section.classList.add(`_p${priority > 0 ? 'h' : 'l'}${grade > 1 ? grade : ''}`);
+  }
+  root.classList.toggle('empty', isEmpty);
+  root.classList.toggle('comment-or-priority', isMarked);
+}
