@@ -25,4 +25,12 @@ export const rows = [
       return { value: `${changed.toFixed(1)} ms`, baseline: `${show(text)} the same HTML set as text` };
     },
   },
+  {
+    name: 'history of 1,000 entries, all expanded, another mask',
+    goal: '150 ms',
+    async run() {
+      const { masked, text } = await measured();
+      return { value: show(masked), baseline: `${show(text)} the headers alone set as text` };
+    },
+  },
 ];

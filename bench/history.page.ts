@@ -4,8 +4,11 @@ import { flushSync } from 'react-dom';
 import { createRoot, type Root } from 'react-dom/client';
 import type { SessionRecord } from '../client/reducers/patient.ts';
 
-/** Until the first screen of a thousand entries can be painted, and until one of them has changed; beside the same HTML as text. */
-export type Times = Readonly<Record<'shown' | 'changed' | 'text', number>>;
+/**
+ * Until the first screen of a thousand entries can be painted, until one of them has changed, and until another mask holds for all
+ * that they contain; beside the same HTML as text.
+ */
+export type Times = Readonly<Record<'shown' | 'changed' | 'masked' | 'text', number>>;
 
 const PATIENT = 'a';
 const COUNT = 1000;
@@ -45,17 +48,21 @@ function measureOne(run: () => void): number {
 }
 
 export async function measure(): Promise<Times> {
-  // A page without an address has neither workers nor a storage. Nothing is expanded, so none is missed.
+  // A page without an address has neither workers nor a storage.
   Reflect.deleteProperty(globalThis, 'Worker');
   Object.defineProperty(globalThis, 'localStorage', { value: { getItem: () => null } });
-  const [{ Provider }, { createPageStore }, patient, user, app, { History }] = await Promise.all([
-    import('react-redux'),
-    import('../client/libs/page-store.ts'),
-    import('../client/reducers/patient.ts'),
-    import('../client/reducers/current-user.ts'),
-    import('../client/reducers/app.ts'),
-    import('../client/resources/patient/history.tsx'),
-  ]);
+  const [{ Provider }, { createPageStore }, patient, user, app, detail, { History }, { emulateTaskResponse }, { JSONToDekurz0 }] =
+    await Promise.all([
+      import('react-redux'),
+      import('../client/libs/page-store.ts'),
+      import('../client/reducers/patient.ts'),
+      import('../client/reducers/current-user.ts'),
+      import('../client/reducers/app.ts'),
+      import('../client/reducers/detail.ts'),
+      import('../client/resources/patient/history.tsx'),
+      import('../client/libs/worker-helpers.ts'),
+      import('zavuvavez/dekurz-renderers'),
+    ]);
   const { store } = createPageStore();
   const ci = 'A10482020@P50419020101';
   const identity = {
@@ -88,6 +95,25 @@ export async function measure(): Promise<Times> {
   );
   if (!place.textContent?.includes(`zmena ${ROUNDS - 1}`)) throw new Error('the change is not shown');
   const html = place.innerHTML;
+
+  // What the worker would answer is given below.
+  class Silent {
+    postMessage() {}
+  }
+  Object.assign(globalThis, { Worker: Silent, URL: Silent });
+  flushSync(() => {
+    store.dispatch(app.showMaskPanel(true));
+    store.dispatch(patient.redToggleSessionExpanded({ patientId: PATIENT, sessionId: true, key: 'sessions' }));
+  });
+  for (const { id, data } of sessions) emulateTaskResponse('json2html', { refId: String(id), res: JSONToDekurz0(data) });
+  const masked = Array.from({ length: ROUNDS }, (_, round) =>
+    measureOne(() =>
+      flushSync(() => {
+        store.dispatch(detail.redDetailChangeMask(round % 2 ? { vd: { hide: true }, r: { priority: 1 } } : { vv: { hide: true } }));
+      }),
+    ),
+  );
+  if (place.querySelectorAll('section[data-type="vd"]._dh').length < COUNT) throw new Error('the mask does not hold');
   flushSync(() => root?.unmount());
   const text = Array.from({ length: ROUNDS }, () => {
     place.replaceChildren();
@@ -95,5 +121,5 @@ export async function measure(): Promise<Times> {
       place.innerHTML = html;
     });
   });
-  return { shown: quiet(shown), changed: quiet(changed), text: quiet(text) };
+  return { shown: quiet(shown), changed: quiet(changed), masked: quiet(masked), text: quiet(text) };
 }
