@@ -16,12 +16,12 @@ export function printMenu(host: Pick<HostBridge, 'send'> | undefined, items: rea
     @media print { :host { display: none !important } }
     nav { display: flex; flex-wrap: wrap; align-items: baseline; padding: 4px; background: #f2f4f7; border-bottom: 1px solid #c8ced6;
       font: 13px/20px Roboto, system-ui, sans-serif }
-    button { border: 0; border-radius: 4px; padding: 5px 6px; background: none; color: #1c2733; font: inherit; white-space: nowrap;
+    button { border: 0; border-radius: 4px; padding: 5px; background: none; color: #1c2733; font: inherit; white-space: nowrap;
       cursor: pointer }
     button:hover { background: #dfe6ee }
     button:focus-visible { outline: 2px solid #1a6fb5 }
     button:disabled { background: none; color: #55606c; cursor: default }
-    kbd { margin-left: 5px; color: #55606c; font: 11px/20px Roboto, system-ui, sans-serif }`;
+    kbd { margin-left: 3px; color: #55606c; font: 11px/20px Roboto, system-ui, sans-serif }`;
   const isMac = navigator.platform.startsWith('Mac');
   const choose = (item: number, shift: boolean) => host?.send('print-menu', { item, shift });
 

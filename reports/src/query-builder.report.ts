@@ -184,7 +184,7 @@ function show(config: QueryBuilderConfig, rules: readonly QueryRule[]): void {
   reset?.addEventListener('click', () => show(config, listRules(defaultRules)));
   document.body.replaceChildren(
     h(
-      'main',
+      'div.filter',
       lines.map(({ element }) => element),
       reset,
     ),
