@@ -3,7 +3,7 @@ import { cleanEntry } from 'zavuvavez/clean-entry';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
 import { textOf } from 'zavuvavez/stored-texts';
-import { type Content, h, isOn, type Printed, patientBlock } from './base.ts';
+import { h } from './base.ts';
 
 /** Stored entries and texts with formatting, as elements of a printed page. */
 
@@ -13,12 +13,6 @@ export function rich(html: unknown): HTMLElement {
   element.innerHTML = cleanHtml(String(html || ''));
   return element;
 }
-
-/** What the patient signs, on a sheet of its own that tells who he is; only where it is wanted. */
-export const consent = ({ patient, options }: Printed, isWanted = options.informovanySuhlas): Content =>
-  isOn(isWanted) &&
-  Boolean(options.vzor) &&
-  h('section.sheet', patientBlock(patient, { isSafe: isOn(options.safeRC) }), rich(options.vzor));
 
 /** Sections of some codes only, or all but some. */
 export const pick = (data: DekurzJSON | undefined, isWanted: (code: string) => boolean): DekurzJSON =>

@@ -1,7 +1,8 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
-import { consent, records, rich, rows, sections } from './entry.ts';
+import { consent } from './consent.ts';
+import { records, rich, rows, sections } from './entry.ts';
 
 /**
  * Forms for who treats the patient or pays for it. Employers, offices and the police have no right to his diagnoses, and some

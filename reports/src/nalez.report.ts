@@ -1,6 +1,7 @@
 import { textOf } from 'zavuvavez/stored-texts';
 import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, nameAndNumber, patientBlock, picture, report, signature } from './base.ts';
-import { codeAndName, consent, pick, rich, sections, shorten } from './entry.ts';
+import { consent } from './consent.ts';
+import { codeAndName, pick, rich, sections, shorten } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 import { labResults } from './lab-results.ts';
 import { letterhead } from './letterhead.ts';

@@ -1,6 +1,7 @@
 import { formatDate } from 'shared/dates';
 import { h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
-import { consent, pick, sections } from './entry.ts';
+import { consent } from './consent.ts';
+import { pick, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
 
 const DIAGNOSES = ['vd', 'td'];

@@ -1,6 +1,7 @@
 import { propOf, textOf } from 'zavuvavez/stored-texts';
 import { doctorBlock, h, isOn, patientBlock, report, signature } from './base.ts';
-import { codeAndName, consent, records } from './entry.ts';
+import { consent } from './consent.ts';
+import { codeAndName, records } from './entry.ts';
 
 const numberOf = (value: unknown): number => Number(String(value || 0).replace(',', '.')) || 0;
 const euros = (amount: number): string => `${amount.toFixed(2).replace('.', ',')} €`;

@@ -1,0 +1,57 @@
+import type { DekurzJSON } from 'shared/entry-json';
+import { cleanEntry } from 'zavuvavez/clean-entry';
+import { textOf } from 'zavuvavez/stored-texts';
+import { type Content, doctorBlock, h, isOn, type Printed, patientBlock, signature } from './base.ts';
+import { codeAndName, records, rich } from './entry.ts';
+
+/** What patients agree to, and sign. */
+
+export const CONSENT = 't-informovany-suhlas';
+
+const plain = (element: Element | null): string => element?.textContent?.replace(/\u200b/g, '').trim() ?? '';
+
+/** What the entry says in sections of some codes, as a list. */
+const listOf = (data: DekurzJSON | undefined, ...codes: readonly string[]): Content => {
+  const texts = records(data, ...codes).flatMap(({ record }) => codeAndName(record).name || textOf(record, 'title') || []);
+  const items = texts.map((text) => h('li', text));
+  return items.length > 0 && h('ul', items);
+};
+
+/** The words of a section for it, with what the doctor wants taken from the entry. */
+function wordsOf(section: HTMLElement, data: DekurzJSON | undefined): Content {
+  const field = (name: string) => section.querySelector(`div[data-name="${name}"]`);
+  const wants = (name: string) => isOn(plain(field(name)));
+  const part = (title: string, name: string, ...lists: readonly Content[]) => {
+    const said = [Boolean(plain(field(name))) && rich(field(name)?.innerHTML), ...lists];
+    return said.some(Boolean) && [h('h2', title), said];
+  };
+  return [
+    part('Na základe', 'dovod', wants('incVD') && listOf(data, 'vd')),
+    part('Navrhovaný postup', 'postup', wants('incPV') && listOf(data, 'plv'), wants('incR') && listOf(data, 'r', 'r-p', 'r-o', 'r-ml')),
+    part('Dodatok', 'doplnok'),
+    h('p', 'Poučeniu som porozumel(a), na svoje otázky som dostal(a) odpoveď a s navrhovaným postupom súhlasím.'),
+  ];
+}
+
+const sheet = (given: Printed, words: Content): HTMLElement =>
+  h(
+    'section.sheet.letter',
+    h('header', doctorBlock(given.doctor)),
+    h('h1', 'Informovaný súhlas pacienta'),
+    patientBlock(given.patient, { isSafe: isOn(given.options.safeRC) }),
+    words,
+    signature(given, { withName: false, caption: 'podpis pacienta alebo jeho zákonného zástupcu', withStamp: false }),
+    signature(given, { withDate: false }),
+  );
+
+/** A sheet for each section that holds a consent. */
+export const consentSheets = (given: Printed, sections: readonly HTMLElement[]): readonly HTMLElement[] =>
+  sections.map((section) => sheet(given, wordsOf(section, given.entry?.data)));
+
+/** The practice's own consent on a sheet of its own behind a form; only where it is wanted. */
+export function consent(given: Printed, isWanted = given.options.informovanySuhlas): Content {
+  const { vzor } = given.options;
+  if (!isOn(isWanted) || !vzor) return false;
+  const written = cleanEntry(String(vzor)).filter(({ dataset }) => dataset.type === CONSENT);
+  return written.length > 0 ? consentSheets(given, written) : sheet(given, rich(vzor));
+}
