@@ -21,7 +21,7 @@ export class FieldDateTime extends Field {
   format = 'DD.MM.YYYY HH:mm';
   preferTime = false;
   _withTime = true;
-  _defaultTime: Given<string | undefined, []> = undefined;
+  _defaultTime: Given<string | undefined, [field: this]> = undefined;
   _refDate: Given<Date | string | undefined | null, [values: SectionValues, field: this]> = undefined;
   _searchInCalendar: Given<string | undefined, [values: SectionValues]> = undefined;
   protected _picker: Picker | undefined;
@@ -32,7 +32,7 @@ export class FieldDateTime extends Field {
   }
 
   /** The time, "HH:mm", of a picked date. */
-  defaultTime(time: Given<string | undefined, []>): this {
+  defaultTime(time: Given<string | undefined, [field: this]>): this {
     this._defaultTime = time;
     return this;
   }
@@ -115,7 +115,7 @@ export class FieldDateTime extends Field {
       this._picker = undefined;
       // Enter in an empty field means now.
       const date = picked ?? (confirmed && !node.textContent ? new Date() : undefined);
-      const time = this._withTime && picked && give(this._defaultTime);
+      const time = this._withTime && picked && give(this._defaultTime, this);
       const text = date && (picked ? `${formatDate(date, 'DD.MM.YYYY')}${time ? ` ${time}` : ''}` : formatDate(date, this.format));
       this._afterPicking(node, text, () => {
         if (this._withTime && text) this._pickTime(node);

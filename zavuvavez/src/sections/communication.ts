@@ -1,9 +1,12 @@
-import { Field, type OpenOptions } from '../field.ts';
+import type { DekurzJSON } from 'shared/entry-json';
+import { emailPattern } from '../catalogue-values.ts';
+import { htmlToText } from '../clean-html.ts';
+import { Field, type OpenOptions, type ValueRecord } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldHtml, FieldList } from '../fields.ts';
 import { sentIcon } from '../prescriptions.ts';
-import { Section } from '../sections.ts';
-import { choices, hasProp, isChosen, isFilled } from './definitions.ts';
+import { Section, type Validator } from '../sections.ts';
+import { choices, hasProp, isChosen, isFilled, writeSibling } from './definitions.ts';
 
 const isMail = isChosen('label', 'veskExchange');
 
@@ -11,14 +14,71 @@ const isMail = isChosen('label', 'veskExchange');
 const attachments = ['attachment', 'attachment1', 'attachment2', 'attachment3', 'attachment4'];
 const NONE = choices(['', 'žiadna']);
 
-/** Offers the prints that the entry has at this moment. */
-class FieldAttachment extends FieldList {
+/** A list that has to be asked for when it is opened. Who has gone on meanwhile isn't called back. */
+abstract class FieldAskedList extends FieldList {
+  protected abstract _ask(): Promise<readonly ListItem[]>;
+
   override async _openCustomEditor(options?: OpenOptions): Promise<void> {
-    const prints = (await this.getAppData('hrPrints')()) as readonly ListItem[] | null | undefined;
-    this.setValues([...NONE, ...(prints ?? [])]);
-    await super._openCustomEditor(options);
+    const { node } = this;
+    this.setValues(await this._ask());
+    if (this.editor?.getContext() === node) await super._openCustomEditor(options);
   }
 }
+
+/** Offers the prints that the entry has at this moment. */
+class FieldAttachment extends FieldAskedList {
+  protected async _ask(): Promise<readonly ListItem[]> {
+    const prints = (await this.getAppData('hrPrints')()) as readonly ListItem[] | null | undefined;
+    return [...NONE, ...(prints ?? [])];
+  }
+}
+
+interface MessageTemplates {
+  findAll(
+    forOpenPatient: boolean,
+    showHidden: boolean,
+    tags: readonly string[],
+  ): Promise<readonly { id: string; doc: { title?: string } }[]>;
+  getById(id: string): Promise<{ data?: DekurzJSON } | undefined>;
+}
+const templatesOf = (field: Field) => field.getAppData('templates')() as MessageTemplates | null | undefined;
+
+class FieldMessageTemplate extends FieldAskedList {
+  protected async _ask(): Promise<readonly ListItem[]> {
+    const templates = (await templatesOf(this)?.findAll(false, true, ['tvk'])) ?? [];
+    return templates.map(({ id, doc: { title = '' } }) => ({ id, label: title }));
+  }
+}
+
+/** The chosen template takes the place of what was written. One step back brings that again. */
+async function takeTemplate({ props }: ValueRecord, field: Field): Promise<void> {
+  const { editor, node } = field;
+  const id = props?.value;
+  if (!id || !editor || !node) return;
+  try {
+    const template = await templatesOf(field)?.getById(String(id));
+    const mail = template?.data?.sablona?.find(({ value }) => value.type?.props.propValue === 'email');
+    const section = editor.elEdit.contains(node) && editor.getParentSection(node);
+    if (!mail || !section) return;
+    field._withNode(node, () =>
+      editor.asOneStep(() => {
+        writeSibling(field, 'subject', mail.value.subject?.value ?? '');
+        writeSibling(field, 'sprava', mail.value.text?.value ?? '');
+      }),
+    );
+    editor.tellChanged(section);
+  } catch (error) {
+    console.error('the template of the message can not be read', error);
+  }
+}
+
+const checkRecipient: Validator = (values, section) => {
+  const to = htmlToText(values.to?.value ?? '').trim();
+  const patient = section.getAppData('currentPatient')() as { email?: string | null } | null | undefined;
+  const isMissing = !to && !patient?.email && 'Chýba email, nutné nastaviť v údajoch pacienta alebo v tomto poli';
+  const isWrong = to !== '' && !emailPattern.test(to) && 'Email nie je zadaný v správnom tvare';
+  section.byName('to')?.setError(isMail(values) && (isMissing || isWrong));
+};
 
 const attachmentField = (name: string, index: number): FieldList =>
   new FieldAttachment(name, `príloha č.${index + 1}:`, '', NONE)
@@ -46,15 +106,17 @@ export class SectionLink extends Section {
       ).showIf(isChosen('label', 'veduvedu')),
       new Field('to', 'Komu').showIf(isMail),
       new FieldList('reply', 'Doručenie', '', choices(['m', 'na mail'])).setDefault('m').showIf(isMail),
-      new FieldList('template', 'Vzor').showIf(isMail),
+      new FieldMessageTemplate('template', 'Vzor').onSetValue((value, field) => void takeTemplate(value, field)).showIf(isMail),
       new Field('subject', 'Predmet').onNextLine().showIf(isMail),
       new FieldHtml('sprava', 'Odpoveď').onNextLine().showIf(isMail),
       ...attachments.map(attachmentField),
       new Field('sent', 'Odoslané').readonly().dontCopy().showIf(isFilled('sent')),
     ]);
-    this.iconHandlers({
-      sent: (sent, section, values) => values().label?.props.value === 'veskExchange' && sentIcon(sent, section, values),
-    }).dontCopyProps(['sent']);
+    this.validate(checkRecipient)
+      .iconHandlers({
+        sent: (sent, section, values) => values().label?.props.value === 'veskExchange' && sentIcon(sent, section, values),
+      })
+      .dontCopyProps(['sent']);
   }
 }
 

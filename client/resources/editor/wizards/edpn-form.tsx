@@ -157,8 +157,8 @@ export default function EdpnForm({ model, dialog }: DialogProps<WizardModel, obj
       ])}
       {alcoholMatters.includes(String(record.dovodDpn)) && (
         <>
-          {fields([{ name: 'alkohol', label: 'Alkohol', kind: 'check' }])}
-          <small className="w8">Pole zaškrtnite ak ste detekovali požitie alkoholu alebo zneužitie iných návykových látok</small>
+          {fields([{ name: 'alkohol', label: 'Alkohol', kind: 'check', className: 'w12' }])}
+          <small className="w12">Pole zaškrtnite ak ste detekovali požitie alkoholu alebo zneužitie iných návykových látok</small>
         </>
       )}
       <Heading>Adresa pobytu na DPN</Heading>
