@@ -10,6 +10,7 @@ import { entryAppData } from '#resources/entry/app-data';
 import { buildSectionSets } from '#resources/entry/section-sets';
 import { ShownDocument } from '#resources/entry/shown-document';
 import type { TemplateModel } from '#resources/models/template';
+import { syncTemplatesWithRemoteDb } from '#sagas/apis/templates';
 import { dialogActive } from '#services/dialogs';
 
 // A template is written for any patient: its sections know none.
@@ -74,7 +75,10 @@ export class OpenTemplate implements ViewModel {
     this.pushEditorToModel();
     this.#leaving.abort();
     this.#document.forget();
-    void this.#model.save().then(tellOfUntitled);
+    void this.#model.save().then(() => {
+      tellOfUntitled();
+      return syncTemplatesWithRemoteDb(); // where that doesn't go on by itself
+    });
   }
 
   isOnPage = (): boolean => this.editor.isEditorOnPage();
