@@ -165,8 +165,8 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
       isAvailable: () => !isEmptyDocument(entry.data),
       callback: () => copyToNew(entry),
     },
-    { icon: 'bookmarks', label: 'Vytvor vzor z dekurzu', isAvailable: () => canBeTemplate(entry), callback: () => makeTemplate(entry) },
     ...labResultsMenu(entry),
+    { icon: 'bookmarks', label: 'Vytvor vzor z dekurzu', isAvailable: () => canBeTemplate(entry), callback: () => makeTemplate(entry) },
   ];
 }
 

@@ -129,7 +129,7 @@ test('an entry has a menu: what may not be done with it is not in there', async 
   const ofAll = ['Rozbaliť všetko', 'Zabaliť všetko', 'Skopírovať do nového dekurzu'];
   expect(await menuOf(1)).toEqual(['Zmazať dekurz', ...ofAll]);
   const copies = ['bežné', 'opravné', 'aditívne'].map((kind) => `Uprav ${kind} výkazníctvo`);
-  expect(await menuOf(0)).toEqual(['Edituj dekurz', ...copies, 'Zmazať dekurz', ...ofAll]);
+  expect(await menuOf(0)).toEqual(['Edituj dekurz', ...copies, 'Zmazať dekurz', ...ofAll, 'Vytvor vzor z dekurzu']);
   await userEvent.click(page.getByText('Zmazať dekurz'));
   store.dispatch(redSetCurrentHistoryMode('sessions-bin'));
   await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(1));
