@@ -105,7 +105,7 @@ export async function qvOpenQueryBuilder(config: QueryBuilderConfig): Promise<Bu
   const { wasCancelled } = await openPrompt({
     header: config.title ?? 'Query Builder',
     body: <QueryBuilder config={config} onReady={(page) => (builder = page)} onKey={onKey} />,
-    cssClass: 'dialog-iframe',
+    cssClass: 'dialog-iframe filter',
     callbackOk: (_event, dialog) => confirm(dialog),
   });
   return wasCancelled || !query ? false : query;

@@ -10,7 +10,8 @@ export interface HostChannels {
   'ui-version-info': undefined;
   'ui-windows-list': undefined;
   /** The page's own window comes to the front. */
-  'ui-window-focus': undefined;
+  /** Without a name the window that asks. */
+  'ui-window-focus': { readonly name: string } | undefined;
   'ui-read-logs': undefined;
   'ui-open-file': { readonly fn?: string };
   'ui-open-external-url': { readonly url: string };

@@ -52,8 +52,11 @@ export function listenToPrintWindows(): void {
   const listen = (name: string, argumentsOf: (request: Request) => readonly unknown[]) =>
     host.bus.on(name, async (request: Request | undefined, from) => {
       const { requestId, ...given } = request ?? {};
+      const isQuestion = name === 'qvOpenQueryBuilder'; // the user answers it here, and goes on where he was
+      if (isQuestion) host.send('ui-window-focus');
       const data = await callFunction(name, argumentsOf(given));
       if (requestId) host.bus.emit(`re:${name}`, { requestId, data }, from);
+      if (isQuestion) host.send('ui-window-focus', { name: from });
       if (leadingHere.has(name) && !given.quickPrint) host.send('ui-window-focus');
     });
   for (const [name, members] of Object.entries(requests)) listen(name, (request) => members.map((member) => request[member]));
