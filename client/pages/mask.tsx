@@ -99,7 +99,8 @@ export default function MaskPage({ params: { id, title } }: { readonly params: R
   return loaded?.key === key ? <MaskForm key={key} mask={loaded.mask} onDeleted={startAnew} /> : null;
 }
 
-function buildEditor({ content }: Mask): EditorMulti {
+/** Whoever has given it a name goes on with its switches. */
+function buildEditor({ title, content }: Mask): EditorMulti {
   const sections = maskSections();
   const options = {
     sections,
@@ -109,7 +110,7 @@ function buildEditor({ content }: Mask): EditorMulti {
     disableHistorySearch: true,
   };
   const editor = new EditorMulti({ appData: {}, options });
-  editor.setValue(JSONToDekurz(switchesOfContent(content, sections), sections), 'mask', false);
+  editor.setValue(JSONToDekurz(switchesOfContent(content, sections), sections), 'mask', Boolean(title));
   return editor;
 }
 
@@ -120,6 +121,7 @@ function MaskForm({ mask, onDeleted }: { readonly mask: Mask; readonly onDeleted
   const [isMissing, setIsMissing] = useState(false);
   const texts = useRef({ title, description });
   texts.current = { title, description };
+  const titleField = useRef<HTMLInputElement>(null);
   const edited = useRef<EditedMask>(undefined);
   const latest = useRef(onDeleted);
   latest.current = onDeleted;
@@ -128,6 +130,7 @@ function MaskForm({ mask, onDeleted }: { readonly mask: Mask; readonly onDeleted
   useLayoutEffect(() => {
     const current = new EditedMask(mask, () => ({ ...texts.current, content: editor.getValue() ?? '' }));
     edited.current = current;
+    if (!mask.title) titleField.current?.focus();
     const remove = async () => {
       blurActiveElement();
       const { wasCancelled } = await openPrompt({ body: 'Ste si istý, že chcete zmazať masku?', focusCancel: true });
@@ -159,6 +162,7 @@ function MaskForm({ mask, onDeleted }: { readonly mask: Mask; readonly onDeleted
   return (
     <section className="panel mask-page" aria-label="Maska" onBlur={() => void edited.current?.save()}>
       <TextInput
+        ref={titleField}
         label="Titul"
         value={title}
         error={isMissing && !title.trim() && 'Údaj musí byť vyplnený'}

@@ -2,14 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { unpackCopied } from 'zavuvavez/copied-sections';
 import { dekurzToJSON } from 'zavuvavez/data';
-import { createCbNavigateToHistoryAndApplyMask } from '../../libs/callback-repo.ts';
 import { maskOfSwitches, maskSections, switchesOfMask } from '../../libs/history-masks.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { blurEditors } from '../../libs/view-models.ts';
 import MaskPage from '../../pages/mask.tsx';
 import { showMaskPanel, toggleMaskPanelModes } from '../../reducers/app.ts';
 import { redDetailChangeMask } from '../../reducers/detail.ts';
-import { redToggleSessionExpanded, type SessionRecord } from '../../reducers/patient.ts';
+import { redSetSessionRenderer, redToggleSessionExpanded, type SessionRecord } from '../../reducers/patient.ts';
 import { MaskPanel } from '../../resources/navigation/components/mask-panel.tsx';
 import masks from '../../sagas/apis/masks.ts';
 import { day, showHistory } from './history.tsx';
@@ -57,9 +56,12 @@ test('the history shows one test alone, and all again once the user wants that',
     { ...day(2), data: { lv: [lab('CRP')] } },
     { ...day(3), data: { lv: [lab('GLU')] } },
   ]);
+  store.dispatch(redSetSessionRenderer({ patientId: 'a', storeKey: 'e1', renderer: 'F0' }));
   store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: 'e1', key: 'sessions' }));
-  await vi.waitFor(() => expect(document.querySelector('.dekurz')).toHaveTextContent('CRP'));
-  createCbNavigateToHistoryAndApplyMask({ '*': { hide: true }, lv: { hide: true, cond: { hide: { typ: 'GLU' } } } })();
+  const result = page.getByText('LV');
+  await expect.element(result.first()).toBeVisible();
+  await userEvent.click(result.first(), { button: 'right' });
+  await userEvent.click(page.getByText('historické záznamy'));
   await vi.waitFor(() => expect(shownEntries()).toEqual(['e1', 'e3']));
   await vi.waitFor(() => expect(document.querySelectorAll('.entry:not([hidden]) section:not(._dh)')).toHaveLength(2));
   handle.current?.focusEntry('e1');
