@@ -161,16 +161,16 @@ export const A6: Paper = { width: 105, height: 148 };
 export const A4_LANDSCAPE: Paper = { width: 297, height: 210 };
 
 /** What the setup of small forms offers, by its number: "A4 - tlačí veľkosť A6", "A4 - na celú stranu", "A6", "A5 - na šírku". */
-export const smallForm = (choice: unknown): Pick<Drawn, 'paper' | 'lowered'> =>
+export const smallForm = (choice: unknown): Pick<Drawn, 'paper' | 'lowered' | 'footer'> =>
   // Its label tells the user to move the printout of an A6 paper by 65 mm upwards: there the paper begins.
-  [{ paper: A4 }, { paper: A4 }, { paper: A6, lowered: 65 }, { paper: A5_LANDSCAPE }][Number(choice) || 0] ?? {};
+  [{ paper: A4, footer: '' }, { paper: A4 }, { paper: A6, lowered: 65 }, { paper: A5_LANDSCAPE }][Number(choice) || 0] ?? {};
 
 /** What a report draws: the body's children, and the paper where it isn't A4. */
 export interface Drawn {
   readonly paper?: Paper;
   /** How far up printer profiles move this form, in mm, for it to stand at the top of the paper. */
   readonly lowered?: number;
-  /** Stands below each page with the page's number, so that sheets that got apart find each other. */
+  /** Stands below each page with the page's number, so that sheets that got apart find each other. By default it names the patient. */
   readonly footer?: string;
   /** The first page is paper that is in use already, and has its name. */
   readonly isContinued?: boolean;
@@ -204,12 +204,13 @@ export async function report(draw: (given: Printed, print: QvPrint) => Drawn | P
   if (!qvprint) throw new Error('nothing was given to print');
   const given = printed(qvprint);
   const { parts, paper = A4, lowered = 0, print, ...page } = await draw(given, qvprint);
+  const { footer = given.options.p ? nameAndNumber(given.patient, isOn(given.options.safeRC)) : '' } = page;
   const nodes = nodesOf(parts);
   if (nodes.length === 0) throw new Error('the entry has nothing to print');
   const { x, y } = qvprint.printerProfile || {};
   const down = Number(y) || 0;
   // A profile that was never set means the same place.
-  setPaper(paper, Number(x) || 0, down < -lowered / 2 ? down + lowered : down, page);
+  setPaper(paper, Number(x) || 0, down < -lowered / 2 ? down + lowered : down, { ...page, footer });
   for (const [name, look] of Object.entries(LOOKS)) document.body.classList.toggle(look, isOn(given.options[name]));
   document.body.replaceChildren(...nodes);
   const api = createPrintApi();

@@ -1,6 +1,6 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
-import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, patientBlock, report, signature } from './base.ts';
 import { consent } from './consent.ts';
 import { records, rich, rows, sections } from './entry.ts';
 
@@ -78,7 +78,7 @@ const draw = (codes: readonly string[], which: Paper): Promise<void> =>
       );
     });
     const paper = isOn(options.horizontal) ? A4_LANDSCAPE : options.pageFormat === 'A5' ? A5 : A4;
-    return { paper, footer: nameAndNumber(patient), parts: [sheets, consent(given)] };
+    return { paper, parts: [sheets, consent(given)] };
   });
 
 export const form = (...codes: readonly string[]): Promise<void> => draw(codes, 'first');

@@ -1,4 +1,4 @@
-import { doctorBlock, h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { doctorBlock, h, isOn, patientBlock, report, signature } from './base.ts';
 
 const TEXT = [
   'Vyhlasujem, že ma ošetrujúci zdravotnícky pracovník zrozumiteľne, ohľaduplne a bez nátlaku poučil o mojom zdravotnom stave, o účele, povahe, následkoch a rizikách navrhovanej zdravotnej starostlivosti, o možnostiach voľby iných postupov a o rizikách odmietnutia.',
@@ -9,7 +9,6 @@ const TEXT = [
 await report((given) => {
   const { patient, doctor, options } = given;
   return {
-    footer: nameAndNumber(patient),
     parts: h(
       'section.sheet.letter',
       h('header', doctorBlock(doctor)),

@@ -1,8 +1,7 @@
-import { nameAndNumber, report } from './base.ts';
+import { report } from './base.ts';
 import { CONSENT, consentSheets } from './consent.ts';
 import { pick, sections } from './entry.ts';
 
 await report((given) => ({
-  footer: nameAndNumber(given.patient),
   parts: consentSheets(given, sections(pick(given.entry?.data, (code) => code === CONSENT))),
 }));

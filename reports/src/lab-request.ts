@@ -1,20 +1,7 @@
 import { formatDate } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
 import { htmlOf, textOf } from 'zavuvavez/stored-texts';
-import {
-  doctorBlock,
-  field,
-  h,
-  heading,
-  isOn,
-  nameAndNumber,
-  type Printed,
-  patientBlock,
-  patientName,
-  patientNumber,
-  report,
-  signature,
-} from './base.ts';
+import { doctorBlock, field, h, heading, isOn, type Printed, patientBlock, patientName, patientNumber, report, signature } from './base.ts';
 import { codeAndName, records, rich } from './entry.ts';
 import { recommendation } from './prescription.ts';
 
@@ -61,5 +48,5 @@ export const labRequest = (): Promise<void> =>
         hasLabels && tubeLabels(patient),
       ),
     );
-    return { footer: nameAndNumber(patient), parts };
+    return { parts };
   });

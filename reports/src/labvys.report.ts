@@ -2,6 +2,7 @@ import { doctorBlock, h, isOn, patientBlock, patientName, report } from './base.
 import { rich } from './entry.ts';
 
 await report(({ patient, doctor, options }) => ({
+  footer: patientName(patient),
   parts: h(
     'article.sheet.letter',
     h('header', options.hlavicka ? rich(options.hlavicka) : isOn(options.tlacHlavicka) && doctorBlock(doctor)),

@@ -1,5 +1,5 @@
 import { textOf } from 'zavuvavez/stored-texts';
-import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, nameAndNumber, patientBlock, picture, report, signature } from './base.ts';
+import { A4, A5, A5_LANDSCAPE, day, field, h, isOn, patientBlock, picture, report, signature } from './base.ts';
 import { consent } from './consent.ts';
 import { codeAndName, pick, rich, sections, shorten } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
@@ -39,5 +39,5 @@ await report((given) => {
     signature(given, { withName: isOn(options.tlacFooterName) }),
   );
   if (top) letter.style.paddingTop = `${top}mm`;
-  return { paper: PAPERS[Number(options.format) - 1] ?? A4, footer: nameAndNumber(patient, isSafe), parts: [letter, consent(given)] };
+  return { paper: PAPERS[Number(options.format) - 1] ?? A4, parts: [letter, consent(given)] };
 });

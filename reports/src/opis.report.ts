@@ -1,5 +1,5 @@
 import { formatDate } from 'shared/dates';
-import { h, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { h, isOn, patientBlock, report, signature } from './base.ts';
 import { consent } from './consent.ts';
 import { pick, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
@@ -18,5 +18,5 @@ await report((given) => {
     h('div.entry', sections(pick(entry?.data, isShown))),
     signature(given),
   );
-  return { footer: nameAndNumber(patient, isOn(options.safeRC)), parts: [transcript, consent(given)] };
+  return { parts: [transcript, consent(given)] };
 });

@@ -1,5 +1,5 @@
 import { htmlOf, textOf } from 'zavuvavez/stored-texts';
-import { day, doctorBlock, field, h, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { day, doctorBlock, field, h, patientBlock, report, signature } from './base.ts';
 import { pick, records, rich, sections } from './entry.ts';
 
 const LINES = 5;
@@ -22,7 +22,6 @@ await report((given, { printTitle }) => {
   const [injury] = records(entry?.data, 'uraz');
   const diagnoses = (entry?.data?.vd ?? []).map((record) => h('div', textOf(record, 'id')));
   return {
-    footer: nameAndNumber(patient),
     parts: h(
       'section.sheet',
       h('header', doctorBlock(doctor)),

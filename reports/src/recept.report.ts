@@ -59,5 +59,6 @@ const sheet = (given: Printed, code: string, record: DekurzSectionRecord): HTMLE
 
 await report((given) => ({
   ...smallForm(given.options.a4),
+  footer: '', // each is on a sheet of its own that it fills
   parts: records(given.entry?.data, 'r', 'r-p', 'r-o', 'r-ml').map(({ code, record }) => sheet(given, code, record)),
 }));

@@ -1,5 +1,5 @@
 import { textOf } from 'zavuvavez/stored-texts';
-import { type Content, doctorBlock, field, h, heading, isOn, nameAndNumber, patientBlock, report, signature } from './base.ts';
+import { type Content, doctorBlock, field, h, heading, isOn, patientBlock, report, signature } from './base.ts';
 import { codeAndName, records } from './entry.ts';
 
 /** Who gets which of the sheets that the certificate consists of. The first one stays with the record. */
@@ -44,8 +44,7 @@ export const sickLeave = ({ isEmployed = true } = {}): Promise<void> =>
           signature(given),
         );
       });
-    const footer = nameAndNumber(patient);
-    if (!isOn(options.splitPages)) return { footer, parts: sheets() };
+    if (!isOn(options.splitPages)) return { parts: sheets() };
     // The printer waits for the next one.
     const parts = SHEETS.map(
       (receiver, index): Content => [
@@ -53,5 +52,5 @@ export const sickLeave = ({ isEmployed = true } = {}): Promise<void> =>
         sheets(receiver),
       ],
     );
-    return { footer, parts };
+    return { parts };
   });

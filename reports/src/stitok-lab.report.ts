@@ -15,6 +15,7 @@ const CONTENT: Readonly<Record<string, readonly [caption: string, field: string]
 /** A label for the tube of each request. */
 await report(({ patient, entry, doctor }) => ({
   paper: LABEL,
+  footer: '',
   parts: records(entry?.data, ...Object.keys(CONTENT)).map(({ code, record }) => {
     const [caption = '', name = ''] = CONTENT[code] ?? [];
     return h(

@@ -21,5 +21,5 @@ await report((given) => {
       isOn(propOf(record, 'podpis', 'propValue')) && signature(given),
     );
   });
-  return { paper: papers[String(propOf(forms[0], 'pageFormat', 'propValue'))] ?? A4, parts };
+  return { paper: papers[String(propOf(forms[0], 'pageFormat', 'propValue'))] ?? A4, footer: patientName(patient), parts };
 });

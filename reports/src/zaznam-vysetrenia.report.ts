@@ -105,5 +105,5 @@ await report((given) => {
     const text = `Od zadaného času nemá pacient ${nameAndNumber(patient)} žiadny záznam na dotlačenie.`;
     return { parts: h('p.sheet', text), print: async (api) => api.qvCloseWindow() };
   }
-  return { footer: nameAndNumber(patient), isContinued: isContinued && Boolean(cards), parts: papers, print: printCard(given) };
+  return { isContinued: isContinued && Boolean(cards), parts: papers, print: printCard(given) };
 });
