@@ -119,17 +119,22 @@ test('a user gets the templates meant for him, and only by his login', async () 
   await expect(other.get('_design/filter')).rejects.toMatchObject({ status: 404 });
 
   // Knowing an id doesn't help either.
-  const { body } = await server.call('POST', '/_pdb/amb-templs/_bulk_get', {
-    token: nurse.id,
-    headers: { 'x-auth-rorazadiv-token': nurse.replicationToken },
-    body: { docs: [{ id: 'private' }] },
-  });
-  expect(JSON.stringify(body)).not.toContain('owner');
+  const askFor = async (id: string, rev?: string) => {
+    const headers = { 'x-auth-rorazadiv-token': nurse.replicationToken };
+    const { body } = await server.call('POST', '/_pdb/amb-templs/_bulk_get', { token: nurse.id, headers, body: { docs: [{ id, rev }] } });
+    return body.results[0].docs[0];
+  };
+  expect(JSON.stringify(await askFor('private'))).not.toContain('owner');
   await other.put({ _id: 'private', title: 'cudzí' });
   await other.put({ ...(await other.get('for-all')), title: 'spoločný' });
   expect((await other.replicate.to(remote(server, 'amb-templs', nurse))).doc_write_failures).toBe(1);
   await own.replicate.from(remote(server, 'amb-templs', doctor));
   expect([await own.get('private'), await own.get('for-all')]).toMatchObject([{ owner: 'doktor' }, { title: 'spoločný' }]);
+
+  // That one is gone everybody learns, but not what it was.
+  const { rev } = await own.put({ ...(await own.get('private')), _deleted: true });
+  await own.replicate.to(remote(server, 'amb-templs', doctor));
+  expect(await askFor('private', rev)).toEqual({ ok: { _id: 'private', _rev: rev, _deleted: true } });
 });
 
 test('the replicated databases open only to whom they belong', async () => {

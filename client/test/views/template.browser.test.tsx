@@ -100,6 +100,23 @@ test('a template of a shared collection keeps its content; its shortcut is the u
   );
 });
 
+test('a template for another kind of document can not keep its sections: the user is asked', async () => {
+  await open([{ _id: 'a', title: 'Návšteva', type: 'default', data: written('text') }], 'a');
+  const choose = async (type: string) => {
+    await userEvent.click(page.getByRole('button', { name: /typ záznamu/ }));
+    await userEvent.click(page.getByText(type, { exact: true }));
+  };
+  await choose('prípad');
+  await expect.element(page.getByRole('button', { name: 'typ záznamu: prípad' })).toBeVisible();
+  await choose('účtovný doklad');
+  await userEvent.click(page.getByRole('button', { name: 'Zrušiť' }));
+  expect(field().textContent).toBe('text');
+  await choose('účtovný doklad');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(async () => expect(await templatesRepo.getById('a')).toMatchObject({ type: 'accounting-document' }));
+  expect(JSON.stringify(await stored())).not.toContain('text"');
+});
+
 test('deleting asks, and what was deleted doesn’t come back from the page', async () => {
   const { dispatched, leave } = await open([{ _id: 'a', title: 'Starý', data: written('text') }], 'a');
   await userEvent.click(field());
