@@ -11,7 +11,35 @@ const editorSections = {
   ...{ 5: group('lieky'), 6: group('dekurzy'), 7: group('ziadanky'), 8: group('pn'), 9: group('tlaciva') },
 };
 
+const chips = (...tags: readonly string[]) => tags.map((code) => ({ code }));
+
+/** How the chips of a patient's summary are grouped. */
+const cfgSumar = {
+  explicit: [
+    {
+      code: 'DG',
+      title: 'Diagnózy a riziká',
+      chips: chips('anam', 'td', 'hypertenzia', 'lipidemia', 'obezita', 'poct-inr', 'score', 'ab', 'zfp', 'ks'),
+    },
+    {
+      code: 'PR',
+      title: 'Prevencia, očkovania a tehotenstvo',
+      chips: chips(
+        ...['event:PP', 'pedo-pp', 'event:TAT', 'event:FOB', 'kolono', 'oc-chr', 'pedo-oc', 'event:oc-*', 'stomatolog-pp'],
+        ...['gyn-tehotenstvo', 'gyn-poradne', 'gyn-sono', 'gyn-pp', 'gyn-materska'],
+      ),
+    },
+    {
+      code: 'AG',
+      title: 'Agenda',
+      chips: chips('event:P', 'event:b-lv', 'event:OBJ', 'pn', 'edpn', 'kap', 'balikLog', 'bilancia', 'vv-totals', 'ko', 'documents'),
+    },
+  ],
+  excludedKeys: [],
+};
+
 const config = {
+  cfgSumar,
   hotkeys: { editorSections },
   vzory: { sources: '', syncTags: '' },
   stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it

@@ -73,19 +73,21 @@ export function sectionWriter(codeLists: CodeLists) {
       return ['r', { id, schedule, qty: 1, payoff: Number(id.payloadSlim?.props?.dpl ?? 0), ...more }];
     },
     pp: (name: string, more: Written[1] = {}): Written => ['pp', { id: named(aids, name), qty: 1, mu: 'bal', ...more }],
-    /** A vaccination: its kind, which dose of how many, and the vaccine. */
-    vaccination: (kind: string, [dose, of]: readonly [number, number], atc: string, batch: string, time: Date): Written[] => [
-      [
-        'oc',
-        {
-          id: find('ockovanie', kind),
-          datum: time,
-          typ: find('octyp', dose > of ? '2' : '1'),
-          pocet: of,
-          davka: dose,
-          posledna: Number(dose >= of),
-        },
-      ],
+    /** A vaccination: against what, which dose of how many, and the vaccine. */
+    vaccination: (illnesses: string, [dose, of]: readonly [number, number], atc: string, batch: string, time: Date): Written[] => [
+      ...illnesses.split(' ').map(
+        (illness): Written => [
+          'oc',
+          {
+            id: find('ockovanie', illness),
+            datum: time,
+            typ: find('octyp', dose > of ? '2' : '1'),
+            pocet: of,
+            davka: dose,
+            posledna: Number(dose >= of),
+          },
+        ],
+      ),
       vaccine(atc, { sn: batch }),
     ],
     /** A specialist by his field, such as "kardiológia". */

@@ -1,5 +1,5 @@
 import { hrTypes } from 'shared/cs/entries';
-import { formatDate, moveDate } from 'shared/dates';
+import { dateDifference, formatDate, moveDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import type { Written } from '#demo/entry-builder';
 import type { PersonName } from '#demo/persons';
@@ -53,7 +53,7 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
 
   const infantCheck = (
     time: Date,
-    months: string,
+    [months, procedure]: readonly [string, string],
     body: Written,
     shots: readonly Written[],
     found: string,
@@ -67,18 +67,25 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
       o(found),
       body,
       vd('Z00.1'),
-      vv('105'),
+      vv(procedure),
       ...(shots.length > 0 ? [vd('Z27.8'), vv('15b', shots.length / 2), ...shots] : []),
       z(shots.length > 0 ? 'očkovanie bez bezprostrednej reakcie, ďalšia prehliadka podľa kalendára' : 'ďalšia prehliadka podľa kalendára'),
     ],
   });
 
   return {
-    infant() {
-      const [birth, second, fourth, tenth, today] = [ago(430, 10), ago(385, 10), ago(325, 10, 20), ago(145, 9, 40), ago(0, 8, 20)];
+    infant({ birthDate }) {
+      const age = dateDifference(new Date(), new Date(birthDate ?? ''), 'd');
+      const [birth, second, fourth, tenth, today] = [
+        ago(age - 31, 10),
+        ago(age - 106, 10),
+        ago(age - 162, 10, 20),
+        ago(age - 348, 9, 40),
+        ago(0, 8, 20),
+      ];
       const basic = (dose: number, time: Date, batch: string) => [
-        ...vaccination('1', [dose, 3], 'J07CA09', `A21CB${batch}`, time),
-        ...vaccination('2', [dose, 3], 'J07AL02', `PN${batch}8`, time),
+        ...vaccination('D T P IPV VHB HIB', [dose, 3], 'J07CA09', `A21CB${batch}`, time),
+        ...vaccination('IPO', [dose, 3], 'J07AL02', `PN${batch}8`, time),
       ];
       return [
         {
@@ -93,22 +100,22 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
             text('aa', 'alergie neguje'),
             growth(3.9, 53, 36.5),
             vd('Z00.1'),
-            vv('105'),
+            vv('143a'),
             z('poučenie o výžive a starostlivosti o pupok, vitamín D 1 kvapka denne'),
             r('A11CC05', 'pd 1 kvapka denne'),
           ],
         },
         infantCheck(
           second,
-          '2. mesiac',
-          growth(5.2, 58, 38.8),
+          ['4. mesiac', '145'],
+          growth(6.3, 62.5, 40.4),
           basic(1, second, '14'),
           'veľká fontanela 2x2 cm, bedrá volné, kontakt očami, koža čistá',
         ),
         infantCheck(
           fourth,
-          '4. mesiac',
-          growth(6.8, 63.5, 41.2),
+          ['6. mesiac', '145a'],
+          growth(7.4, 66.5, 42.6),
           basic(2, fourth, '77'),
           'pasie koníky, naťahuje sa za hračkou, bedrá voľné',
         ),
@@ -128,8 +135,8 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
         },
         infantCheck(
           tenth,
-          '10. mesiac',
-          growth(9, 73.5, 45),
+          ['12. mesiac', '146b'],
+          growth(9.4, 75, 45.4),
           basic(3, tenth, '31'),
           'sedí samostatne, lezie, stojí s oporou, 4 zúbky',
           'dieťa prospieva, dojčené a na príkrmoch',
@@ -137,9 +144,9 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
         {
           ...infantCheck(
             today,
-            '15. mesiac',
+            ['15. mesiac', '146c'],
             growth(10.2, 78.5, 46.4),
-            vaccination('3', [1, 2], 'J07BD52', 'MMR4420', today),
+            vaccination('MO M R', [1, 2], 'J07BD52', 'MMR4420', today),
             'chodí samostatne, hovorí 6 slov, koža čistá',
             'je pestrú stravu, spáva celú noc',
           ),
@@ -177,10 +184,10 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
             finding('Zrak', '6/6 obojstranne'),
             finding('Sluch', 'šepot počuje na 6 m obojstranne'),
             vd('Z00.1'),
-            vv('105'),
+            vv('148a'),
             vd('Z27.8'),
             vv('15b'),
-            ...vaccination('1', [4, 3], 'J07CA02', 'TX5512', booster),
+            ...vaccination('D T P IPV VHB HIB', [4, 3], 'J07CA02', 'TX5512', booster),
             z('preočkovanie bez reakcie, logopedické vyšetrenie, ak výslovnosť pretrvá'),
           ],
         },
@@ -265,7 +272,7 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
           o(found),
           ['zfp', { ...measuredBody(weight, 168), sys, diast: 70 }],
           vd('Z34.9'),
-          vv('61'),
+          vv('102'),
           vv('3671'),
           ...more,
           z('priebeh gravidity v norme, ďalšia kontrola o 4 týždne'),
@@ -398,7 +405,7 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
           210,
           101.5,
           [145, 90],
-          [ecg('74', 'EKG bez akútnych ložiskových zmien'), vv('5702')],
+          [ecg('74', 'EKG bez akútnych ložiskových zmien'), vv('5702'), vd('I10.90'), vv('H0004')],
           'pokračovať v liečbe, kontrola lipidov',
         ),
         {
@@ -796,7 +803,7 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
             o('rezná rana 2 cm, okraje hladké, hybnosť a citlivosť prsta zachovaná'),
             vd('S61.0'),
             vv('272'),
-            ...vaccination('4', [1, 1], 'J07AM01', 'TE0917', ago(9, 12)),
+            ...vaccination('T', [1, 1], 'J07AM01', 'TE0917', ago(9, 12)),
             z('stehy o 10 dní, kontrola rany o 2 dni'),
           ],
         },

@@ -198,6 +198,32 @@ const COMPUTED: readonly DemoTemplate[] = [
   },
 ];
 
+/** The chips of a patient's summary offer them when the check is due. */
+const ofChip = ({ vd, vv }: SectionWriter): readonly DemoTemplate[] => {
+  const check = (shortcut: string, title: string, tag: string, diagnosis: string, procedure: string, found: string): DemoTemplate => ({
+    ...{ shortcut, title, description: 'ponúka sa v sumári pacienta', tags: [tag] },
+    sections: [['s', {}], ['o', { o: found }], vd(diagnosis), vv(procedure), ['z', {}]],
+  });
+  return [
+    check(
+      'kontl',
+      'Kontrola krvného tlaku',
+      'sumar-hyper',
+      'I10.90',
+      'H0004',
+      'srdce: akcia pravidelná, ozvy ohraničené, dolné končatiny bez opuchov',
+    ),
+    check(
+      'prev',
+      'Preventívna prehliadka dospelého',
+      'sumar-pp',
+      'Z00.0',
+      '160',
+      'orientovaný, afebrilný, srdce a pľúca bez patologického nálezu',
+    ),
+  ];
+};
+
 /** The day and the moment of the entry that the template comes into. */
 const OF_ENTRY = { value: '', expr: '=dekurz' };
 
@@ -206,8 +232,15 @@ function titledTemplates({ find, vd, vv, r, vaccine }: SectionWriter): readonly 
   const form = (shortcut: string, title: string, ...sections: readonly Written[]): DemoTemplate => ({
     ...{ shortcut, title, description: 'tlačivo', tags: ['tlačivo'], sections },
   });
-  const vaccination = (shortcut: string, title: string, kind: string, atc: string, diagnosis: string): DemoTemplate => ({
-    ...{ shortcut, title, description: 'očkovanie dospelého', tags: ['ocko'] },
+  const vaccination = (
+    shortcut: string,
+    title: string,
+    kind: string,
+    atc: string,
+    diagnosis: string,
+    ...chips: string[]
+  ): DemoTemplate => ({
+    ...{ shortcut, title, description: 'očkovanie dospelého', tags: ['ocko', ...chips] },
     sections: [
       ['s', { s: 'cíti sa dobre, akútne ochorenie neguje, predchádzajúce očkovania bez reakcie' }],
       ['o', { o: 'bez teploty, hrdlo kľudné, pľúca čisté, bez kontraindikácie očkovania' }],
@@ -263,12 +296,12 @@ function titledTemplates({ find, vd, vv, r, vaccine }: SectionWriter): readonly 
         postup: 'priebeh, prínos a riziká výkonu boli vysvetlené',
       },
     ]),
-    vaccination('chr', 'CHR - Chrípka očkovanie', '5', 'J07BB02', 'Z25.1'),
-    vaccination('ipo', 'IPO - Pneumokokové očkovanie (Prevenar)', '2', 'J07AL02', 'Z26.9'),
-    vaccination('kef', 'KEF - Kliešťová encefalitída očkovanie', '6', 'J07BA01', 'Z24.1'),
-    vaccination('tat', 'TAT - Tetanus očkovanie', '4', 'J07AM01', 'Z23.5'),
-    vaccination('cov', 'COV - Covid očkovanie', '10', 'J07BN01', 'Z26.9'),
-    vaccination('vhb', 'VHB - Hepatitída očkovanie', '8', 'J07BC01', 'Z26.9'),
+    vaccination('chr', 'CHR - Chrípka očkovanie', 'CHR', 'J07BB02', 'Z25.1', 'sumar-chr'),
+    vaccination('ipo', 'IPO - Pneumokokové očkovanie (Prevenar)', 'IPO', 'J07AL02', 'Z26.9'),
+    vaccination('kef', 'KEF - Kliešťová encefalitída očkovanie', 'KEF', 'J07BA01', 'Z24.1'),
+    vaccination('tat', 'TAT - Tetanus očkovanie', 'T', 'J07AM01', 'Z23.5', 'sumar-tat'),
+    vaccination('cov', 'COV - Covid očkovanie', 'COV', 'J07BN01', 'Z26.9'),
+    vaccination('vhb', 'VHB - Hepatitída očkovanie', 'VHB', 'J07BC01', 'Z26.9'),
     {
       ...{ shortcut: 'krv', title: 'Odber krvi', description: 'záznam sestry', tags: ['sestra', 'vykony'] },
       sections: [['o', { o: 'odber venóznej krvi nalačno bez komplikácií' }], vd('Z01.8'), vv('250b')],
@@ -294,6 +327,7 @@ export async function writeTemplates(codeLists: CodeLists, store: ReplicationSto
     BASIC,
     ...[...ACUTE, ...CHRONIC, ...FREQUENT, PREVENTIVE].map((visit) => templateOf(visit, write)),
     ...titledTemplates(write),
+    ...ofChip(write),
     ...COMPUTED,
     ...FINDINGS.map(shortOf('objektívny nález', ['nález'], (o) => ['o', { o }])),
     ...ADVICE.map(shortOf('odporúčanie pacientovi', ['odporúčanie'], (z) => ['z', { z }])),

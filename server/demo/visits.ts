@@ -243,7 +243,7 @@ export const BOOSTER: Visit = {
   o: ['bez teploty, bez kontraindikácie očkovania'],
   z: ['očkovanie bez bezprostrednej reakcie, ďalšie o 15 rokov'],
   vv: ['15b'],
-  vaccine: ['4', 'J07AM01'],
+  vaccine: ['T', 'J07AM01'],
 };
 
 export const ANAMNESES = {

@@ -1,21 +1,26 @@
 /** Short code lists, by name: a code and a text in each line. */
 export const OTHERS: Readonly<Record<string, string>> = {
   ockovanie: `
-1 Záškrt, tetanus, čierny kašeľ, detská obrna, hepatitída B, Hib
-2 Pneumokokové invazívne ochorenia
-3 Osýpky, mumps, ružienka
-4 Tetanus
-5 Chrípka
-6 Kliešťová encefalitída
-7 Vírusová hepatitída A
-8 Vírusová hepatitída B
-9 Ľudský papilomavírus
-10 COVID-19
-11 Meningokokové invazívne ochorenia
-12 Ovčie kiahne
-13 Rotavírusy
-14 Besnota
-15 Brušný týfus`,
+D Záškrt
+T Tetanus
+P Čierny kašeľ
+IPV Detská obrna
+VHB Vírusová hepatitída B
+HIB Hemofilové invazívne infekcie
+IPO Pneumokokové invazívne ochorenia
+MO Osýpky
+M Mumps
+R Ružienka
+CHR Chrípka
+KEF Kliešťová encefalitída
+VHA Vírusová hepatitída A
+HPV Ľudský papilomavírus
+COV COVID-19
+MEN Meningokokové invazívne ochorenia
+VAR Ovčie kiahne
+ROT Rotavírusy
+BES Besnota
+TYF Brušný týfus`,
   octyp: `
 1 Základné očkovanie
 2 Preočkovanie

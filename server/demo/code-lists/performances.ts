@@ -18,11 +18,34 @@ export const PERFORMANCES = `
 63 200 Kontrolné vyšetrenie po cielenej liečbe
 70 45 Odoslanie poistenca na odborné vyšetrenie
 71.TDPN 40 Vystavenie preukazu o trvaní dočasnej pracovnej neschopnosti
-102 180 Poradenský rozhovor lekára s poistencom
+102 180 Vyšetrenie v poradni pre tehotné
+103 210 Vyšetrenie v poradni pre tehotné s rizikom
 105 610 Preventívna prehliadka poistenca
-108 350 Preventívna prehliadka dorastu
+108 350 Ultrazvukové vyšetrenie v tehotenstve
 118 40 Meranie krvného tlaku sestrou
+142 460 Preventívna prehliadka novorodenca do 14 dní
+143 380 Preventívna prehliadka dojčaťa do 28 dní
+143a 380 Preventívna prehliadka dojčaťa, 4. až 7. týždeň
+144 380 Preventívna prehliadka dojčaťa, 8. až 11. týždeň
+145 380 Preventívna prehliadka dojčaťa, 3. až 4. mesiac
+145a 380 Preventívna prehliadka dojčaťa, 5. až 6. mesiac
+146 380 Preventívna prehliadka dojčaťa, 7. až 8. mesiac
+146a 380 Preventívna prehliadka dojčaťa, 9. až 10. mesiac
+146b 420 Preventívna prehliadka dojčaťa, 11. až 12. mesiac
+146c 420 Preventívna prehliadka dieťaťa v 18. mesiaci
+148 420 Preventívna prehliadka dieťaťa v 3. roku
+148a 420 Preventívna prehliadka dieťaťa v 5. roku
+148b 420 Preventívna prehliadka dieťaťa pred nástupom do školy
+148c 420 Preventívna prehliadka dieťaťa v 9. roku
+149 420 Preventívna prehliadka dieťaťa v 11. roku
+149a 420 Preventívna prehliadka dieťaťa v 13. roku
+149b 420 Preventívna prehliadka dorastu v 15. roku
+149d 420 Preventívna prehliadka dorastu v 17. roku
+157 450 Preventívna gynekologická prehliadka
 159 90 Posúdenie zdravotnej spôsobilosti
+159a 60 Vyšetrenie na skryté krvácanie do stolice, pozitívne
+159b 60 Orientačné vyšetrenie moču pri preventívnej prehliadke
+159z 60 Vyšetrenie na skryté krvácanie do stolice, negatívne
 160 430 Preventívna prehliadka dospelého raz za dva roky
 163 120 Odber krvi na preventívne vyšetrenie
 250a 30 Odber krvi z prsta alebo ušného laloka
@@ -83,6 +106,7 @@ export const PERFORMANCES = `
 5303 290 Ultrazvukové vyšetrenie štítnej žľazy
 5305 340 Ultrazvukové vyšetrenie ciev krku
 5307 330 Ultrazvukové vyšetrenie prsníkov
+5308 340 Ultrazvukové vyšetrenie pri gynekologickej prevencii
 5330 1900 Počítačová tomografia jednej oblasti
 5400 3400 Magnetická rezonancia jednej oblasti
 5700 70 Štandardný dvanásťzvodový EKG záznam s popisom
@@ -96,4 +120,12 @@ export const PERFORMANCES = `
 9010 130 Ultrazvuková liečba
 9015 140 Magnetoterapia
 9020 210 Individuálna liečebná telesná výchova
-9025 190 Klasická masáž čiastočná`;
+9025 190 Klasická masáž čiastočná
+3842a 190 Vyšetrenie zrážanlivosti krvi v ambulancii
+D02 180 Preventívna stomatologická prehliadka
+D02a 180 Preventívna stomatologická prehliadka dieťaťa
+D06 180 Preventívna stomatologická prehliadka tehotnej
+H0003 300 Ročné zhodnotenie liečby porúch tukov v krvi
+H0004 300 Ročné zhodnotenie liečby vysokého krvného tlaku
+H0006 220 Zhodnotenie rizika srdca a ciev
+H0007 190 Vyšetrenie zrážanlivosti krvi pri liečbe proti zrážaniu`;
