@@ -1,6 +1,6 @@
 import { formatDate } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
-import type { PrintAll, PrintedAsPdf } from 'shared/print';
+import type { PrintAll, PrintedAsPdf, QvPrint } from 'shared/print';
 import type { HrDocument } from 'shared/records';
 import { A4, doctorBlock, h, isOn, nameAndNumber, type Printed, patientBlock, picture, report } from './base.ts';
 import { consent } from './consent.ts';
@@ -60,19 +60,22 @@ function printSheet(api: PrintApi, sheet: Element, deviceName: string | null | u
 
 /** Prints the card, then what the patient gets. How far the card is full now is kept with what is known about him. */
 const printCard =
-  ({ patient: { code }, options }: Printed) =>
+  ({ patient: { code }, options }: Printed, { printerProfile }: QvPrint) =>
   async (api: PrintApi, { deviceName, quickPrint }: PrintAll): Promise<void> => {
+    const { y } = printerProfile || {};
     for (const [index, sheet] of [...document.querySelectorAll('body > .sheet')].entries()) {
       const { close, posTop } = await printSheet(api, sheet, deviceName);
       if (!close) return; // what didn't get to the printer is shown in place of this page
       if (index > 0 || !sheet.matches('.card') || !code || posTop === undefined || options.toTime) continue;
-      const card = { posTop: Math.ceil(posTop + LINES_BETWEEN * fontSizeOf(options) * MM_PER_PT), lastFromTime: options.lastTime };
+      // The printer's own shift is no part of the card.
+      const end = posTop - (Number(y) || 0) + LINES_BETWEEN * fontSizeOf(options) * MM_PER_PT;
+      const card = { posTop: Math.ceil(end), lastFromTime: options.lastTime };
       api.msgPrint2Ui('SAGA_PATIENT_INFO_UPDATE', { patientCode: code, data: { print: { 'zaznam-vysetrenia': card } } });
     }
     if (!quickPrint) api.qvCloseWindow();
   };
 
-await report((given) => {
+await report((given, qvprint) => {
   const { patient, doctor, options } = given;
   const visits = ((options.sessions ?? []) as readonly Entry[]).map((entry) => visit(entry, options));
   const posTop = Number(options.posTop) || 0;
@@ -105,5 +108,5 @@ await report((given) => {
     const text = `Od zadaného času nemá pacient ${nameAndNumber(patient)} žiadny záznam na dotlačenie.`;
     return { parts: h('p.sheet', text), print: async (api) => api.qvCloseWindow() };
   }
-  return { isContinued: isContinued && Boolean(cards), parts: papers, print: printCard(given) };
+  return { isContinued: isContinued && Boolean(cards), parts: papers, print: printCard(given, qvprint) };
 });

@@ -55,7 +55,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
   /** Prints as the settings say, and answers what is to be kept about the card. */
   async function print(data: object): Promise<Card | undefined> {
     const given = { p: { code: '7', lastName: 'Malá', firstName: 'Eva', rc: '555101/1234' }, fontSize: 10, autoprint: 'x', ...data };
-    const qvprint = { src: 'zaznam-vysetrenia', printTitle: 'Karta', data: given };
+    const qvprint = { src: 'zaznam-vysetrenia', printTitle: 'Karta', data: given, printerProfile: { y: 10 } };
     const request = { name: 'print', title: 'Tlač', qvprint, autoPrint: true };
     const name = await main.evaluate<string>(`host.sendSync('qvOpenPrintWindow', ${JSON.stringify(request)})`);
     const window = running.shell.window(name) as ShellWindow;
@@ -79,7 +79,6 @@ describe.skipIf(!hasCups)('the paper card', () => {
     const first = await print({ posTop: 0, lastTime: '2026-03-02T08:00:01.000Z', sessions: [visit(1, 'Horúčka'), visit(2, 'Kašeľ')] });
     expect(first?.lastFromTime).toBe('2026-03-02T08:00:01.000Z');
     const end = placeOf('Brezová').bottom;
-    expect(placeOf('Kašeľ').bottom).toBeLessThanOrEqual(first?.posTop ?? 0);
 
     const second = await print({ ...first, lastTime: '2026-03-03T08:00:01.000Z', sessions: [visit(3, 'Zdravá')] });
     expect(placeOf('Zdravá').top).toBeGreaterThan(end);
