@@ -12,7 +12,7 @@ import { firstIdOf } from '#resources/models/records';
 import type { DialogController } from '#services/dialogs';
 
 /** An entry gets its final id only when it is saved. */
-const currentEntry = (state: StoreState): string | null => {
+export const currentEntry = (state: StoreState): string | null => {
   const id = selCurrentPatientSessionId(state);
   return id ? firstIdOf(id) : null;
 };

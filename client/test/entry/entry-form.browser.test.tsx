@@ -93,6 +93,14 @@ test('a form is over when another patient is opened; nothing of it reaches him',
   store.dispatch(redSwitchCurrentSession({ sessionId: 'a1' }));
   await vi.waitFor(() => expect(field('formData')).not.toBeNull());
   expect(field('formData').textContent).toBe('');
+  // Who comes back goes on where he was; what is given up is gone.
+  for (const number of ['5', '']) {
+    await userEvent.click(field('form'));
+    await userEvent.keyboard('{F2}');
+    await expect.element(input('Popisné číslo').first()).toHaveValue(number);
+    await userEvent.keyboard('{Escape}');
+    await vi.waitFor(() => expect(field('form').classList.contains('_focus')).toBe(true));
+  }
 });
 
 test('the insurances that a sick leave makes exceptions of are those of the patient', async () => {

@@ -124,7 +124,7 @@ interface Relation {
 
 /** The electronic notice of sick leave, as the social insurance wants it. */
 export default function EdpnForm({ model, dialog }: DialogProps<WizardModel, object>) {
-  const form = useRecordForm(() => begin(model), taken);
+  const form = useRecordForm(model, dialog, begin, taken);
   const { record, set } = form;
   const isKnown = Boolean(record.idDpn);
   const problems = problemsOf(record);
@@ -142,7 +142,7 @@ export default function EdpnForm({ model, dialog }: DialogProps<WizardModel, obj
   const fields = (items: readonly FormItem[]) => <RecordFields form={{ ...form, set: change }} items={items} problems={problems} />;
 
   return (
-    <FormFrame dialog={dialog} header="EDPN" form={form} result={result}>
+    <FormFrame header="EDPN" form={form} result={result}>
       <Heading>DPN udaje</Heading>
       {fields([
         { name: 'datumVystavenia', label: 'Dátum vystavenia DPN', kind: 'date', disabled: isKnown },

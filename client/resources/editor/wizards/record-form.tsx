@@ -1,10 +1,13 @@
 import './wizards.css';
 import { Button, NativeSelect, TextInput } from '@mantine/core';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { matchesKey } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
 import hotkeyMap from '#configs/hotkeyMap';
+import { globalState } from '#libs/store';
 import { Dialog } from '#resources/components/dialog.tsx';
+import { currentEntry } from '#resources/editor/entry-form.tsx';
+import type { WizardModel } from '#resources/editor/wizards';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import { type FieldSource, SearchableInput, useFieldSearch } from '#resources/pickers/field-search.tsx';
 import type { DialogController } from '#services/dialogs';
@@ -39,9 +42,38 @@ export function withDiagnosis({ pickedDiagnosis, ...record }: FormValues, name: 
 const idOf = (name: string): string => `form-${name}`;
 const focusField = (name: string) => document.getElementById(idOf(name))?.focus();
 
+/** Forms that were left half filled in for another patient or page. Who opens one again, in the same unchanged section, goes on. */
+const drafts = new Map<string, FormValues>();
+
+const placeOf = ({ field, sectionData }: WizardModel): string =>
+  JSON.stringify([currentEntry(globalState()), field.node?.closest('section')?.dataset.xId, field.name, sectionData]);
+
 /** The state of a form whose fields are described rather than written out. */
-export function useRecordForm(begin: () => FormValues, take: (name: string, item: SearchItem) => FormValues) {
-  const [record, setRecord] = useState(begin);
+export function useRecordForm(
+  model: WizardModel,
+  dialog: DialogController<object>,
+  begin: (model: WizardModel) => FormValues,
+  take: (name: string, item: SearchItem) => FormValues,
+) {
+  const [place] = useState(() => placeOf(model));
+  const [record, setRecord] = useState(() => drafts.get(place) ?? begin(model));
+  const draft = useRef<FormValues | undefined>(record);
+  if (draft.current) draft.current = record;
+  useEffect(
+    () => () => {
+      if (draft.current) drafts.set(place, draft.current);
+      else drafts.delete(place);
+    },
+    [place],
+  );
+  /** What was confirmed or given up is no draft. */
+  const closing = useMemo<DialogController<object>>(() => {
+    const end = (close: () => void) => {
+      draft.current = undefined;
+      close();
+    };
+    return { ok: (result) => end(() => dialog.ok(result)), cancel: () => end(() => dialog.cancel()) };
+  }, [dialog]);
   /** Fields with a text that is no date: it must not pass for an empty one. */
   const unreadable = useRef(new Set<string>());
   const set = (change: FormValues) => setRecord((before) => ({ ...before, ...change }));
@@ -57,7 +89,7 @@ export function useRecordForm(begin: () => FormValues, take: (name: string, item
     if (wrong) focusField(wrong);
     return wrong === undefined;
   };
-  return { record, set, search, takeDate, isReadable };
+  return { record, set, search, takeDate, isReadable, dialog: closing };
 }
 type RecordForm = ReturnType<typeof useRecordForm>;
 
@@ -96,14 +128,14 @@ export function RecordFields({ form: { record, set, search, takeDate }, items, p
       );
     }
     if (choices) {
-      const isKnown = choices.some((choice) => choice.value === value);
+      const isKnown = choices.some((choice) => choice.value === (value ?? ''));
       const data = isKnown ? choices : [{ value: '', label: 'vyberte hodnotu zo zoznamu' }, ...choices];
       return (
         <NativeSelect
           key={name}
           {...shared}
           data={data}
-          value={isKnown ? String(value) : ''}
+          value={isKnown ? String(value ?? '') : ''}
           onChange={({ currentTarget }) => set({ [name]: currentTarget.value })}
         />
       );
@@ -137,7 +169,6 @@ export function RecordFields({ form: { record, set, search, takeDate }, items, p
 export const Heading = ({ children }: { readonly children: ReactNode }) => <h3 className="w12">{children}</h3>;
 
 interface FrameProps {
-  readonly dialog: DialogController<object>;
   readonly header: string;
   readonly form: RecordForm;
   /** What the section gets. */
@@ -146,7 +177,8 @@ interface FrameProps {
 }
 
 /** A form in the place of the entry. What is wrong in it is told, and marked in the entry later: it can be confirmed half done. */
-export function FormFrame({ dialog, header, form, result, children }: FrameProps) {
+export function FormFrame({ header, form, result, children }: FrameProps) {
+  const { dialog } = form;
   const confirm = () => form.isReadable() && dialog.ok(result());
   return (
     <Dialog

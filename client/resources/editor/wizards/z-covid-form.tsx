@@ -119,12 +119,12 @@ function taken(name: string, item: SearchItem): FormValues {
 
 /** The request for a PCR test of SARS-CoV-2. */
 export default function ZCovidForm({ model, dialog }: DialogProps<WizardModel, object>) {
-  const form = useRecordForm(() => begin(model), taken);
+  const form = useRecordForm(model, dialog, begin, taken);
   const { record } = form;
   const problems = Object.fromEntries(required.filter((name) => !isFilled(record[name])).map((name) => [name, 'Údaj musí byť vyplnený']));
   const fields = (items: readonly FormItem[]) => <RecordFields form={form} items={items} problems={problems} />;
   return (
-    <FormFrame dialog={dialog} header="Údaje pre žiadanku na PCR test" form={form} result={() => withDiagnosis(record, 'vOrderDiagnose')}>
+    <FormFrame header="Údaje pre žiadanku na PCR test" form={form} result={() => withDiagnosis(record, 'vOrderDiagnose')}>
       {fields(person)}
       <Heading>Trvalá adresa</Heading>
       {fields(permanent)}
