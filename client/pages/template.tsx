@@ -69,8 +69,9 @@ function actionsOf(model: TemplateModel): readonly SpeedDialItem[] {
   const remove = async () => {
     blurActiveElement();
     const { wasCancelled } = await openPrompt({ body: 'Ste si istý, že chcete zmazať vzor?', focusCancel: true });
-    if (wasCancelled || !model.record._id || !(await templatesRepo.remove(model.record._id))) return;
-    dispatch(redSearchSaveUi({ clear: true }));
+    if (wasCancelled) return;
+    await model.save(); // what is on its way to the store would come back
+    if (model.record._id && (await templatesRepo.remove(model.record._id))) dispatch(redSearchSaveUi({ clear: true }));
   };
   /** As it stands on the page, without what ties it to the store. */
   const stored = async () => {

@@ -51,7 +51,8 @@ const parseVariables = (text: string): Record<string, string> =>
     }),
   );
 
-const store: { readonly [name in Name]: (value: never) => Partial<Template> } = {
+/** What each of the texts is in the stored template. */
+const storedForms: { readonly [name in Name]: (value: never) => Partial<Template> } = {
   title: (title: string) => ({ title }),
   shortcut: (shortcut: string) => ({ shortcut: shortcut.trim() }),
   description: (description: string) => ({ description }),
@@ -89,7 +90,6 @@ export class TemplateModel {
   #values: TemplateValues;
   /** The last title that the user gave it. */
   #title = '';
-  #isNew: boolean;
   #isDeleted = false;
   #saving: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -102,8 +102,7 @@ export class TemplateModel {
     this.#record = record;
     this.#title = record.title ?? '';
     this.#values = textsOf(record);
-    this.#isNew = !record._id;
-    if (this.#isNew && !this.#isBlank()) unsavedTemplates.add(this);
+    if (!record._id && !this.#isBlank()) unsavedTemplates.add(this);
   }
 
   get record(): Template {
@@ -162,13 +161,13 @@ export class TemplateModel {
 
   #store = async (): Promise<boolean> => {
     if (!unsavedTemplates.has(this)) return true;
-    if (this.#isNew && this.#isBlank()) {
+    if (!this.#record._id && this.#isBlank()) {
       unsavedTemplates.delete(this);
       return true;
     }
     const base = await this.#latest();
     const edits = this.#edits;
-    const changed = Object.entries(edits).map(([name, value]) => store[name as Name](value as never));
+    const changed = Object.entries(edits).map(([name, value]) => storedForms[name as Name](value as never));
     const { content, ...template }: Template = Object.assign({}, base, ...changed);
     const isOfOthers = base !== this.#record;
     const isTitled = Boolean(this.#values.title.trim()) || (isOfOthers && edits.title === undefined);
@@ -182,13 +181,14 @@ export class TemplateModel {
     const result = await templatesRepo.put(written);
     if (this.#isDeleted) return true;
     if (!result?.rev || !result.id) return false;
-    this.#record = { ...written, _id: result.id, _rev: result.rev };
-    if (isOfOthers) {
+    // It may have become a template of its own, with another title.
+    const isElsewhere = written._id !== undefined && written._id !== result.id;
+    this.#record = isElsewhere ? await templatesRepo.getById(result.id) : { ...written, _id: result.id, _rev: result.rev };
+    if (isOfOthers || isElsewhere) {
       this.collect();
       this.#values = { ...textsOf(this.#record), ...edits, ...this.#edits };
     }
-    this.#isNew = false;
-    if (isTitled) this.#title = written.title;
+    if (isTitled) this.#title = this.#record.title ?? '';
     noteUntitled(result.id, isTitled ? undefined : written.title);
     // What was changed meanwhile is stored next.
     this.#edits = Object.fromEntries(Object.entries(this.#edits).filter(([name, value]) => edits[name as Name] !== value));
@@ -210,8 +210,8 @@ export class TemplateModel {
 
   /** The templates have changed. Answers whether this one is still there; what others have made of it is taken over. */
   async follow(): Promise<boolean> {
-    const { _id, _rev } = this.#record;
     await this.#saving;
+    const { _id, _rev } = this.#record;
     if (!_id || unsavedTemplates.has(this) || this.#isDeleted) return true;
     const stored = await templatesRepo
       .getById(_id)
