@@ -25,7 +25,7 @@ const routes: readonly RouteRecord[] = [
   },
   { name: 'template', route: 'template/:id?/:title?', title: 'Vzory', page: () => import('#pages/template.tsx') },
   { name: 'mask', route: 'mask/:id?/:title?', title: 'Masky', page: () => import('#pages/mask.tsx') },
-  { name: 'editor', route: 'editor/:id?', title: 'Editor', page: () => import('#pages/editor.tsx') },
+  { name: 'editor', route: 'editor/:id?', title: 'Editor', isQuestion: true, page: () => import('#pages/editor.tsx') },
 ];
 
 const notFound: RouteRecord = { name: 'not-found', route: [], title: 'Vesk UI', page: () => import('#pages/not-found.tsx') };

@@ -21,6 +21,8 @@ export interface RouteRecord {
   /** One pattern or several: "patient/:mode?" has a part that may be missing. */
   readonly route: string | readonly string[];
   readonly title: string;
+  /** Somebody's question, over once it is left: the page that comes next takes its place in the window's history. */
+  readonly isQuestion?: boolean;
   /** Without it the main menu doesn't list the page. */
   readonly menu?: MenuEntry;
   /** Loads the page; its code comes when it is first shown. */
@@ -102,13 +104,13 @@ function find(hash: string): Target {
 }
 
 /** Answers whether the page is shown now: false when another navigation overtook this one. */
-async function show({ route, pattern, params }: Target, enterAddress: () => void): Promise<boolean> {
+async function show({ route, pattern, params }: Target, enterAddress: (earlier?: RouteRecord) => void): Promise<boolean> {
   latest += 1;
   const number = latest;
   const { default: Page } = await route.page();
   if (number !== latest) return false;
   options?.beforeEach(route, shown?.route);
-  enterAddress();
+  enterAddress(shown?.route);
   await new Promise<void>((resolve, reject) => {
     const done = (failure?: unknown) => (failure === undefined ? resolve() : reject(failure));
     shown = { route, params, address: location.hash || '#/', Page, done };
@@ -130,8 +132,10 @@ export async function navigateToRoute(name: string, params: Readonly<Record<stri
   const pattern = route && patternsOf(route).toSorted((one, other) => other.length - one.length)[0];
   if (!route || pattern === undefined) throw new Error(`there is no page "${name}"`);
   const address = addressOf(pattern, params);
-  return show({ route, pattern, params: match(pattern, partsOf(address.slice(1))) ?? {} }, () => {
-    if (address !== location.hash) history.pushState({ depth: depth() + 1 }, '', address);
+  return show({ route, pattern, params: match(pattern, partsOf(address.slice(1))) ?? {} }, (earlier) => {
+    if (address === location.hash) return;
+    if (earlier?.isQuestion) history.replaceState(history.state, '', address);
+    else history.pushState({ depth: depth() + 1 }, '', address);
   });
 }
 

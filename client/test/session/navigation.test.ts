@@ -30,6 +30,7 @@ const routes = [
   route('home'),
   route('stack'),
   route('patient', 'patient/:mode?'),
+  { ...route('form', 'form/:id?'), isQuestion: true },
   route('broken', 'broken', () => Promise.reject(new Error('broken'))),
 ];
 
@@ -85,6 +86,26 @@ test('whoever waits for a navigation hears of it, also of one that failed; the k
   expect([at(), store.getState().app.hotkeysEnabled]).toEqual(['patient', true]);
   store.dispatch(serNavigateTo({ route: 'missing' })); // without a callback the failure is shown
   await vi.waitFor(() => expect(store.getState().messages.list).toEqual(['SER-NAVIGATE-TO_']));
+});
+
+test('nobody comes back to a form that is over, neither behind the next one nor from another page', async () => {
+  const { go } = await start();
+  const entries = ['#/stack'];
+  const enter = (address: string) => {
+    entries.push(address);
+    location.hash = address;
+  };
+  vi.stubGlobal('history', {
+    pushState: (_state: unknown, _title: string, address: string) => enter(address),
+    replaceState: (_state: unknown, _title: string, address: string) => {
+      entries.pop();
+      enter(address);
+    },
+  });
+  for (const id of ['odporúčanie', 'tlač']) await go('form', { params: { id } });
+  expect(entries).toEqual(['#/stack', '#/form/tla%C4%8D']);
+  await go('home');
+  expect(entries).toEqual(['#/stack', '#/home']);
 });
 
 /** The patient page with a new entry in which something was written. */
