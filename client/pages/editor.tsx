@@ -97,6 +97,16 @@ function Form({ request }: { readonly request: PendingRequest }) {
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items })), [items]);
   useEffect(() => onAttached?.(form), [onAttached, form]);
   useEffect(() => {
+    const content = () => JSON.stringify(dekurzToJSON(editor.getValue() ?? ''));
+    let before: string | undefined;
+    // Until somebody touches the form, it fills itself.
+    const touched = () => {
+      before ??= content();
+    };
+    for (const touch of ['keydown', 'pointerdown']) editor.el.addEventListener(touch, touched, { capture: true });
+    request.isFilled = () => before !== undefined && content() !== before;
+  }, [editor, request]);
+  useEffect(() => {
     editor.focus();
     return () => SectionsEditor.end(request, { wasCancelled: true, wasNavigatedAway: true });
   }, [editor, request]);

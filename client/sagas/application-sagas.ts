@@ -54,6 +54,7 @@ import { debounceWorkerLeading, handleErrorFromSaga, type SerialMap, takeEach, w
 import { workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
 import { Busy } from '#services/Busy';
 import { hasRoute, navigateToRoute } from '#services/router';
+import { SectionsEditor } from '#services/sections-editor';
 
 /**
  * The workflow on whose behalf the editors are emptied. By it the entry's editor decides whether an empty entry holds the workflow
@@ -215,7 +216,10 @@ function isWorthKeeping(key: string): boolean {
 
 /** Whether the user would lose anything if the page ended now. */
 export const hasUnsavedChanges = (): boolean =>
-  Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping) || hasUnsentAppointments() || unsavedTemplates.size > 0;
+  Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping) ||
+  hasUnsentAppointments() ||
+  unsavedTemplates.size > 0 ||
+  SectionsEditor.pending()?.isFilled?.() === true;
 
 const LOSS =
   '<p>Nepodarilo sa uložiť všetky zmeny na server. Môže dôjsť k strate údajov.</p><p style="text-align:center">Pokračovať a stratiť údaje ?</p>';

@@ -76,6 +76,8 @@ export interface SectionsRequest {
 export interface PendingRequest {
   readonly options: SectionsRequest;
   readonly settle: (result: SectionsEditorResult) => void;
+  /** Whether the user has written anything; the page tells once it shows the form. */
+  isFilled?: () => boolean;
 }
 
 let pending: PendingRequest | undefined;
@@ -111,7 +113,7 @@ export const SectionsEditor = {
     const answer = new Promise<SectionsEditorResult>((resolve) => {
       settle = resolve;
     });
-    const request = { options, settle };
+    const request: PendingRequest = { options, settle };
     set(request);
     earlier?.settle({ wasCancelled: true, wasNavigatedAway: true });
     const { title: id } = options;

@@ -6,6 +6,8 @@ import { SectionRecept } from 'zavuvavez/sections/prescriptions';
 import { writeText } from 'zavuvavez/write-html';
 import { createCbAlterSectionPriorityBulk } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
+import { getVmPushable } from '#libs/view-models';
+import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatient, selPlace, serHrUpdateRecommendation } from '#reducers/patient';
 import { PromptCustomPredpis } from '#resources/components/prompt/custom-item.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
@@ -17,8 +19,12 @@ import { SectionsEditor } from '#services/sections-editor';
 
 type Run = (editor: EditorMulti, context: SectionActionContext) => unknown;
 
+/** A template or an accounting copy has such sections too; what is done there concerns no patient who happens to be open. */
+const isInEntry = (): boolean => getVmPushable('session') !== null;
+
 /** The drug is no chronic one any more, in none of the patient's entries. */
 const endChronic: Run = (_editor, { section: { code }, data }) => {
+  if (!isInEntry()) return;
   const value = data.id?.ids.id;
   const patientId = selCurrentPatient(globalState())?.id;
   if (!value || !patientId) return;
@@ -46,6 +52,11 @@ const recommendationOf = (section: DekurzSectionRecord | undefined): DekurzSecti
 
 /** One recommendation for several drugs and aids of the entry, on a page of its own. Whose line is taken away keeps its own. */
 const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) => {
+  if (!isInEntry()) {
+    const text = 'Odporúčanie sa mení v dekurze pacienta.';
+    dispatch(redAddUiMessage({ id: 'update_recommendation', text, severity: 5, when: new Date(), autoremove: 5000 }));
+    return;
+  }
   const { patientId, sessionId } = selPlace(globalState());
   const data = ctl ? dekurzToJSON(ctl.getValue() ?? '') : {};
   const asked = data[code]?.find(({ id }) => String(id) === node.dataset.xId);

@@ -5,6 +5,7 @@ import { Section } from 'zavuvavez/sections';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import EditorPage from '../../pages/editor.tsx';
 import { entryAppData } from '../../resources/entry/app-data.ts';
+import { hasUnsavedChanges } from '../../sagas/application-sagas.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { SectionsEditor } from '../../services/sections-editor.ts';
 import { show } from './page.tsx';
@@ -17,7 +18,8 @@ const form = (title: string) => ({
 const copies = (result: Awaited<ReturnType<typeof SectionsEditor.ask>>) => result.output?.print?.[0]?.value.copies?.value;
 
 test('a form is filled in and confirmed, given up, or left; a newer request ends it', async () => {
-  const { render } = await show(<EditorPage />);
+  const { render, dispatched } = await show(<EditorPage />);
+  expect(dispatched()).toMatchObject([{ type: 'SER_NAVIGATE_TO', payload: { route: 'home' } }]); // the page was loaded anew
   const first = SectionsEditor.ask(form('prvý'));
   await expect.element(page.getByRole('heading', { name: 'prvý' })).toBeVisible();
   const second = SectionsEditor.ask(form('druhý'));
@@ -25,7 +27,9 @@ test('a form is filled in and confirmed, given up, or left; a newer request ends
   await expect.element(page.getByRole('heading', { name: 'druhý' })).toBeVisible();
   const field = () => document.querySelector<HTMLElement>('[data-name="copies"]') as HTMLElement;
   await userEvent.click(field());
+  expect(hasUnsavedChanges()).toBe(false);
   await userEvent.keyboard('2');
+  expect(hasUnsavedChanges()).toBe(true); // who ends the program now is asked
   await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
   const confirmed = await second;
   expect([confirmed.wasCancelled, copies(confirmed)]).toEqual([false, expect.stringContaining('2')]);
