@@ -1,3 +1,4 @@
+import { endOf, parseDate, startOf } from '../dates.ts';
 import type { DekurzSectionRecord } from '../entry-json.ts';
 import type { HrDocument } from '../records.ts';
 
@@ -25,3 +26,15 @@ export const stripKod = (text: string): string => text.replace(/\[.*\]/s, '').tr
 export const sourceOf = ({ entry, section }: Placed) => ({ hrId: idOf(entry), sectionId: section.id });
 
 export const isoOf = (date: unknown): string => new Date(String(date)).toISOString();
+
+/** The entries of a day, written YYYYMMDD, or of a month, written YYYY/MM. */
+export function entriesOf(entries: readonly HrDocument[], written: string | null): HrDocument[] {
+  const isMonth = written?.includes('/');
+  const date = written && parseDate(written, isMonth ? 'YYYY/MM' : 'YYYYMMDD');
+  if (!date) return [];
+  const [from, to] = [startOf(date, isMonth ? 'M' : 'd').getTime(), endOf(date, isMonth ? 'M' : 'd').getTime()];
+  return entries.filter(({ time }) => {
+    const moment = new Date(time).getTime();
+    return moment >= from && moment <= to;
+  });
+}

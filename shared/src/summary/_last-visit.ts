@@ -1,11 +1,9 @@
 import { toDecimal } from '../clever-utils/texts.ts';
 import { hrStates, testHrState } from '../cs/entries.ts';
-import { formatDate } from '../dates.ts';
-import { codeOf, sectionsIn, stripKod, textIn } from './_collectors.ts';
+import { codeOf, entriesOf, sectionsIn, stripKod, textIn } from './_collectors.ts';
 import type { SummaryCollector, SummaryRun } from './run.ts';
 
-const onLastDay = ({ entries, stateInfo: { dLastHr } }: SummaryRun) =>
-  dLastHr ? entries.filter(({ time }) => formatDate(new Date(time), 'YYYYMMDD') === dLastHr) : [];
+const onLastDay = ({ entries, stateInfo }: SummaryRun) => entriesOf(entries, stateInfo.dLastHr);
 
 /** What was prescribed or diagnosed on the day of the last visit. */
 export const lastVisit =
