@@ -18,7 +18,16 @@ export interface SectionEventDetail {
 }
 
 export function getSectionEventDetail(editor: EditorMultiCtl, section: HTMLElement): SectionEventDetail {
-  return { instance: editor.typeOf(section), node: section, data: dekurzToJSON(writeNode(section))[codeOf(section)]?.[0] };
+  let data: SectionEventDetail['data'];
+  return {
+    instance: editor.typeOf(section),
+    node: section,
+    // Of many sections that come together most listeners read nothing.
+    get data() {
+      data ??= dekurzToJSON(writeNode(section))[codeOf(section)]?.[0];
+      return data;
+    },
+  };
 }
 
 function announce(editor: EditorMultiCtl, event: 'changed' | 'removed', details: readonly SectionEventDetail[]): void {
@@ -39,7 +48,10 @@ export function announceChanged(
   sections: readonly HTMLElement[],
   { isNew = () => true, restored }: { isNew?: (section: HTMLElement) => boolean; restored?: true } = {},
 ): void {
-  const detailOf = (section: HTMLElement) => ({ ...getSectionEventDetail(editor, section), ...(restored && { restored }) });
+  const detailOf = (section: HTMLElement) => {
+    const detail = getSectionEventDetail(editor, section);
+    return restored ? { ...detail, restored } : detail;
+  };
   for (const section of sections) if (isNew(section)) editor._fireEvent('multi-editor:section-inserted', detailOf(section));
   announce(editor, 'changed', sections.map(detailOf));
 }
