@@ -6,6 +6,7 @@ import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { hrStates, receptStatuses, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { newId } from 'shared/new-id';
 import type { HrDocument } from 'shared/records';
 import type { Practice } from '#practice';
 import type { Incoming, Stored } from '#records';
@@ -116,11 +117,12 @@ const ANSWERED: Readonly<Record<string, readonly string[]>> = {
   ...Object.fromEntries(SENT_ONCE.map((code) => [code, ['sent', 'error']])),
 };
 
-/** The same entry for another day: open, and nothing in it counts as sent. */
+/** The same entry for another day: open, nothing in it counts as sent, and its appointments are others. */
 export function copyOf({ id: _id, mt: _mt, state: _state, state_: _former, ...entry }: Incoming): Incoming {
   const unsent = ({ props: { sent: _sent, hasId: _hasId, ...props }, value, ...section }: DekurzSectionRecord): DekurzSectionRecord => {
     const isKept = ([name]: [string, unknown]) => !ANSWERED[String(props.type)]?.includes(name);
-    return { ...section, props, value: Object.fromEntries(Object.entries(value).filter(isKept)) };
+    const own = props.objId ? { ...props, objId: newId() } : props;
+    return { ...section, props: own, value: Object.fromEntries(Object.entries(value).filter(isKept)) };
   };
   const data = Object.entries((entry.data ?? {}) as DekurzJSON);
   return {

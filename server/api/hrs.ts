@@ -143,7 +143,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
   /** The same entry again on other days. Of an entry that only another doctor may change, the copies are the user's own. */
   api.post('/hrs/multiply', documents, async (request) => {
     const { dates, hrTemplate } = recordOf(request.body);
-    const template = copyOf(recordOf(hrTemplate));
+    const template = recordOf(hrTemplate);
     if (!Array.isArray(dates) || dates.some((date) => Number.isNaN(Date.parse(String(date))))) throw told(400, 'Chýbajú dátumy.');
     const rights = rightsOf(accounts, request);
     const own = rights.mayWriteFor(template) ? {} : ownerFor(request, String(template.patientId));
@@ -151,7 +151,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     const made = db.transaction(() =>
       dates.map((date) => {
         checkTime();
-        return create(request, { ...template, ...own, time: new Date(String(date)).toISOString() }, rights);
+        return create(request, { ...copyOf(template), ...own, time: new Date(String(date)).toISOString() }, rights);
       }),
     );
     announceAltered(practice, made);

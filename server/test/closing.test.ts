@@ -57,7 +57,8 @@ test('a notice of sick leave gets its number once; copied to another day it is a
   const { call, make } = await page(await startServer(data));
   const { id: patientId } = await make('patients', { code: '1' });
   const section = (type: string, value = {}) => ({ id: 1, order: 1, props: { type }, value });
-  const sections = { edpn: [section('edpn', { dg: { value: 'J20.9', props: {} } })], xr: [section('xr')], s: [section('s')] };
+  const obj = [{ ...section('obj'), props: { type: 'obj', objId: 'one' } }];
+  const sections = { edpn: [section('edpn', { dg: { value: 'J20.9', props: {} } })], xr: [section('xr')], s: [section('s')], obj };
   await make('hrs', { id: 'one', patientId, type: 'examination', state: 0, data: sections });
   const close = async () => {
     const { data } = (await call('GET', 'hrs/one')).body;
@@ -86,9 +87,11 @@ test('a notice of sick leave gets its number once; copied to another day it is a
   expect((await read()).edpn[0].value.idDpn).toEqual(edpn[0].value.idDpn);
 
   const hrTemplate = (await call('GET', 'hrs/one')).body;
-  const { created } = (await call('POST', 'hrs/multiply', { dates: ['2026-03-05T09:00:00Z'], hrTemplate })).body;
+  const { created } = (await call('POST', 'hrs/multiply', { dates: ['2026-03-05T09:00:00Z', '2026-03-06T09:00:00Z'], hrTemplate })).body;
   const [copy] = (await read(created[0])).edpn;
   expect([copy.props, Object.keys(copy.value)]).toEqual([{ type: 'edpn' }, ['dg']]);
+  const appointments = await Promise.all(['one', ...created].map(async (id) => (await read(id)).obj[0].props.objId));
+  expect(new Set(appointments).size).toBe(3);
 });
 
 test('the social insurance is asked only by a made-up practice', async () => {
