@@ -19,20 +19,24 @@ import {
   unsetVmRef,
 } from '#libs/view-models';
 import { redPageSplitSetFocusedView, sagaSetSpeedDialItems, selBusy, selPageSplit, serNavigateTo } from '#reducers/app';
-import { selPreferredPatientMode } from '#reducers/current-user';
+import { selOpenPatientOverview, selPreferredPatientMode } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { redAddUiMessage } from '#reducers/messages';
 import {
   isAReportingMode,
+  oneTimeOpenPatientSummary,
   type PatientMode,
   redPatientOrganize,
   redSetCurrentHistoryMode,
+  redSetOncePerPatient,
+  sagaOpenPatientOverview,
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSession,
   selCurrentPatientSessionId,
   selHasOpenSessions,
+  selOncePerPatient,
   serChangeCurrentPatientMode,
   serCreatePatient,
   serPatientDataChanged,
@@ -115,6 +119,14 @@ const selIsBusy = (state: StoreState) => selBusy(state).active > 0;
 const storedPosition = () => localStorage.getItem('historyPosition') ?? prefDefaults.historyPosition;
 
 /** The patient's card: personal data, the entry that is being written, and the history. */
+/** Who wants so sees the overview of the first patient of the day at once. */
+function offerOverview(): void {
+  const state = globalState();
+  if (selOncePerPatient(state, oneTimeOpenPatientSummary)) return;
+  dispatch(redSetOncePerPatient({ [oneTimeOpenPatientSummary]: true }));
+  if (Number(selOpenPatientOverview(state))) dispatch(sagaOpenPatientOverview({}));
+}
+
 export default function Patient({ params }: { readonly params: RouteParams }) {
   const mode = useSelector(selCurrentPatientMode);
   const patientId = useSelector(selCurrentPatientId);
@@ -166,6 +178,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
   }, [isBusy, isAsked]);
   useEffect(() => void dispatch(sagaSetSpeedDialItems({ items: actions })), [actions]);
   useHistoryKeys();
+  useEffect(offerOverview, []);
 
   const onFocus = ({ target }: { readonly target: Element }) => {
     if (mode !== MODE_SPLIT) return;

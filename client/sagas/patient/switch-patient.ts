@@ -23,6 +23,7 @@ import type { StoreState } from '#reducers/index';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
 import {
   isAReportingMode,
+  oneTimeSummaryWarning,
   oneTimeWarningHrAge,
   otherHolder,
   type PatientMode,
@@ -344,7 +345,7 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
   const opened = yield* whatIsOpen(); // what was saved for the first time has the server's id now
   if (isTempPatientId(patientId) && !patientChanged) patientId = opened.patientId;
   const leaving = before.patientId !== patientId;
-  if (leaving) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null }));
+  if (leaving) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null, [oneTimeSummaryWarning]: null }));
   for (const model of leaving ? liveModels : sessionId === false ? documentModels : []) destroyModel(model);
   if (!patientId) {
     yield* showNobody(undefined);

@@ -57,4 +57,7 @@ test('the open patient is summed up: what is important is told at once, and goes
   await page.open(healthy, { changeMode: 'history' });
   await vi.waitFor(() => expect([summary()?.events, page.state().patient['summary-status']?.state]).toEqual([[], 'done']));
   expect([summary()?.td, told(), openDialogs()]).toEqual([undefined, [], []]);
+
+  await page.open(ill, { changeMode: 'history' });
+  await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ title: 'Upozornenie' })); // each time that he comes
 });
