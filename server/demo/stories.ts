@@ -618,6 +618,13 @@ export function stories(write: SectionWriter): Readonly<Record<PersonName, (pati
             ['t-drzanie-zbrane', { EC: `${number}-003`, pobyt: `${patient.address}, ${patient.city}`, sposobily: 1, datum: noonOf(last) }],
             ['pot', { od: '9:45', do: '10:30', datum: noonOf(last), poznamka: 'pre zamestnávateľa' }],
             ['b-pd', { ucel: 'Potvrdenie na vodičský preukaz', cena: 15, cislo_dokladu: 'PD0118', datum: noonOf(last) }],
+            [
+              'balik',
+              {
+                id: { value: 'Očkovanie a odbery na rok', props: { value: 'ostp', price: 45, vv: '15b|2,250b|4,3592|2' } },
+                expiry: moveDate(noonOf(last), 1, 'Y'),
+              },
+            ],
           ],
         },
       ];

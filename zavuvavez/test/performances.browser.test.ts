@@ -92,6 +92,16 @@ describe('lines of diagnoses and performances', () => {
     expect(text()).toBe(written);
   });
 
+  test("the areas of the dentist are offered for a line's first word", async () => {
+    identity({ code: 'p12345016' });
+    await begin();
+    editor.focusField('vyk');
+    await userEvent.keyboard('{F2}11{Enter} k30');
+    expect(text()).toBe('11 k30');
+    await leave();
+    expect(members()).toBe('11 K30');
+  });
+
   test('follow what is changed in the sections, which keep what the lines do not tell', async () => {
     await begin();
     await write('m5400 503 62');

@@ -283,9 +283,11 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
   }
 
   /** Puts the code in place of the word, and the caret behind it. */
-  private _replaceWord(node: HTMLElement, { line, start, end }: { line: number; start: number; end: number }, code: string): void {
+  private _replaceWord(node: HTMLElement, { line, start }: { line: number; start: number }, code: string): void {
     const lines = this._lines(node);
     const text = lines[line] ?? '';
+    // What was typed to find a choice in a list stands there, too.
+    const end = start + text.slice(start).search(/\s|$/);
     lines[line] = text.slice(0, start) + code + text.slice(end);
     this._withNode(node, () => this.setText(`${textToHtml(lines.join('\n'))}<br>`));
     this.editor?.focusEditable(node);
