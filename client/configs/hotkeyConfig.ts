@@ -145,6 +145,12 @@ export const globalHotkeyHelp: HotkeyTable = {
     category: 'Karta pacienta',
     exec: async () => (await loadPart(() => import('#resources/navigation/mask-wizard')))?.openMaskWizard(),
   }),
+  openCalendarView: keys('openCalendarView', {
+    exec: async () => {
+      const loaded = await loadPart(() => import('#resources/components/prompt-calendar-view.tsx'));
+      if (loaded) await openDialog(loaded.PromptCalendarView, undefined);
+    },
+  }),
   openPatientOverview: keys('openPatientOverview', {
     caption: 'Prehľad dát pacienta',
     category: 'Karta pacienta',

@@ -5,6 +5,7 @@ import { openPrompt } from '#libs/dialogs';
 import { addCompletion } from '#libs/page-store';
 import { buildRefKey } from '#libs/ref-helpers';
 import { blurActiveElement } from '#libs/view-models';
+import { cleanupHistorySectionForInsert } from '#reducers/a-session';
 import { cuIdentityChanged, selCurrentUser } from '#reducers/current-user';
 import {
   isAReportingMode,
@@ -39,7 +40,6 @@ import {
   sagaReportingReset,
   sagaReportingTouch,
   sagaShowChipDetailDialog,
-  selCurrentPatientId,
   selCurrentPatientMode,
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
@@ -223,10 +223,14 @@ function* workRemoteSagaSessionRWarning({ payload }: ReturnType<typeof remoteSag
 
 /** Copies an entry to other days. */
 function* workMultiplyHrs({ payload: { dates, hrTemplate } }: ReturnType<typeof sagaMultiplyHrs>): Generator<unknown, void> {
-  const outcome = yield* call(mdMultiplyHrs, dates, hrTemplate);
+  const { patientId, data = {} } = hrTemplate;
+  const sections = Object.entries(data).map(([code, records]) => [
+    code,
+    code === '_' ? records : records.map(cleanupHistorySectionForInsert),
+  ]);
+  const outcome = yield* call(mdMultiplyHrs, dates, { ...hrTemplate, data: Object.fromEntries(sections) });
   yield* handleErrorFromSaga(buildRefKey('multiply-hrs'), 'err' in outcome ? outcome.err : undefined);
-  const patientId = yield* select(selCurrentPatientId);
-  if (patientId) yield* put(serReloadPatientIfExists({ patientId }));
+  yield* put(serReloadPatientIfExists({ patientId }));
 }
 
 function* workHrIndex(): Generator<unknown, void> {

@@ -15,10 +15,12 @@ import {
   createCbNavigateToReporting,
 } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
+import { getUserPrintX } from '#libs/editor-hotkey-buttons';
 import { labResultsAsText } from '#libs/lab-results';
 import { copyToClipboard } from '#libs/page-helpers';
 import { isStillOpen } from '#libs/place';
-import { dispatch, globalState } from '#libs/store';
+import { loadPart } from '#libs/report-error';
+import { dispatch, globalState, globalStore } from '#libs/store';
 import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession, canHaveReporting } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredPatientSessionMode, selPreferredSessionMode } from '#reducers/current-user';
@@ -29,6 +31,7 @@ import {
   redSetCurrentHistoryMode,
   redToggleSessionExpanded,
   type SessionRecord,
+  sagaMultiplyHrs,
   sagaReportingReset,
   selCurrentHistoryMode,
   selCurrentPatient,
@@ -45,10 +48,13 @@ import {
   serReportingKill,
   serSessionCancel,
   serSessionTest,
+  serStoreHrToMd,
 } from '#reducers/patient';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
+import { actionDropdown } from '#resources/components/action-dropdown';
 import type { ContextMenuItem } from '#resources/components/context-menu';
 import { isEmptyDocument } from '#resources/models/live';
+import { openDialog } from '#services/dialogs';
 
 const isIn = (...modes: readonly PatientMode[]) => modes.includes(selCurrentPatientMode(globalState()) as PatientMode);
 const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY } = patientModes;
@@ -114,6 +120,15 @@ function copyToNew({ patientId, summary, data = {} }: SessionRecord): void {
   createCbGotoPatient(patientId, selPreferredPatientSessionMode(globalState()), null, options)();
 }
 
+/** The same entry again, to be written on other days. */
+async function copyToDates(hrTemplate: SessionRecord): Promise<void> {
+  const loaded = await loadPart(() => import('#resources/components/prompt-calendar-view.tsx'));
+  if (!loaded) return;
+  const { wasCancelled, output } = await openDialog(loaded.PromptCalendarView, { picker: 'multi' });
+  const dates = output && 'dates' in output ? output.dates : [];
+  if (!wasCancelled && dates.length > 0) dispatch(sagaMultiplyHrs({ dates, hrTemplate }));
+}
+
 const canBeTemplate = (entry: Entry): boolean => entry !== undefined && !isEmptyDocument(entry.data) && !isForeignHr(entry.type);
 
 function makeTemplate(entry: Entry): void {
@@ -147,6 +162,17 @@ function reportingMenu({ id, type }: SessionRecord): readonly ContextMenuItem[] 
   return reportings.map(([mode, label]) => ({ icon: 'account_balance', label, callback: createCbNavigateToReporting(id, mode) }));
 }
 
+/** Prints take the entry that has the focus, as the one of an open menu does. */
+function printMenu(): readonly ContextMenuItem[] {
+  const { label, actions } = getUserPrintX(globalStore());
+  const openGroup: ContextMenuItem['callback'] = (_index, row, { left, top }) =>
+    actionDropdown.open(row, actions, { onOpen: () => actionDropdown.position(left + 20, top + 30, 40) });
+  return [
+    { icon: 'print', label: 'Tlač', callback: () => globalHotkeyHelp.showPrintOutputs?.exec?.() },
+    { icon: 'print', label: `${label} (${actions.length})`, isAvailable: () => actions.length > 0, callback: openGroup },
+  ];
+}
+
 /** What can be done with an entry of the history, for its menu. */
 export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
   if (!listsEntries()) {
@@ -154,6 +180,7 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
     return [{ icon: 'restore', label: 'Zruš vymazanie(obnov)', callback: restore }];
   }
   return [
+    ...(offeredTags.includes('tlac') ? printMenu() : []),
     { icon: 'mode_edit', label: 'Edituj dekurz', isAvailable: () => canEdit(entry), callback: () => edit(entry) },
     ...reportingMenu(entry),
     { icon: 'delete', label: 'Zmazať dekurz', isAvailable: () => canDelete(entry), callback: () => remove(entry) },
@@ -166,7 +193,19 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
       callback: () => copyToNew(entry),
     },
     ...labResultsMenu(entry),
+    {
+      icon: 'content_copy',
+      label: 'Skopírovať do dátumov',
+      isAvailable: () => Boolean(entry.id) && !isForeignHr(entry.type),
+      callback: () => void copyToDates(entry),
+    },
     { icon: 'bookmarks', label: 'Vytvor vzor z dekurzu', isAvailable: () => canBeTemplate(entry), callback: () => makeTemplate(entry) },
+    {
+      icon: 'save',
+      label: 'Uložiť do mojej databázy',
+      isAvailable: () => entry.type === hrTypes.ezRecordTmp && !isEmptyDocument(entry.data),
+      callback: () => void dispatch(serStoreHrToMd({ hr: { ...entry, type: hrTypes.ezRecord }, updateInStore: true })),
+    },
   ];
 }
 
@@ -310,8 +349,8 @@ export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): rea
     {
       label: 'Vytvoriť vzor z dekurzu',
       icon: 'picture_in_picture',
-      isAvailable: () => showsHistory() && listsEntries() && canBeTemplate(focusedEntry()),
-      callback: () => makeTemplate(focusedEntry()),
+      isAvailable: () => showsHistory() && listsEntries() && entriesInView().length === 1 && canBeTemplate(entriesInView()[0]),
+      callback: () => makeTemplate(entriesInView()[0]),
     },
     {
       label: 'Skontrolovať dekurz',

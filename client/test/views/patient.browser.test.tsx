@@ -127,9 +127,18 @@ test('an entry has a menu: what may not be done with it is not in there', async 
     return [...document.querySelectorAll('.context-menu li')].map((row) => row.textContent?.replace(/^\w+_?\w*(?=[A-ZŽ])/, ''));
   };
   const ofAll = ['Rozbaliť všetko', 'Zabaliť všetko', 'Skopírovať do nového dekurzu'];
-  expect(await menuOf(1)).toEqual(['Zmazať dekurz', ...ofAll]);
+  const prints = ['Tlač'];
+  expect(await menuOf(1)).toEqual([...prints, 'Zmazať dekurz', ...ofAll]);
   const copies = ['bežné', 'opravné', 'aditívne'].map((kind) => `Uprav ${kind} výkazníctvo`);
-  expect(await menuOf(0)).toEqual(['Edituj dekurz', ...copies, 'Zmazať dekurz', ...ofAll, 'Vytvor vzor z dekurzu']);
+  expect(await menuOf(0)).toEqual([
+    ...prints,
+    'Edituj dekurz',
+    ...copies,
+    'Zmazať dekurz',
+    ...ofAll,
+    'Skopírovať do dátumov',
+    'Vytvor vzor z dekurzu',
+  ]);
   await userEvent.click(page.getByText('Zmazať dekurz'));
   store.dispatch(redSetCurrentHistoryMode('sessions-bin'));
   await vi.waitFor(() => expect(document.querySelectorAll('.entry')).toHaveLength(1));
