@@ -39,7 +39,7 @@ function* confirm(patient: PatientRecord): Generator<unknown, boolean> {
   const form = { view: SimpleTextForm, fields: { value: { label: 'kontrolné heslo' } } };
   const { wasCancelled, output } = yield* call(openPrompt, { header: 'Zmazať pacienta', focusCancel: true, body, form });
   if (wasCancelled) return false;
-  if (foldText(String(output?.data.value ?? '').trim()) === foldText(word)) return true;
+  if (foldText(String(output?.data.value ?? '')) === foldText(word)) return true;
   yield* put(redAddUiMessage(WRONG));
   return false;
 }

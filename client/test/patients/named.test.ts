@@ -45,7 +45,7 @@ test('a patient is deleted by who writes his name, and with all that is his', as
     const { model, ...dialog } = (await page.dialog()) as never as { model: object; ok(output: object): void };
     dialog.ok({ data: { value: word } });
   };
-  await answer('Nováková');
+  await answer('durisova ');
   await vi.waitFor(() => expect(page.messages().map(({ text }) => text)).toContain('Zadali ste nesprávne kontrolné heslo'));
   expect((await other.call('GET', `patients/${patientId}`)).id).toBe(patientId);
   await answer('durisova');
