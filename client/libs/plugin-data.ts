@@ -12,7 +12,7 @@ const recalculate = (dbgRef: string) => dispatch(sagaCalculatePatientSummary({ p
 const recalculateSoon = (dbgRef: string) => void setTimeout(recalculate, 200, dbgRef);
 
 /** Practices of old keep their patients' documents in folders of the computer. */
-const documentsAreLocal = () => Boolean(selUiFlag(globalState(), 'oldFileAPI'));
+export const documentsAreLocal = () => Boolean(selUiFlag(globalState(), 'oldFileAPI'));
 
 const isOpen = (code: string) => selCurrentPatient(globalState())?.code === code;
 const setDocuments = (documents: unknown) => void dispatch(redSetPluginData({ documents }));

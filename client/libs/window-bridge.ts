@@ -12,6 +12,7 @@ import { serverInfo } from '#configs/serverInfo';
 import { isAnswered } from '#libs/answered-actions';
 import { openPrompt } from '#libs/dialogs';
 import { qvEzdravieDetailVysetrenia, qvEzdravieVysetrenieRemove } from '#libs/examinations';
+import { qvMailAttachmentAction } from '#libs/mail-attachment';
 import { rowsOf } from '#libs/message-buttons';
 import { takeMessageEvents } from '#libs/open-message';
 import { qvOpenQueryBuilder } from '#libs/popups.tsx';
@@ -144,6 +145,7 @@ const functions = {
   qvListGrids: mdListGrids,
   qvSheetToGrid: mdSheetToGrid,
   qvOpenQueryBuilder,
+  qvMailAttachmentAction,
   qvRequestToMd: apiS.request,
   qvGetTemplates,
   qvPatientLiekovaKarta,

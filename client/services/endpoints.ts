@@ -167,8 +167,8 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
     patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
     destroy: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'DELETE', resource, criteria, within }),
-    async download(resource: Path): Promise<Blob> {
-      const response = await send({ method: 'GET', resource });
+    async download(resource: Path, criteria?: Criteria): Promise<Blob> {
+      const response = await send({ method: 'GET', resource, criteria });
       if (!response.ok) throw await normalizeError(response);
       return response.blob();
     },

@@ -2,10 +2,10 @@ import { isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
-import type { SearchItem } from 'shared/search-result';
+import { idsOf, type SearchItem } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { isInContext, type ResultAction, type SearchActions, textOf } from '#configs/search-actions/base';
+import { closeSearchBar, isInContext, type ResultAction, type SearchActions, textOf } from '#configs/search-actions/base';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
@@ -49,6 +49,7 @@ interface Errand {
 }
 const ERRANDS = ['applyDekurz', 'editorAction', 'reduxAction'];
 const GRID = 'grid-view-patient';
+const MAIL = 'mail-attachment';
 const errandOf = (...contexts: readonly string[]): Errand | undefined => {
   const state = globalState();
   return contexts.includes(selSearchContext(state) ?? '') ? ((selSearchContextParams(state) as Errand | null) ?? undefined) : undefined;
@@ -125,11 +126,29 @@ const actions: readonly ResultAction[] = [
       openPatient(item, focusedIndex, patientModes.MODE_SPLIT, typeof title === 'string' ? { defaultSessionTitle: title } : {});
     },
   },
+  {
+    id: 'store-mail-attachment',
+    label: 'Ulož prílohu k pacientovi',
+    isAvailable: () => isInContext(MAIL),
+    callback: async ([item], { focusedIndex }) => {
+      const { attachmentId, fn } = (selSearchContextParams(globalState()) ?? {}) as { attachmentId?: string; fn?: string };
+      const { id: patientId, code: patientCode } = idsOf(item) as { id?: string; code?: string };
+      const { qvMailAttachmentAction } = await import('#libs/mail-attachment');
+      if (attachmentId) await qvMailAttachmentAction('store', attachmentId, { patientId, patientCode, fn });
+      closeSearchBar(focusedIndex);
+    },
+  },
 ];
+
+/** What Enter does with a patient depends on what he was looked for. */
+function defaultAction(): string {
+  if (errandOf(GRID)) return 'open-session';
+  return errandOf(MAIL) ? 'store-mail-attachment' : 'initCurrentPatient';
+}
 
 export const patients: SearchActions = {
   actions: { pacient: actions },
-  default: { pacient: () => (errandOf(GRID) ? 'open-session' : 'initCurrentPatient') },
+  default: { pacient: defaultAction },
   addable: {
     pacient: [
       {

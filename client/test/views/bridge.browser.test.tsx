@@ -6,6 +6,7 @@ import { primusOpen } from '../../reducers/app.ts';
 import { redAddUiMessage, redSetMessagesButtons } from '../../reducers/messages.ts';
 import { redSwitchCurrentPatient } from '../../reducers/patient.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { show } from './page.tsx';
 
 test('only pages of our own and of the data server are listened to', async () => {
@@ -48,7 +49,28 @@ test('a page cancels an examination when there is a reason, and learns whether i
   expect(sent).toMatchObject([{ payload: { msg: 'UI_CALL_EVYSETRENIE_REMOVE', data: { data: { id: 7, reason: ' omyl' } } } }]);
 });
 
-type Outside = Record<'qvPatientLiekovaKarta' | 'qvPatientOverviewAction', (...given: unknown[]) => unknown>;
+test('what came with a mail is put with the documents of the patient who was chosen, and a failure is no success', async () => {
+  const { dispatched } = await show(null);
+  openWindowBridge();
+  const { qvMailAttachmentAction } = window as unknown as Outside;
+  const about = { fn: 'nález.pdf', patientId: 'a', patientCode: '4711' };
+  const download = vi.spyOn(apiS, 'download').mockResolvedValue(new Blob(['%PDF']));
+  const upload = vi
+    .spyOn(apiS, 'upload')
+    .mockResolvedValueOnce(Response.json({}, { status: 507 }))
+    .mockResolvedValue(Response.json({}));
+  vi.spyOn(apiS, 'find').mockResolvedValue({});
+  const texts = () => dispatched().flatMap((action) => (redAddUiMessage.match(action) ? [action.payload.text] : []));
+  await qvMailAttachmentAction('store', 'm1', about);
+  expect(texts()).not.toContain('Príloha bola uložená k pacientovi');
+  await qvMailAttachmentAction('store', 'm1', about);
+  expect(texts()).toContain('Príloha bola uložená k pacientovi');
+  expect(download.mock.calls[1]).toEqual(['customs/mail-attachment', { action: 'store', id: ['m1'], patientId: 'a' }]);
+  const [folder, { file }] = upload.mock.calls[1] as [string, { file: File }];
+  expect([folder, file.name, await file.text()]).toEqual(['attachments/upload/4711', 'nález.pdf', '%PDF']);
+});
+
+type Outside = Record<'qvMailAttachmentAction' | 'qvPatientLiekovaKarta' | 'qvPatientOverviewAction', (...given: unknown[]) => unknown>;
 
 test('an overview gets the medication card of the open patient only, and opens another patient when the user agrees', async () => {
   const { store, dispatched } = await show(null);

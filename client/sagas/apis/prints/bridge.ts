@@ -21,6 +21,7 @@ const requests = {
   qvOpenQueryBuilder: ['config'],
   qvPatientSummary: [],
   qvPatientLiekovaKarta: ['patientId'],
+  qvMailAttachmentAction: ['action', 'id', 'options'],
   qvAbortAllDialogs: [],
   qvPatientOverviewAction: ['def', 'patientLoaded'],
 } as const satisfies Readonly<Record<string, readonly string[]>>;
