@@ -26,6 +26,7 @@ async function open(request: object) {
   const field = (value: string) => ({ value, props: {} });
   const data = {
     t: [{ id: 0, order: 0, props: { type: 't' }, value: { text: field('kašeľ') } }],
+    uraz: [{ id: 2, order: 2, props: { type: 'uraz' }, value: { text: field('pád') } }],
     pot: [{ id: 1, order: 1, props: { type: 'pot' }, value: { text: field('bol tu') } }],
   };
   store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1', lastName: 'Malá' }, sessions: [entry('e1', { data })] }));
@@ -36,7 +37,7 @@ async function open(request: object) {
 }
 
 test('all that are ticked print one after the other, until the user has had enough; what he left out stays out', async () => {
-  const prints = ['potvrdenie', 'nič také', 'opis', 'nalez'];
+  const prints = ['potvrdenie', 'nič také', 'opis', 'hlasenie-urazu'];
   await open({ prints });
   await expect.element(button('Vytlačiť všetko')).toHaveFocus();
   await userEvent.click(box('Opis'));
@@ -62,7 +63,7 @@ test('all that are ticked print one after the other, until the user has had enou
   await userEvent.keyboard('{Enter}');
   await expect.element(button('Potvrdiť')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
-  await vi.waitFor(() => expect(printed()).toEqual(['potvrdenie', 'potvrdenie', 'nalez']));
+  await vi.waitFor(() => expect(printed()).toEqual(['potvrdenie', 'potvrdenie', 'hlasenie-urazu']));
   expect(sendSync.mock.calls.map(([, { qvprint }]) => (qvprint as unknown as { data: { p: { id: string } } }).data.p.id)).toEqual([
     'a',
     'a',

@@ -66,7 +66,7 @@ test('what came with a mail is put with the documents of the patient who was cho
   await qvMailAttachmentAction('store', 'm1', about);
   expect(texts()).toContain('Príloha bola uložená k pacientovi');
   expect(download.mock.calls[1]).toEqual(['customs/mail-attachment', { action: 'store', id: ['m1'], patientId: 'a' }]);
-  const [folder, { file }] = upload.mock.calls[1] as [string, { file: File }];
+  const [folder, { file }] = upload.mock.calls[1] as unknown as [string, { file: File }];
   expect([folder, file.name, await file.text()]).toEqual(['attachments/upload/4711', 'nález.pdf', '%PDF']);
 });
 
