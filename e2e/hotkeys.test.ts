@@ -201,6 +201,10 @@ const ON_PAGE: Walk = [
   ['alt+k, alt+v', 'session: r · s | · o · vd · vv · z'],
   ['alt+k, alt+r', 'r · s | · o · vd · vv · z'],
   ['alt+k, alt+h', 'history: História with 1 open'],
+  ['alt+f', 'history: Maska sekcií with 1 open'],
+  ['alt+f', 'history: História with 1 open'],
+  ['alt+shift+f', 'Editor: Maska sekcií…'],
+  ['esc', 'history: História with 1 open'],
   ['ctrl++', 'history: História with 5 open'],
   ['ctrl+-', 'history: História with 0 open'],
   ['ctrl+shift+d, o', 'dialog Otvoriť pomocou…'],
@@ -229,7 +233,8 @@ const AT_THE_END: Walk = [
   ['ctrl+shift+x', 'history: História with 1 open'],
   ['alt+k, alt+r', 't |'],
   ["'dalsi", 't dalsi|'],
-  ['ctrl+shift+f6', 'history: História with 1 open'],
+  ['ctrl+shift+f', 't dalsi|'],
+  ['ctrl+shift+f6', 'history: História with…'],
 ];
 
 /** Here the browser's own work is what is wanted, or there is none. */
