@@ -110,10 +110,12 @@ function received(data: DekurzJSON, receipt: NonNullable<Outcome['receipt']>): D
 }
 
 const ANSWERS = ['barcode', 'status', 'note_zp', 'error_zp', 'warning_zp', 'info_zp'];
-/** By kinds of sections: what services have filled in. */
+/** By kinds of sections: what services have filled in, and the numbers of paper notices, which each have their own. */
 const ANSWERED: Readonly<Record<string, readonly string[]>> = {
   ...Object.fromEntries(PRESCRIBED.map((code) => [code, ANSWERS])),
   edpn: ['idDpn', 'sent', 'error'],
+  pn: ['id'],
+  ocr: ['id'],
   ...Object.fromEntries(SENT_ONCE.map((code) => [code, ['sent', 'error']])),
 };
 

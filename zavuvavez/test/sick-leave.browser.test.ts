@@ -155,6 +155,12 @@ test('a PCR request lacks the number of the house until its form has it', async 
   expect(record('z-covid')).toEqual({ ...given, vOtherSymptoms: 'a<b' });
 });
 
+test('a paper notice that is copied has neither the number nor the employer of the other one', async () => {
+  editor.load(entryOf(['pn', { id: 'A000123', for: 'Pekáreň', adresa_pocas_PN: 'Hlavná 5', znacka: 'x' }]));
+  await editor.insertSectionsFromHistory(editor.toJSON().pn ?? [], 'after', editor.shown()[0]);
+  expect(['id', 'for', 'adresa_pocas_PN', 'znacka'].map((name) => editor.field(name, 1).textContent)).toEqual(['', '', '', 'x']);
+});
+
 test('the end of a sick leave begins with the number of the notice; a certificate with the month that counts', async () => {
   editor.load(entryOf(['pn', { id: 'A000123' }], ['t', { t: '' }]));
   editor.focusField('t', 1);

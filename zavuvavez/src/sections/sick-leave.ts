@@ -5,7 +5,10 @@ import { Section } from '../sections.ts';
 import { isChosen, now } from './definitions.ts';
 
 const noticeNumber = (name: string) =>
-  new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true });
+  new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true }).dontCopy();
+
+/** What belongs to the patient goes to no other one with a copy. */
+const ofPatient = (name: string, title: string, help = '') => new Field(name, title, help).dontCopy();
 
 /** A notice that stands in the same entry as its end. */
 const numberOfNotice = (code: string) => (field: Field) => field.editor?.toJSON()[code]?.[0]?.value.id?.value || undefined;
@@ -25,8 +28,8 @@ export class SectionPraceNeschopnost extends Section {
       new FieldDate('date_vystavene', 'vystavené dňa').setDefault(now),
       new FieldDate('date_zaciatok', 'začiatok choroby dňa').setDefault(now),
       new Field('znacka', 'značka'),
-      new Field('for', 'pre zamestnávateľa').onNextLine(),
-      new Field('adresa_pocas_PN', 'Adresa počas PN'),
+      ofPatient('for', 'pre zamestnávateľa').onNextLine(),
+      ofPatient('adresa_pocas_PN', 'Adresa počas PN'),
       new FieldDate('vychadzky_datum', 'Vychádzky od (dátum)', 'vyplnte dátum odkedy sú vychádzky povolené').onNextLine(),
       new Field('vychadzky_od', 'v čase od', 'vychádzky povolené od tejto hodiny'),
       new Field('vychadzky_do', 'do', 'vychádzky povolené do tejto hodiny'),
@@ -53,10 +56,10 @@ export class SectionOsetrovanieClenaRodiny extends Section {
       noticeNumber('ocr-cislo'),
       new FieldDate('date', 'odo dňa').setDefault(now),
       new FieldDate('date_vystavene', 'Vystavené dňa').setDefault(now),
-      new Field('ocr_osoba', 'meno ošetrovanej osoby', 'napíšte meno a priezvisko ošetrovanej osoby'),
-      new Field('ocr_osoba_rc', 'rodné číslo ošetrovanej osoby', 'napíšte RČ ošetrovanej osoby'),
-      new Field('for', 'pre zamestnávateľa').onNextLine(),
-      new Field('adresa_pocas_PN', 'Adresa počas PN'),
+      ofPatient('ocr_osoba', 'meno ošetrovanej osoby', 'napíšte meno a priezvisko ošetrovanej osoby'),
+      ofPatient('ocr_osoba_rc', 'rodné číslo ošetrovanej osoby', 'napíšte RČ ošetrovanej osoby'),
+      ofPatient('for', 'pre zamestnávateľa').onNextLine(),
+      ofPatient('adresa_pocas_PN', 'Adresa počas PN'),
       new Field('comment', 'poznámka'),
     ]);
   }
