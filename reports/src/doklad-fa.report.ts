@@ -72,7 +72,7 @@ await report((given) => {
           lines.map(({ text, count, unit, price, sum }) =>
             h('tr', h('td', text), h('td', `${String(count).replace('.', ',')} ${unit}`), h('td', euros(price)), h('td', euros(sum))),
           ),
-          h('tr', h('td', h('b', 'Spolu na úhradu')), h('td'), h('td'), h('td', h('b', euros(total)))),
+          h('tr', h('td', h('b', 'Spolu')), h('td'), h('td'), h('td', h('b', euros(total)))),
         ),
       ),
       text,

@@ -1,8 +1,10 @@
 import { buildCsLekarId } from 'shared/cleverData';
 import { fetchCodeSystemItems } from '#sagas/apis/md-codesystem';
 import { Busy } from '#services/Busy';
+import type { PrintSetup } from './descriptor.ts';
 import type { FormData } from './form.ts';
 import { getVzorHtml } from './helpers.ts';
+import { consentAtEnd, readOptions } from './options.ts';
 
 // What several forms give their pages beside the options.
 
@@ -21,5 +23,8 @@ export async function recommendingDoctors({ s }: FormData) {
   }
 }
 
-/** The consent that patients sign, as far as the practice has a template of it. */
-export const consent = async () => ({ vzor: (await getVzorHtml('Informovaný súhlas pacienta')) ?? '' });
+/** The consent that patients sign, as far as it is wanted and the practice has a template of it. */
+export const consentIf = async (isWanted: unknown) => ({
+  vzor: (isWanted && (await getVzorHtml('Informovaný súhlas pacienta'))) || '',
+});
+export const consent = (_data: FormData, setup: PrintSetup) => consentIf(readOptions([consentAtEnd], setup).informovanySuhlas);

@@ -15,7 +15,7 @@ const summary = (id: string, title: string, isOffer: boolean) =>
       tick('podpisLekar', 'Zobraziť miesto na podpis lekára', { byId: true }),
       topMargin,
     ],
-    collect: async () => ({ title, ...(await consent()) }),
+    collect: async (data, setup) => ({ title, ...(await consent(data, setup)) }),
     payload: { src: 'vykony-sumarizacia' },
   });
 

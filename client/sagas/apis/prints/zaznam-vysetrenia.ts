@@ -9,7 +9,7 @@ import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaPatientInfoUpdate, selCurrentPatientIsKapitovanyFor } from '#reducers/patient';
 import type { PrintData } from '#resources/models/print-data';
-import { consent } from './collect.ts';
+import { consentIf } from './collect.ts';
 import type { LifeCycle, PrintDescriptor, PrintItem, PrintPayload } from './descriptor.ts';
 import { NO_ENTRY } from './form.ts';
 import { autoprint, choice, hiddenSections, option, readOptions, setupOf, stamp, tick, yesNo } from './options.ts';
@@ -166,9 +166,10 @@ const collect: PrintPayload['mergeDataOnExecFn'] = async (_item, data, setup) =>
   const { parentLekar: parent } = u.identity ?? {};
   const parentLekar = getIdentityInfo(parent ? `${parent.code}@${parent.pzs.code}` : (u.ci ?? ''));
   const { isAtAll, ownerId } = selCurrentPatientIsKapitovanyFor(globalState());
+  const wishes = readOptions(options, setup);
   return {
-    ...readOptions(options, setup),
-    ...(await consent()),
+    ...wishes,
+    ...(await consentIf(wishes.addSuhlas)),
     sessions: printed,
     firstLekar: printed[0]?.lekar || parentLekar,
     parentLekar,
