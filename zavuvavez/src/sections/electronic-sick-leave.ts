@@ -54,7 +54,8 @@ const REQUIRED = 'Pole je povinné';
 const UNUSUAL = 'Dátum sa zdá byť mimo bežného používaného rozsahu, je určite správny ?';
 
 const check: Validator = (values, section) => {
-  const record = readFormRecord(values.formData) ?? {};
+  const stored = readFormRecord(values.formData);
+  const record = stored ?? {};
   // What was sent is not measured by today: nobody could correct it.
   const isSent = Boolean(section.getProp('sent', section.node));
   const date = (name: string) => toDate(values[name]?.props.value);
@@ -72,7 +73,7 @@ const check: Validator = (values, section) => {
   const back = date('praceschopnyOd');
   mark('praceschopnyOd', back && (problemOfReturn(back, end, isSent) ?? unusual(back)));
   mark('alkohol', isInjury(values) && !['0', '1'].includes(String(held(values, 'alkohol'))) && REQUIRED);
-  mark('adresa', !(record.mesto && record.krajina) && 'Mesto a krajina sú povinné údaje');
+  mark('adresa', !(stored ? stored.mesto && stored.krajina : isSent) && 'Mesto a krajina sú povinné údaje');
   mark('dg', !values.dg?.ids.id && REQUIRED);
   for (const name of ['datumVystavenia', 'datumZmeny', 'dovodDpn', 'dovodPlatnostOd', 'dgPlatnostOd']) {
     mark(name, !values[name]?.props.value && REQUIRED);

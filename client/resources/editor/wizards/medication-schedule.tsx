@@ -290,7 +290,7 @@ export default function MedicationSchedule({ model, dialog }: DialogProps<Wizard
       header="Dávkovanie"
       className="wizard medication-schedule"
       onSubmit={() => void confirm('normal')}
-      onSubmitSpecial={() => void confirm('repeat')}
+      {...(hasRepeats && { onSubmitSpecial: () => void confirm('repeat') })}
       footer={
         <>
           <Button variant="default" onClick={() => dialog.cancel()}>
