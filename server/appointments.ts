@@ -67,6 +67,13 @@ export class Appointments {
     return this.#db.all<Row>('SELECT record FROM appointment WHERE start >= ? AND start < ? ORDER BY start', from, until).map(read);
   }
 
+  /** Those that take up some of a time, also when they began before it: an absence lasts for days. First ones first. */
+  during(from: string, until: string): Appointment[] {
+    return this.#db
+      .all<Row>('SELECT record FROM appointment WHERE start < ?2 AND (finish > ?1 OR start >= ?1) ORDER BY start', from, until)
+      .map(read);
+  }
+
   of(patientId: string): Appointment[] {
     return this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ? ORDER BY start', patientId).map(read);
   }
@@ -82,19 +89,21 @@ export class Appointments {
 
   /** Stores an appointment under the given id, else under a new one. */
   put(given: Readonly<Record<string, unknown>>, id = newId()): Appointment {
-    const { start } = given;
+    const { start, end } = given;
     if (typeof start !== 'string' || Number.isNaN(Date.parse(start))) throw told(422, 'Termín nemá začiatok.');
     const content = Object.entries(given).filter(([name]) => !SHOWN_ONLY.has(name));
     const appointment = { ...Object.fromEntries(content), id, start } as Appointment;
     const { objId, patientId } = appointment.ref ?? {};
     const former = this.find(id)?.ref?.patientId;
     this.#db.run(
-      `INSERT INTO appointment (id, objId, patientId, start, record) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT (id) DO UPDATE SET objId = excluded.objId, patientId = excluded.patientId, start = excluded.start, record = excluded.record`,
+      `INSERT INTO appointment (id, objId, patientId, start, finish, record) VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET objId = excluded.objId, patientId = excluded.patientId, start = excluded.start,
+         finish = excluded.finish, record = excluded.record`,
       id,
       objId ?? null,
       patientId ?? null,
       new Date(start).toISOString(),
+      typeof end === 'string' && !Number.isNaN(Date.parse(end)) ? new Date(end).toISOString() : null,
       JSON.stringify(appointment),
     );
     for (const each of new Set([former, patientId])) this.#tell(each);

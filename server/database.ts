@@ -125,6 +125,10 @@ const SCHEMA = [
   'CREATE TABLE printSetting (place TEXT NOT NULL, id TEXT NOT NULL, record TEXT NOT NULL, PRIMARY KEY (place, id)) STRICT;',
   // Prescriptions that are on their way, few at any time.
   `CREATE INDEX hrSending ON hr (id) WHERE instr(record, '"status":{"value":"9"') > 0;`,
+  // An absence is found on each of its days.
+  `ALTER TABLE appointment ADD COLUMN finish TEXT;
+   UPDATE appointment SET finish = strftime('%Y-%m-%dT%H:%M:%fZ', record ->> 'end');
+   CREATE INDEX appointmentFinish ON appointment (finish);`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

@@ -241,6 +241,7 @@ async function run(options: Options): Promise<void> {
 
 async function main(): Promise<void> {
   process.umask(0o077); // what the server stores is for its own user
+  process.env.TZ = 'Europe/Bratislava'; // terms and reminders go by the clock of the practice, not by that of the machine
   const options = readOptions(process.argv.slice(2));
   if (options.command === 'stop') console.log(await stopRunning(options.data));
   else if (options.command === 'backup-ui') console.log(await openBackupPage(options.data));

@@ -57,6 +57,7 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['F2', 'Nová sekcia\nVyber z čisel.', true],
     ['F3', 'Vyber z\nhistorie', true],
     ['F4', 'Vlož\nvzor', true],
+    ['F8', 'Kalendár', true],
     ['F9', 'Lab ako text\nHist. dekurz', true],
     ['F12', 'Zmazať\nsekciu', true],
   ],
@@ -65,6 +66,7 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Ctrl+-', 'Zavri\nvšetky', true],
     ['Ctrl+Enter', 'Edituj\notvorený', true],
     ['Alt+Enter', 'Edituj\nuzavretý', true],
+    ['F8', 'Kalendár', true],
   ],
   'search@patient': [
     ['Alt+V', 'Verozi'],
@@ -83,8 +85,17 @@ const byMode: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Alt+K, Alt+R', 'História / Verozi'],
   ],
 };
+const byRoute: Readonly<Record<string, readonly ShownKey[]>> = {
+  calendar: [
+    ['DvojKlik', 'Vlož objednanie'],
+    ['PravýKlik', 'Možnosti'],
+  ],
+};
 const noKeys: readonly ShownKey[] = [];
 
 /** The keys of the focused place, else those of the patient card's mode. */
 export const getKeysToShow = ({ app, patient }: StoreState): readonly ShownKey[] =>
-  byFocus[app.currentFocus ?? ''] ?? (app.currentRoute.name === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ?? noKeys;
+  byFocus[app.currentFocus ?? ''] ??
+  byRoute[app.currentRoute.name ?? ''] ??
+  (app.currentRoute.name === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ??
+  noKeys;

@@ -8,7 +8,7 @@ import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
-import { serOpenDocById, toggleSidebar } from '#reducers/app';
+import { selRouteName, serOpenDocById, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
   type PatientMode,
@@ -25,6 +25,7 @@ import { forgetField } from '#resources/navigation/components/search-end';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
 import { openDialog } from '#services/dialogs';
 import { auth, path } from '#services/endpoints';
+import { hasRoute } from '#services/router';
 
 const { MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
 
@@ -69,6 +70,14 @@ async function openKeyHelp(): Promise<void> {
 async function searchInPage(): Promise<void> {
   const loaded = await loadPart(() => import('#resources/navigation/find-in-page'));
   loaded?.findInPage();
+}
+
+/** The same key leads into the calendar and back to the patient. */
+function toggleCalendar(): void {
+  const state = globalState();
+  if (selRouteName(state) !== 'calendar') createCbNavigateTo('calendar')();
+  else if (selCurrentPatient(state)) createCbGotoPatient()();
+  else createCbNavigateTo(hasRoute('stack') ? 'stack' : 'home')();
 }
 
 // --- Administrator
@@ -121,6 +130,8 @@ export const globalHotkeyHelp: HotkeyTable = {
   finishSessionForceNotEVysetrenie: keys('pagePacientCloseDekurzNotEVysetrenie', { caption: 'Uzatvoriť dekurz (bez eVysetrenie)' }),
   finishSessionRunPlugins: keys('pagePacientRunPlugins', { caption: 'Odoslať predpisy/komunikáciu' }),
   showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
+  showCalendar: keys('pageCalendar', { caption: 'Kalendár', category: 'Obrazovky', exec: toggleCalendar }),
+  _showCalendar: keys('_pageCalendar', { exec: toggleCalendar }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
   showPatientDemographics: keys('pagePacientDemographics', {
     caption: 'Údaje',

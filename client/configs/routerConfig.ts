@@ -17,6 +17,13 @@ const routes: readonly RouteRecord[] = [
     page: () => import('#pages/patient.tsx'),
   },
   {
+    name: 'calendar',
+    route: 'calendar',
+    title: 'Kalendár',
+    menu: { icon: 'work', size: 'big' },
+    page: () => import('#pages/calendar.tsx'),
+  },
+  {
     name: 'home',
     route: ['', 'index', 'home'],
     title: 'Nástenka',

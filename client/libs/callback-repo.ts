@@ -1,15 +1,18 @@
 import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
+import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
 import {
   redSetPageHistoryShowYears,
   sagaRealtimeMessageSend,
+  selRouteName,
   serNavigateTo,
   serSafeFlushModels,
   showMaskPanel,
   toggleMaskPanelModes,
 } from '#reducers/app';
+import { type CalendarMode, redSetAppointmentsMode, redSetCalendarDateRange } from '#reducers/appointments';
 import { selPreferredPatientMode } from '#reducers/current-user';
 import { redDetailChangeMask } from '#reducers/detail';
 import {
@@ -172,6 +175,21 @@ export const createCbDispatchSearch =
   (query: string, options?: Parameters<typeof sagaSearchEmit>[0]): Callback =>
   () =>
     dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, ...options }));
+
+// --- Calendar -------------------------------------------------------------------------------------------------------
+
+export const createCbGotoCalendarAtDate =
+  (date?: Date, mode?: CalendarMode): Callback =>
+  () => {
+    const day = date ?? new Date();
+    if (mode) dispatch(redSetAppointmentsMode(mode));
+    if (selRouteName(globalState()) === 'calendar') {
+      eventAggregator.publish('calendar_goto_date', day);
+      return;
+    }
+    dispatch(redSetCalendarDateRange({ start: day, end: day }));
+    createCbNavigateTo('calendar')();
+  };
 
 // --- Closing the current entry --------------------------------------------------------------------------------------
 

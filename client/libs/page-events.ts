@@ -22,7 +22,6 @@ export interface PageEvents {
   /** The user wants to choose the identity under which he works. */
   readonly select_identity: undefined;
   readonly EVENT_MONTH_REFRESHED: undefined;
-  /** The history draws all its entries again. */
   /** The history draws one entry again. */
   readonly 'history-redraw-hr': { readonly refId: string; readonly type: string; readonly json: DekurzJSON };
   /** Developers see the data of the current entry beside it, or no longer. */
@@ -62,6 +61,8 @@ export interface PageEvents {
   readonly section_editor_set_value: { readonly title: string; readonly content: string };
   /** The file panel has closed. */
   readonly toolbox_closed: unknown;
+  /** The open calendar shows the date. */
+  readonly calendar_goto_date: Date;
   /** Whether data are on their way to the server. */
   readonly 'signal-write': boolean;
   /** A field of the open patient was edited. */

@@ -3,6 +3,7 @@ import { getHolidaysForRange } from 'shared/calendar-helper';
 import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
+import type { PatientRecord } from 'shared/records';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { action, noMembers, reducer, remote } from '#reducers/slice';
@@ -25,17 +26,19 @@ export interface AppointmentType extends AppoType {
   readonly keyShortcut?: string;
   /** The calendars to select with the type. */
   readonly cals?: Partial<SelectedCals>;
-  /** Its appointments stand for planned procedures. */
-  readonly vv?: boolean;
+  /** The performances that its appointments are for. */
+  readonly vv?: unknown;
+  /** Titles of its appointments name the patient alone. */
+  readonly noTypeInTitle?: boolean;
 }
 
 /** What the next new appointment begins with. */
 export interface ForPatient {
-  /** Position of the chosen type in `types`. */
-  readonly type?: number | null;
-  readonly duration?: number;
-  readonly style?: number;
-  readonly display?: number;
+  /** The id of the chosen type. */
+  readonly type?: string | null;
+  readonly duration?: number | null;
+  readonly style?: number | null;
+  readonly display?: number | null;
   readonly id?: string | null;
   readonly code?: string | null;
   /** Surname and first name. */
@@ -65,7 +68,7 @@ export interface AppointmentsState {
   /** The range on screen. */
   readonly calendarDateRange: DateRange | null;
   readonly dataDateRange: DateRange | null;
-  /** The year's public holidays, such as "2026-1-6". */
+  /** Public holidays, such as "2026-1-6", from last year to the year after next. */
   readonly holidays: readonly string[];
   readonly cals: Readonly<Record<string, Calendar>>;
   readonly selectedCals: SelectedCals;
@@ -80,20 +83,40 @@ export interface AppointmentsState {
 }
 
 export const sagaFetchAppointments = action<
-  { readonly dateRange?: DateRange; readonly patientData?: boolean; readonly updatePlannedVv?: boolean } | undefined
+  | {
+      /** Without one the range on screen. */
+      readonly dateRange?: DateRange;
+      readonly patientData?: boolean;
+      readonly updatePlannedVv?: boolean;
+      /** Nobody asked for it: the user goes on with what he does. */
+      readonly isQuiet?: boolean;
+    }
+  | undefined
 >('SAGA_FETCH_APPOINTMENTS');
 interface SaveAppointment {
   readonly data: Appointment;
   readonly source?: 'calendar' | 'session';
   readonly updatePlannedVv?: boolean;
+  /** What the change began with. Only what differs from it is stored, so that a colleague's changes stay. */
+  readonly former?: Appointment;
 }
 export const sagaSaveAppointment = action<SaveAppointment>('SAGA_SAVE_APPOINTMENT');
 export const sagaDeleteAppointment = action<SaveAppointment & { readonly sync?: boolean }>('SAGA_DELETE_APPOINTMENT');
 export const sagaCleanAppointments = action('SAGA_CLEAN_APPOINTMENTS');
-/** Copies the appointments of a range by `diff` days. */
-export const sagaCloneAppointments = action<DateRange & { readonly diff: number }>('SAGA_CLONE_APPOINTMENTS');
+/** Copies the periods of a range by `diff` days. */
+export const sagaCloneAppointments = action<
+  DateRange & {
+    readonly diff: number;
+    readonly range: 'month' | 'week' | 'day';
+    readonly cal?: string | undefined;
+    /** Into every range up to that one, too. */
+    readonly until: boolean;
+    /** In place of the periods that are there. */
+    readonly override: boolean;
+  }
+>('SAGA_CLONE_APPOINTMENTS');
 export const sagaFetchPlannedVv = action('SAGA_FETCH_PLANNED_VV');
-export const sagaGoToCalendarDate = action<{ readonly date: Date; readonly mode?: CalendarMode }>('SAGA_GO_TO_CALENDAR_DATE');
+export const sagaGoToCalendarDate = action<{ readonly date?: Date; readonly mode?: CalendarMode } | undefined>('SAGA_GO_TO_CALENDAR_DATE');
 export const remoteCalendarEditAppointment = remote('CALENDAR_EDIT_APPOINTMENT');
 
 export const redSetAppointments = action<readonly Appointment[]>('RED_SET_APPOINTMENTS');
@@ -114,6 +137,10 @@ export const redSetCalendarEditMode = action<boolean>('RED_SET_CALENDAR_EDIT_MOD
 export const redSetPlannedVv = action<unknown>('RED_SET_PLANNED_VV');
 export const redSetAppointmentAction = action<CalendarAction | false>('RED_SET_APPOINTMENT_ACTION');
 
+function holidaysAround(year = new Date().getFullYear()): readonly string[] {
+  return [-1, 0, 1, 2].flatMap((distance) => Object.keys(getHolidaysForRange(year + distance)));
+}
+
 const initial: AppointmentsState = {
   mode: 'agendaWeek',
   types: [],
@@ -121,7 +148,7 @@ const initial: AppointmentsState = {
   events: [],
   calendarDateRange: null,
   dataDateRange: null,
-  holidays: Object.keys(getHolidaysForRange()),
+  holidays: holidaysAround(),
   cals: {},
   selectedCals: { week: [], month: null },
   appointmentToMove: false,
@@ -187,7 +214,8 @@ export const selAppointmentAction = (state: StoreState) => state.appointments.ac
 export const selCalGroups = (state: StoreState) =>
   (selCurrentUserIdentity(state)?.info.config.calGroups ?? noMembers) as Readonly<Record<string, unknown>>;
 
-const isPeriod = ({ display = 0 }: AppointmentType) => display >= 100;
+/** Time that is set aside for a kind of appointments, and no appointment itself. */
+export const isPeriod = ({ display }: { readonly display?: unknown }): boolean => Number(display ?? 0) >= 100;
 
 /** The types of periods while those are edited, else the types of appointments. */
 export const filterTypesByEditMode = weakMapMemoize((types: readonly AppointmentType[], editMode: boolean = false) =>
@@ -195,9 +223,30 @@ export const filterTypesByEditMode = weakMapMemoize((types: readonly Appointment
 );
 export const selAppointmentTypes = (state: StoreState, withoutPeriods = false): readonly AppointmentType[] =>
   withoutPeriods ? filterTypesByEditMode(state.appointments.types) : state.appointments.types;
-export const selAppointmentType = (state: StoreState, id: string | undefined) => state.appointments.types.find((type) => type.id === id);
-export const selDefaultAppoType = ({ appointments: { types, forPatient } }: StoreState): string | undefined =>
-  types[Number(forPatient.type)]?.id;
+export const selAppointmentType = (state: StoreState, id: string | null | undefined) =>
+  state.appointments.types.find((type) => type.id === id);
+export const selDefaultAppoType = (state: StoreState): string | undefined =>
+  selAppointmentType(state, state.appointments.forPatient.type)?.id;
+
+/** What new appointments take over from a type. */
+export const defaultsOfType = (type: AppointmentType | undefined) =>
+  ({
+    type: type?.id ?? null,
+    duration: type?.duration ?? null,
+    display: type?.display ?? null,
+    style: type?.style ?? null,
+  }) satisfies ForPatient;
+
+/** The patient of new appointments; nobody without one. */
+export const forNewAppointments = (patient: PatientRecord | null | undefined) =>
+  ({
+    id: patient?.id ?? null,
+    code: patient?.code ?? null,
+    patient: patient ? [patient.lastName, patient.firstName].filter(Boolean).join(' ') : null,
+    birthDate: patient?.birthDate ?? null,
+    email: patient?.email ?? null,
+    tel: patient?.telephone ?? null,
+  }) satisfies ForPatient;
 
 const toDate = (value: unknown) => new Date(value as string | Date);
 

@@ -75,9 +75,6 @@ export const redSearchResponse = action<
 export const redSearchProcessed = action('RED_SEARCH_PROCESSED');
 export const sagaSearchPopupDetail = action<{ readonly item: SearchItem; readonly focusedIndex?: number }>('SAGA_SEARCH_POPUP_DETAIL');
 export const redSearchSetSpeedDial = action<{ readonly items?: readonly SpeedDialItem[] }>('RED_SEARCH_SET_SPEED_DIAL');
-export const sagaAfterSearchDispatch = action<{ readonly rawQueries: readonly unknown[]; readonly sourceIds: readonly string[] }>(
-  'SAGA_AFTER_SEARCH_DISPATCH',
-);
 export const sagaEnrichSearchResults = action('SAGA_ENRICH_SEARCH_RESULTS');
 /** Adds what was loaded about patients, by their codes. */
 export const redSearchEnrichResults = action<{ readonly classId: string; readonly data: Readonly<Record<string, unknown>> }>(

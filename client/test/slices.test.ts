@@ -252,7 +252,7 @@ test('a found appointment lasts as long as its type says', () => {
     { id: 'O', label: 'Objednanie', duration: 5 },
     { id: 'K', label: 'Kontrola', duration: 15 },
   ];
-  const state = reduce(loggedIn(), redSetAppointmentTypes(types), redChangeDefaultPatient({ type: 1 }));
+  const state = reduce(loggedIn(), redSetAppointmentTypes(types), redChangeDefaultPatient({ type: 'K' }));
   const itemData = { _id: 'x', _rev: '1', start: '2026-03-05T10:00:00', birthDate: '1985-12-01' };
   const start = new Date(2026, 2, 5, 10);
   expect(prepareAppoItem(state, { itemData })).toEqual({

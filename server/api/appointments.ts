@@ -30,7 +30,7 @@ export function appointmentRoutes(api: FastifyInstance, practice: Practice): voi
     Querystring: { dateFrom?: unknown; dateTo?: unknown; patientData?: unknown };
   }
   api.get<Period>('/appointments/query', async ({ query: { dateFrom, dateTo, patientData } }) => {
-    const found = appointments.between(dayOf(dateFrom).toISOString(), dayOf(dateTo).toISOString());
+    const found = appointments.during(dayOf(dateFrom).toISOString(), dayOf(dateTo).toISOString());
     if (!isTrue(patientData)) return found;
     return found.map((appointment) => {
       const patient = appointment.ref?.patientId ? records.find('patient', appointment.ref.patientId) : undefined;
@@ -90,7 +90,12 @@ export function appointmentRoutes(api: FastifyInstance, practice: Practice): voi
 
   // --- Made in the calendar -----------------------------------------------------------------------------------------
 
-  api.post('/appointments/calendar', async (request) => appointments.put(recordOf(request.body)));
+  api.post('/appointments/calendar', async (request) => {
+    const appointment = recordOf(request.body);
+    const objId = textOf(innerOf(appointment.ref).objId);
+    // Who had no answer sends it once more.
+    return (objId && appointments.find(objId)) || appointments.put(appointment);
+  });
   api.put<{ Params: { id: string } }>('/appointments/calendar/:id', async (request) =>
     db.transaction(() => {
       const { id } = appointments.get(request.params.id);

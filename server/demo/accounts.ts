@@ -44,6 +44,7 @@ const config = {
   vzory: { sources: '', syncTags: '' },
   stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it
   _labTransform: labTransform,
+  appointmentCals: { amb: { label: 'Ambulancia', default: true }, sestra: { label: 'Sestra' } },
 };
 
 function worker(code: string, name: string, pzs = underTheLime): IdentityInfo {

@@ -109,28 +109,46 @@ const PURPOSES = [
   ['P', 'Preventívna prehliadka'],
 ] as const;
 
-/** Terms of the last and the next weeks. */
+/** Terms of the last and the next weeks, for the doctor and the nurse. */
 function fillCalendar(patients: readonly (PatientRecord & { id: string })[], put: (appointment: Incoming) => unknown): void {
   const { below, pick } = randomNumbers(12);
+  const today = startOf(new Date(), 'day');
+  const add = (date: Date, from: number, length: number, members: Readonly<Record<string, unknown>>) => {
+    const start = moveDate(date, from, 'm');
+    const ref = { source: 'calendar', ...(members.ref as object | undefined) };
+    put({ style: 0, cal: 'amb', ...members, ref, start: start.toISOString(), end: moveDate(start, length, 'm').toISOString() });
+  };
+  const appoint = (date: Date, from: number, length: number, [type, typeText]: (typeof PURPOSES)[number], members = {}) => {
+    const patient = pick(patients);
+    const name = `${patient.lastName} ${patient.firstName}`;
+    add(date, from, length, {
+      title: `${name} - ${typeText}`,
+      patient: name,
+      type,
+      typeText,
+      display: 1,
+      ref: { patientId: patient.id },
+      ...members,
+    });
+  };
+  const period = (date: Date, from: number, until: number, type: string, typeText: string, cal: string) =>
+    add(date, from * 60, (until - from) * 60, { title: typeText, patient: null, type, typeText, display: 100, cal });
+
   for (let day = -10; day <= 25; day++) {
-    const date = moveDate(startOf(new Date(), 'day'), day, 'd');
+    const date = moveDate(today, day, 'd');
     if (isFreeDay(date)) continue;
-    for (let minutes = 8 * 60; minutes < 12 * 60; minutes += 10 + 5 * below(5)) {
-      const patient = pick(patients);
-      const [type, typeText] = pick(PURPOSES);
-      const start = moveDate(date, minutes, 'm');
-      const name = `${patient.lastName} ${patient.firstName}`;
-      put({
-        title: `${name} - ${typeText}`,
-        start: start.toISOString(),
-        end: moveDate(start, 10, 'm').toISOString(),
-        patient: name,
-        type,
-        typeText,
-        display: 1,
-        style: 0,
-        ref: { source: 'calendar', patientId: patient.id },
-      });
-    }
+    period(date, 7, 8, 'bg-OKI', 'Odbery krvi/injekcie', 'sestra');
+    period(date, 8, 12, 'bg-O', 'Objednania', 'amb');
+    for (let minutes = 8 * 60; minutes < 12 * 60; minutes += 10 + 5 * below(5)) appoint(date, minutes, 10, pick(PURPOSES));
+    for (let minutes = 7 * 60; minutes < 8 * 60; minutes += 10 + 5 * below(3)) appoint(date, minutes, 5, PURPOSES[2], { cal: 'sestra' });
+    if (below(3) === 0) appoint(date, 13 * 60 + 15 * below(6), 20, PURPOSES[1]);
   }
+
+  const workdays = Array.from({ length: 20 }, (_, day) => moveDate(today, day + 1, 'd')).filter((date) => !isFreeDay(date));
+  const [tomorrow = today, next = today] = workdays;
+  add(tomorrow, 14 * 60, 15, { title: 'Hrašková - Objednanie', patient: 'Hrašková', type: 'O', typeText: 'Objednanie', display: 1 });
+  appoint(next, 14 * 60, 20, PURPOSES[3], { vv: ['160'], description: 'nalačno' });
+  const absence = workdays.find((date) => date.getDay() === 3 && date > moveDate(today, 7, 'd')) ?? next;
+  const away = { title: 'Lekár neprítomný', patient: null, type: 'L', typeText: 'Lekár neprítomný', display: 0, description: 'školenie' };
+  add(absence, 13 * 60, 2 * 24 * 60 + 3 * 60, away);
 }

@@ -99,3 +99,20 @@ test('a reminder goes out once, by the way that the patient wants', async () => 
   expect(sent.sort()).toEqual(['+421901', '+421902', '2@x.sk']);
   db.close();
 });
+
+test('an absence is found on each of its days, and what is sent once more after a lost answer is no second appointment', async () => {
+  const server = await startServer(newFolder());
+  const { call } = await page(server);
+  const body = { start: '2035-01-03T08:00:00+01:00', end: '2035-01-05T16:00:00+01:00', ref: { objId: 'absence' } };
+  const [first, again] = [await call('POST', 'appointments/calendar', body), await call('POST', 'appointments/calendar', body)];
+  expect(again.body).toEqual(first.body);
+  const on = async (day: number) =>
+    (await call('GET', `appointments/query?dateFrom=2035-01-0${day}&dateTo=2035-01-0${day + 1}`)).body.map(({ id }: { id: string }) => id);
+  expect([await on(2), await on(3), await on(4), await on(5), await on(6)]).toEqual([
+    [],
+    [first.body.id],
+    [first.body.id],
+    [first.body.id],
+    [],
+  ]);
+});

@@ -351,12 +351,38 @@ export interface OpenNewPatient {
 
 export interface Appointment {
   readonly id?: string;
-  readonly type?: string;
+  /** The patient and the type, unless the user has written his own. */
+  readonly title?: string | null;
+  readonly customTitle?: boolean;
   readonly start?: Date | string;
   readonly end?: Date | string;
+  /** The name that is shown. One that ends with "!!!" is seen in all calendars. */
+  readonly patient?: string | null;
+  readonly ref?: AppointmentRef;
+  readonly type?: string | null;
+  readonly typeText?: string | null;
+  /** The key of its calendar. */
+  readonly cal?: string | null;
+  readonly description?: string | null;
+  /** 0 doesn't show the patient's name; 100 and above is a period of the calendar. */
+  readonly display?: number;
+  readonly style?: number;
+  /** The performances that it is for. */
+  readonly vv?: unknown;
   /** Minutes. */
   readonly duration?: number | null;
   readonly [member: string]: unknown;
+}
+
+/** What an appointment belongs to. */
+export interface AppointmentRef {
+  readonly source?: 'calendar' | 'session';
+  /** Its own id inside an entry. */
+  readonly objId?: string | null;
+  readonly patientId?: string | null;
+  readonly hrId?: string | null;
+  /** The entry's section follows what is changed in the calendar. */
+  readonly sync?: unknown;
 }
 
 export interface FetchMonths {

@@ -2,7 +2,7 @@ import '@fullcalendar/react/skeleton.css';
 import '@fullcalendar/react/themes/classic/theme.css';
 import '@fullcalendar/react/themes/classic/palette.css';
 import './calendar.css';
-import FullCalendar, { type CalendarApi, type CalendarOptions, type CalendarRef } from '@fullcalendar/react';
+import FullCalendar, { type CalendarApi, type CalendarOptions, type CalendarRef, type EventInput } from '@fullcalendar/react';
 import dayGrid from '@fullcalendar/react/daygrid';
 import interaction from '@fullcalendar/react/interaction';
 import list from '@fullcalendar/react/list';
@@ -14,7 +14,11 @@ import { type Ref, useImperativeHandle, useRef, useState } from 'react';
 const defaults: CalendarOptions = {
   plugins: [dayGrid, timeGrid, list, interaction, classicTheme],
   // Store and local storage keep these names.
-  views: { month: { type: 'dayGridMonth' }, agendaWeek: { type: 'timeGridWeek' }, agendaDay: { type: 'timeGridDay' } },
+  views: {
+    month: { type: 'dayGridMonth' },
+    agendaWeek: { type: 'timeGridWeek', titleFormat: { day: 'numeric', month: 'numeric', year: 'numeric' } },
+    agendaDay: { type: 'timeGridDay' },
+  },
   initialView: 'agendaDay',
   locale: { ...slovak, weekTextShort: 'T' },
   weekNumbers: true,
@@ -31,20 +35,22 @@ export interface CalendarHandle {
 
 interface CalendarProps {
   readonly props?: CalendarOptions;
+  /** What is shown. Other than `props` it may change at any time: only what differs is drawn anew. */
+  readonly events?: readonly EventInput[];
   /** Whether other `props` build the view anew; else those that it began with hold. */
   readonly reInit?: boolean;
   readonly ref?: Ref<CalendarHandle>;
 }
 
 /** Appointments by month, week or day. It is big: pages load it when they show it. */
-export default function Calendar({ props, reInit = false, ref }: CalendarProps) {
+export default function Calendar({ props, events, reInit = false, ref }: CalendarProps) {
   const view = useRef<CalendarRef>(null);
   const [built, setBuilt] = useState({ props, times: 0 });
   if (reInit && built.props !== props) setBuilt({ props, times: built.times + 1 });
   useImperativeHandle(ref, () => ({ getCalendarView: () => view.current?.getApi() }), []);
   return (
     <div className="calendar">
-      <FullCalendar key={built.times} ref={view} {...defaults} {...built.props} />
+      <FullCalendar key={built.times} ref={view} {...defaults} {...built.props} {...(events && { events: events as EventInput[] })} />
     </div>
   );
 }

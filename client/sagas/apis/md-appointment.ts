@@ -1,6 +1,5 @@
 import type { Appointment } from 'shared/md';
-import type { SearchResult } from 'shared/search-result';
-import type { DateRange } from '#reducers/appointments';
+import type { DateRange, sagaCloneAppointments } from '#reducers/appointments';
 import { apiToValues, orError } from '#sagas/apis/api-helpers';
 import { apiS, path } from '#services/endpoints';
 
@@ -68,19 +67,7 @@ export const mdCloneAppointments = ({
   cal,
   until,
   override,
-}: DateRange & {
-  readonly range?: unknown;
-  readonly diff?: unknown;
-  readonly cal?: unknown;
-  readonly until?: unknown;
-  readonly override?: unknown;
-}) =>
+}: ReturnType<typeof sagaCloneAppointments>['payload']) =>
   orError(async () =>
     apiToValues(await apiS.find<object>(path`appointments/clone`, { ...rangeOf({ start, end }), range, diff, cal, until, override })),
   );
-
-/** The search source of the calendar. Its items come with the server's answer. */
-export const appointmentSearch = async (_query?: unknown): Promise<SearchResult> => ({
-  sources: [{ all: true, src: 'kalendar' }],
-  items: [],
-});

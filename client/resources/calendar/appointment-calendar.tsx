@@ -1,0 +1,85 @@
+import './appointment-calendar.css';
+import type { CalendarOptions, EventDisplayInfo, EventInput } from '@fullcalendar/react';
+import { type Ref, useState } from 'react';
+import { formatDate } from 'shared/dates';
+import type { Appointment } from 'shared/md';
+import { globalState } from '#libs/store';
+import { selHolidays } from '#reducers/appointments';
+import { calendarSettings } from '#resources/calendar/settings';
+import Calendar, { type CalendarHandle } from '#resources/components/calendar.tsx';
+import { Icon } from '#resources/components/icon.tsx';
+
+/** What stands behind an event of the calendar view. */
+export const appointmentOf = (event: { readonly extendedProps: Readonly<Record<string, unknown>> }) =>
+  event.extendedProps.appointment as Appointment;
+
+const timeOf = (date: Date | null) => (date ? formatDate(date, 'H:mm') : '');
+
+function AppointmentContent({ event }: EventDisplayInfo) {
+  const { id, ref } = appointmentOf(event);
+  const { calendar } = event.extendedProps;
+  return (
+    <div className="appointment-content">
+      <span className="time">
+        <span className="patient-info" data-appointment={id} data-patient={ref?.patientId ?? undefined}>
+          <Icon name={ref?.patientId ? 'person' : 'remove_circle'} />
+        </span>
+        {timeOf(event.start)} - {timeOf(event.end ?? event.start)}
+        {calendar && ` - ${calendar}`}
+      </span>
+      <span className="title">{event.title}</span>
+    </div>
+  );
+}
+
+function PeriodContent({ event }: EventDisplayInfo) {
+  const { calendar } = event.extendedProps;
+  const { description } = appointmentOf(event);
+  return (
+    <div className="period-content" title={[event.title, description].filter(Boolean).join('\n')}>
+      {timeOf(event.start)} - {timeOf(event.end)}
+      {calendar && ` - ${calendar}`} {event.title}
+    </div>
+  );
+}
+
+/** Marks public holidays among the days that a calendar view draws. */
+function markHolidays(): CalendarOptions {
+  const holidays = new Set(selHolidays(globalState()));
+  // The view tells its days in universal time.
+  const keyOf = (date: Date) => `${date.getUTCFullYear()}-${date.getUTCMonth() + 1}-${date.getUTCDate()}`;
+  const mark = ({ date }: { readonly date: Date }) => (holidays.has(keyOf(date)) ? 'holiday' : '');
+  return { dayCellClass: mark, dayLaneClass: mark };
+}
+
+/** What all calendars of appointments have in common, as the user has set it up. */
+function usualOptions(): CalendarOptions {
+  const { minTime, maxTime, slot, hasAllLabels, weekends } = calendarSettings(globalState());
+  return {
+    ...markHolidays(),
+    weekends,
+    headerToolbar: false,
+    allDaySlot: false,
+    slotMinTime: minTime,
+    slotMaxTime: maxTime,
+    slotDuration: { minutes: slot },
+    ...(hasAllLabels && { slotHeaderInterval: { minutes: slot } }),
+    scrollTime: minTime,
+    eventClass: 'appointment',
+    eventContent: (info) => <AppointmentContent {...info} />,
+    backgroundEventContent: (info) => <PeriodContent {...info} />,
+  };
+}
+
+interface AppointmentCalendarProps {
+  readonly events: readonly EventInput[];
+  /** Beside the usual ones. They hold as they are at the beginning. */
+  readonly options?: CalendarOptions;
+  readonly ref?: Ref<CalendarHandle>;
+}
+
+/** A calendar view of appointments and periods. */
+export function AppointmentCalendar({ events, options, ref }: AppointmentCalendarProps) {
+  const [all] = useState(() => ({ ...usualOptions(), ...options }));
+  return <Calendar props={all} events={events} {...(ref && { ref })} />;
+}

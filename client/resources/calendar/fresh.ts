@@ -1,0 +1,23 @@
+import { useEffect } from 'react';
+import { dispatch } from '#libs/store';
+import { type DateRange, sagaFetchAppointments } from '#reducers/appointments';
+import { dialogActive } from '#services/dialogs';
+
+const PAUSE = 60_000;
+
+/** While a calendar is on the screen it follows what colleagues book. Whoever is just changing something is left alone. */
+export function useFreshAppointments(isInUse: () => boolean, rangeOf?: () => DateRange | undefined): void {
+  useEffect(() => {
+    const load = () => {
+      if (document.hidden || dialogActive() || isInUse()) return;
+      const dateRange = rangeOf?.();
+      dispatch(sagaFetchAppointments({ isQuiet: true, ...(dateRange && { dateRange }) }));
+    };
+    const timer = setInterval(load, PAUSE);
+    window.addEventListener('focus', load);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('focus', load);
+    };
+  }, [isInUse, rangeOf]);
+}

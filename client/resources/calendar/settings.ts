@@ -1,0 +1,51 @@
+import { selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
+
+// What becomes of an appointment that is made for the open patient. An appointment's type may name one as its `how`.
+export const DONT_CREATE_HR = 0;
+/** It stands in the patient's entry of today. */
+export const CREATE_HR_IN_CURRENT_SESSION = 1;
+/** It stands in an entry of its own, which is closed at once. */
+export const CREATE_HR_IN_SEPARATE_SESSION = 2;
+export type CreateHr = typeof DONT_CREATE_HR | typeof CREATE_HR_IN_CURRENT_SESSION | typeof CREATE_HR_IN_SEPARATE_SESSION;
+
+/** All calendars together, or each that is chosen in a column of its own. */
+export const MODE_SINGLE = 1;
+export const MODE_MULTIPLE = 2;
+
+// What a double click on free time does.
+export const DBLCLICK_OPEN_FORM = 0;
+export const DBLCLICK_CREATE_APPO = 1;
+export const DBLCLICK_CREATE_APPO_NO_PATIENT = 2;
+export type DblclickAction = typeof DBLCLICK_OPEN_FORM | typeof DBLCLICK_CREATE_APPO | typeof DBLCLICK_CREATE_APPO_NO_PATIENT;
+
+/** The hour is written at every slot. */
+export const SLOT_LABELS_ALL = 1;
+
+const FIRST_TIME = '07:00:00';
+const LAST_TIME = '18:00:00';
+const SLOT = 5;
+
+const minutesOf = (time: string): number => {
+  const [hours = 0, minutes = 0] = time.split(':').map(Number);
+  return hours * 60 + minutes;
+};
+
+/** How the user wants his calendars. */
+export function calendarSettings(state: StoreState) {
+  const { weekends, minTime, maxTime, slotDuration, slotLabels, insertOnDblclick, detailsOnClick } = selUserPrefs(state, 'calendar_prefs');
+  const first = String(minTime || FIRST_TIME);
+  const last = String(maxTime || LAST_TIME);
+  const isInOrder = minutesOf(last) > minutesOf(first);
+  if (!isInOrder) console.error('Calendar settings error: end time of calendar should be after start time');
+  return {
+    weekends: Number(weekends) === 1,
+    minTime: isInOrder ? first : FIRST_TIME,
+    maxTime: isInOrder ? last : LAST_TIME,
+    /** Minutes. */
+    slot: Number.parseInt(String(slotDuration), 10) || SLOT,
+    hasAllLabels: Number(slotLabels) === SLOT_LABELS_ALL,
+    insertOnDblclick: (Number(insertOnDblclick) || DBLCLICK_OPEN_FORM) as DblclickAction,
+    detailsOnClick: Boolean(Number(detailsOnClick)),
+  };
+}
