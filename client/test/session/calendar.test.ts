@@ -1,0 +1,73 @@
+import type { Appointment } from 'shared/md';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder } from '../../../server/test/server-process.ts';
+import { redSetCalendarDateRange, sagaCleanAppointments, sagaFetchAppointments, sagaSaveAppointment } from '../../reducers/appointments.ts';
+import { type Fate, startUnreliable } from '../saving/unreliable.ts';
+
+beforeEach(() => {
+  vi.resetModules();
+  for (const method of ['error', 'log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+const week = (day: number) => ({ start: new Date(2035, 0, day), end: new Date(2035, 0, day + 7) });
+const on = (day: number, members: Partial<Appointment> = {}): Appointment => ({
+  title: `${day}.`,
+  start: new Date(2035, 0, day, 8).toISOString(),
+  end: new Date(2035, 0, day, 8, 10).toISOString(),
+  ref: { source: 'calendar', objId: `a${day}` },
+  ...members,
+});
+
+async function openCalendar() {
+  const line = await startUnreliable(newFolder());
+  const { openPage } = await import('./page.ts');
+  const page = await openPage({ ...line.server, url: line.url });
+  const { store, state } = page;
+  const shows = (...titles: string[]) => vi.waitFor(() => expect(state().appointments.events.map(({ title }) => title)).toEqual(titles));
+  const turnTo = (day: number) => {
+    store.dispatch(redSetCalendarDateRange(week(day)));
+    store.dispatch(sagaFetchAppointments());
+  };
+  const messages = () => Object.keys(state().messages.items).filter((id) => id.startsWith('watch'));
+  return { ...page, line, shows, turnTo, messages };
+}
+
+test('who leafs quickly sees the week on which he stops, and what was booked while it was loaded', async () => {
+  const { store, line, shows, turnTo } = await openCalendar();
+  turnTo(1);
+  for (const day of [2, 9, 16]) store.dispatch(sagaSaveAppointment({ data: on(day), source: 'calendar' }));
+  await shows('2.');
+  line.fate = async ({ path }): Promise<Fate> => {
+    if (path.startsWith('appointments/query')) await new Promise((done) => setTimeout(done, 300));
+    return 'answered';
+  };
+  turnTo(8);
+  await new Promise((done) => setTimeout(done, 100)); // the first answer is on its way
+  turnTo(15);
+  store.dispatch(sagaSaveAppointment({ data: on(17), source: 'calendar' }));
+  await shows('16.', '17.');
+  store.dispatch(sagaCleanAppointments());
+  await shows();
+});
+
+test('a change that fails is told, undone and never stored later; one that arrives leaves what a colleague has written', async () => {
+  const { store, state, line, shows, turnTo, messages } = await openCalendar();
+  turnTo(1);
+  store.dispatch(sagaSaveAppointment({ data: on(2), source: 'calendar' }));
+  await shows('2.');
+  const [former] = state().appointments.events as [Appointment];
+  const moved = { ...former, start: new Date(2035, 0, 3, 8).toISOString(), end: new Date(2035, 0, 3, 9).toISOString() };
+  line.fate = ({ method }) => (method === 'PUT' ? 'lost' : 'answered');
+  store.dispatch(sagaSaveAppointment({ data: moved, former, source: 'calendar' }));
+  await vi.waitFor(() => expect(messages()).toHaveLength(1));
+  expect(state().appointments.events).toEqual([former]);
+  expect(state().appointments.events[0]).not.toBe(moved);
+
+  line.fate = () => 'answered';
+  const token = (await line.server.login()).id;
+  const noted = { ...former, description: 'nalačno' };
+  await line.server.call('PUT', `/api/appointments/calendar/${former.id}`, { token, body: noted });
+  store.dispatch(sagaSaveAppointment({ data: moved, former, source: 'calendar' }));
+  await vi.waitFor(() => expect(state().appointments.events).toEqual([{ ...moved, description: 'nalačno' }]));
+  expect(messages()).toEqual([]);
+});
