@@ -46,9 +46,7 @@ function PeriodContent({ event }: EventDisplayInfo) {
 /** Marks public holidays among the days that a calendar view draws. */
 function markHolidays(): CalendarOptions {
   const holidays = new Set(selHolidays(globalState()));
-  // The view tells its days in universal time.
-  const keyOf = (date: Date) => `${date.getUTCFullYear()}-${date.getUTCMonth() + 1}-${date.getUTCDate()}`;
-  const mark = ({ date }: { readonly date: Date }) => (holidays.has(keyOf(date)) ? 'holiday' : '');
+  const mark = ({ date }: { readonly date: Date }) => (holidays.has(formatDate(date, 'YYYY-M-D')) ? 'holiday' : '');
   return { dayCellClass: mark, dayLaneClass: mark };
 }
 
