@@ -40,6 +40,7 @@ export async function showApplication(render: (page: ReactNode) => void, current
   import('#resources/navigation/components/search-panel.tsx').catch(() => {});
   import('#pages/patient.tsx').catch(() => {});
   import('#resources/navigation/side-bar.tsx').catch(() => {});
+  import('#resources/navigation/components/mask-panel.tsx').catch(() => {});
   // Letters behind Ctrl+F must not get into the entry while its box is on the way.
   if (globalThis.host) import('#resources/navigation/find-in-page').catch(() => {});
 }

@@ -7,8 +7,9 @@ import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
+import { keepTyping } from '#libs/type-ahead';
 import { flushEditors } from '#libs/view-models';
-import { selRouteName, serOpenDocById, toggleSidebar } from '#reducers/app';
+import { selMaskPanel, selRouteName, serOpenDocById, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
   type PatientMode,
@@ -80,6 +81,15 @@ function toggleCalendar(): void {
   else createCbNavigateTo(hasRoute('stack') ? 'stack' : 'home')();
 }
 
+/** Letters behind the key belong to the panel, never to the entry that still has the caret. */
+async function toggleMaskPanel(): Promise<void> {
+  const isOpen = selMaskPanel(globalState()).open;
+  const giveUp = isOpen ? undefined : keepTyping((active) => (active?.closest('.mask-panel') ? 'type' : 'wait'));
+  const loaded = await loadPart(() => import('#resources/navigation/components/mask-panel.tsx'));
+  if (loaded) loaded.toggleByKey();
+  else giveUp?.();
+}
+
 // --- Administrator
 
 const isAdmin = () => onlyForAdmin();
@@ -149,7 +159,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'Filtrovať históriu',
     category: 'Karta pacienta',
     isEnabled: () => selSeesHistory(globalState()),
-    exec: async () => (await loadPart(() => import('#resources/navigation/components/mask-panel.tsx')))?.toggleByKey(),
+    exec: toggleMaskPanel,
   }),
   showMaskWizard: keys('maskWizard', {
     caption: 'Upraviť masku sekcií',

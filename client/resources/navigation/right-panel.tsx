@@ -10,7 +10,7 @@ import { Tasks } from '#resources/navigation/components/tasks.tsx';
 
 const selIsMasking = (state: StoreState) => selMaskPanel(state).open && selSeesHistory(state);
 
-/** Its code comes with its first opening. */
+/** Its code comes with the first opening, or was brought before. */
 function useMaskPanel(): ComponentType | undefined {
   const isShown = useSelector(selIsMasking);
   const [MaskPanel, setMaskPanel] = useState<ComponentType>();

@@ -54,7 +54,8 @@ function selectedSections(range: Range): readonly HTMLElement[] {
     ? [section]
     : [...(around?.querySelectorAll<HTMLElement>(SECTION) ?? [])].filter((each) => range.intersectsNode(each));
   const chosen = touched.filter((each) => each.closest(WHOLE) && !each.matches('._dh, .hidden'));
-  return [...new Set(chosen.flatMap((each) => [each, ...(each.matches('.collapsed') ? membersOf(each) : [])]))];
+  const members = (head: HTMLElement) => (head.matches('.collapsed') ? membersOf(head).filter((each) => !each.matches('._dh')) : []);
+  return [...new Set(chosen.flatMap((each) => [each, ...members(each)]))];
 }
 
 /** As the editor takes it in: whole sections, or a part of one text. */
