@@ -185,6 +185,8 @@ const ON_PAGE: Walk = [
   ['esc', 'r · s | · o · vd · vv · z'],
   ['alt+i', 'list A10482020…'],
   ['esc', 'r · s | · o · vd · vv · z'],
+  ['alt+shift+s', 'list…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
   ['alt+s', 'dialog Zuzana…'],
   ['esc', 'r · s | · o · vd · vv · z'],
   ['ctrl+l', 'dialog Zuzana…'],

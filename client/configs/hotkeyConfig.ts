@@ -9,7 +9,7 @@ import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping } from '#libs/type-ahead';
 import { flushEditors } from '#libs/view-models';
-import { selMaskPanel, selRouteName, serOpenDocById, toggleSidebar } from '#reducers/app';
+import { selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
   type PatientMode,
@@ -122,6 +122,11 @@ async function removeTemplates(): Promise<void> {
 /** What the keyboard starts anywhere on the page. The order decides between actions with the same keys. */
 export const globalHotkeyHelp: HotkeyTable = {
   showHotkeyHelp: keys('helpHotkeys', { exec: openKeyHelp }),
+  toggleSummarySpeedial: keys('toggleSummarySpeedial', {
+    caption: 'Zobraziť menu sumáru',
+    isEnabled: hasPatient,
+    exec: () => dispatch(setSummarySpeeddial({ visible: true })),
+  }),
   toggleSpeedial: keys('toggleSpeedial', { caption: 'Zobraziť aktuálne rýchle voľby', exec: toggleSpeedDial }),
   toggleMainMenu: keys('menuMain', { caption: 'Hlavné menu', exec: () => dispatch(toggleSidebar()) }),
   showMainSearch: keys('search', {

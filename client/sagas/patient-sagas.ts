@@ -40,6 +40,7 @@ import {
   sagaReportingReset,
   sagaReportingTouch,
   sagaShowChipDetailDialog,
+  sagaShowPatientInfo,
   selCurrentPatientMode,
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
@@ -105,7 +106,7 @@ import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
-import { workSagaOpenPatientOverview } from '#sagas/patient/overview';
+import { workSagaOpenPatientOverview, workSagaShowPatientInfo } from '#sagas/patient/overview';
 import { workSagaPatientInfoRefresh, workSagaPatientInfoUpdate } from '#sagas/patient/patient-info';
 import { workHrAlteredElsewhere, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
 import { workSagaCalculatePatientSummary, workSagaPatientCheckKapitovany, workSagaShowChipDialog } from '#sagas/patient/summary';
@@ -269,6 +270,7 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
   yield* takeEach(sagaCalculatePatientSummary, workSummaryIsDue);
   yield* takeLeading(sagaOpenPatientOverview, (action) => runSafely(action.type, () => workSagaOpenPatientOverview(action)));
+  yield* takeLeading(sagaShowPatientInfo, (action) => runSafely(action.type, () => workSagaShowPatientInfo(action)));
   yield* takeLeading(sagaShowChipDetailDialog, (action) => runSafely(action.type, () => workSagaShowChipDialog(action)));
   yield* takeEach(remoteSagaSessionRWarning, workRemoteSagaSessionRWarning);
   yield* takeEach(sagaReportingLoadOrPrecreate, workSagaReportingLoadOrPrecreate);

@@ -9,7 +9,12 @@ import { redSetAppointmentPatientSearch } from '#reducers/appointments';
 import { selCurrentIdentityCode, selCurrentUser } from '#reducers/current-user';
 import { sagaDetailGetEmit, selCurrentDetailState } from '#reducers/detail';
 import { redAddUiMessage } from '#reducers/messages';
-import { selCurrentPatientBilance, selCurrentPatientId, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
+import {
+  sagaShowPatientInfo,
+  selCurrentPatientBilance,
+  selCurrentPatientId,
+  selCurrentPatientSessionsItemsNotDeleted,
+} from '#reducers/patient';
 import {
   endCharacter,
   getEnrichableItemIds,
@@ -222,6 +227,10 @@ function* workSagaSearchPopupDetail({ payload }: ReturnType<typeof sagaSearchPop
   const { item, focusedIndex } = payload;
   if (focusedIndex !== undefined) yield* put(redSearchSaveUi({ focusedIndex }));
   if (dialogActive()) return;
+  if (item.sourceId === 'pacient') {
+    yield* put(sagaShowPatientInfo({ patientId: item.itemId }));
+    return;
+  }
   yield* workSagaDetailGetEmit(sagaDetailGetEmit({ sourceId: String(item.sourceId ?? item.classId), itemId: item.itemId }));
   const { data, error } = yield* select(selCurrentDetailState);
   if (!error) {

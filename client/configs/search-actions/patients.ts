@@ -20,7 +20,7 @@ import {
   serCreatePatient,
   serSwitchCurrentPatient,
 } from '#reducers/patient';
-import { redSearchSaveUi, selSearchContext, selSearchContextParams } from '#reducers/search';
+import { redSearchSaveUi, sagaSearchPopupDetail, selSearchContext, selSearchContextParams } from '#reducers/search';
 
 /** Closes the search bar and then opens the patient. */
 function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
@@ -137,6 +137,12 @@ const actions: readonly ResultAction[] = [
       if (attachmentId) await qvMailAttachmentAction('store', attachmentId, { patientId, patientCode, fn });
       closeSearchBar(focusedIndex);
     },
+  },
+  {
+    label: 'Informácie',
+    icon: 'accessibility',
+    keyShortcut: lastKeyStroke('sbActionEnter'),
+    callback: ([item], { focusedIndex }) => dispatch(sagaSearchPopupDetail({ item, focusedIndex })),
   },
 ];
 

@@ -1,28 +1,52 @@
 import { call, select } from 'typed-redux-saga';
 import type { LabTransform } from 'zavuvavez/dekurz-to-text';
-import { createCbNavigateToSectionInHistory } from '#libs/callback-repo';
+import { createCbNavigateToSectionInHistory, createCbOpenPatientAndNavigateToSectionInHistory } from '#libs/callback-repo';
+import { buildRefKey } from '#libs/ref-helpers';
 import { pushEditorsToModel } from '#libs/view-models';
 import { selConfigLabDef } from '#reducers/current-user';
 import {
   type sagaOpenPatientOverview,
+  type sagaShowPatientInfo,
   selCurrentPatient,
-  selCurrentPatientId,
   selCurrentPatientSessionsItemsNotDeleted,
 } from '#reducers/patient';
+import type { OverviewModel } from '#resources/patient/overview/patient-overview.tsx';
+import { mdFetchDoc, mdFetchPatientByCode, mdFetchPatientSession } from '#sagas/apis/md-patient';
+import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { dialogActive, openDialog } from '#services/dialogs';
+
+function* show(model: Omit<OverviewModel, 'labTransform'>): Generator<unknown, void> {
+  const labTransform = (yield* select(selConfigLabDef)) as LabTransform | false;
+  const { PatientOverviewDialog } = yield* call(() => import('#resources/patient/overview/patient-overview.tsx'));
+  yield* call(() => openDialog(PatientOverviewDialog, { ...model, labTransform }));
+}
 
 /** Shows the open patient's history by what was measured, given and prescribed, with what is being written. */
 export function* workSagaOpenPatientOverview({ payload }: ReturnType<typeof sagaOpenPatientOverview>): Generator<unknown, void> {
   if (dialogActive()) return;
   yield* call(pushEditorsToModel);
-  const id = yield* select(selCurrentPatientId);
   const patient = yield* select(selCurrentPatient);
   if (!patient) return;
   const entries = [...(yield* select(selCurrentPatientSessionsItemsNotDeleted)).values()];
-  const labTransform = (yield* select(selConfigLabDef)) as LabTransform | false;
-  const { PatientOverviewDialog } = yield* call(() => import('#resources/patient/overview/patient-overview.tsx'));
-  if ((yield* select(selCurrentPatientId)) !== id) return;
   const open = (hrId: string, sectionId: string | number) => createCbNavigateToSectionInHistory(hrId, sectionId)();
   const { mode, pin } = payload ?? {};
-  yield* call(() => openDialog(PatientOverviewDialog, { patient, entries, labTransform, mode, pin, open }));
+  yield* show({ patient, entries, mode, pin, open });
+}
+
+async function load(named: ReturnType<typeof sagaShowPatientInfo>['payload']) {
+  const found = 'patientCode' in named ? await mdFetchPatientByCode(named.patientCode) : await mdFetchDoc(named.patientId);
+  if (!found || 'err' in found) return found;
+  const entries = await mdFetchPatientSession(String(found.id));
+  return 'err' in entries ? entries : { patient: found, entries };
+}
+
+/** Shows the overview of somebody who isn't open, such as who waits. */
+export function* workSagaShowPatientInfo({ payload }: ReturnType<typeof sagaShowPatientInfo>): Generator<unknown, void> {
+  if (dialogActive()) return;
+  const loaded = yield* call(load, payload);
+  if (loaded && 'err' in loaded) yield* handleErrorFromSaga(buildRefKey('patient'), loaded.err);
+  if (!loaded || 'err' in loaded || dialogActive()) return;
+  const { id } = loaded.patient;
+  const open = (hrId: string) => createCbOpenPatientAndNavigateToSectionInHistory(String(id), undefined, hrId)();
+  yield* show({ ...loaded, open });
 }

@@ -3,15 +3,19 @@ import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { getSpecLekara } from 'shared/cleverUtils';
 import type { PatientSummary } from 'shared/patient-summary';
+import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
 import { eventAggregator } from '#libs/page-events';
+import { dispatch } from '#libs/store';
 import type { Chip, ChipAction, ChipItem } from '#libs/summary-chips/chip';
 import { availableOf } from '#libs/user-action';
+import { selLayout, setSummarySpeeddial } from '#reducers/app';
 import { selConfigSumar, selCurrentUserIdentity } from '#reducers/current-user';
-import { selCurrentPatientId, selCurrentPatientSummary, selCurrentPatientSummaryStatus } from '#reducers/patient';
+import { sagaOpenPatientOverview, selCurrentPatientId, selCurrentPatientSummary, selCurrentPatientSummaryStatus } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { Html } from '#resources/components/html.tsx';
 import { Icon } from '#resources/components/icon.tsx';
+import { qvTooltip } from '#resources/components/qv-tooltip';
 
 /** How a practice arranges the chips: groups with the tags of their chips, and what isn't shown. */
 interface Arrangement {
@@ -152,6 +156,11 @@ function ChipButton({ chip }: { readonly chip: Chip }) {
   );
 }
 
+function openSummaryMenu(anchor: Element | null): void {
+  const overview = { label: 'Prehľad dát pacienta', icon: 'accessibility', keyShortcut: hotkeyMap.openPatientOverview as string };
+  actionDropdown.open(anchor, [{ ...overview, callback: () => dispatch(sagaOpenPatientOverview({})) }], { search: true });
+}
+
 /** What matters of the open patient at a glance. A right click on a chip, or the menu key, tells what can be done. */
 export function Summary() {
   const groups = useChips();
@@ -163,10 +172,29 @@ export function Summary() {
     const chips = [...(list.current?.querySelectorAll<HTMLElement>('.chip') ?? [])];
     return chips.length > 0 ? new FocusGroup(chips, { wrap: true }).activate() : undefined;
   }, [groups]);
+  const menu = useRef<HTMLButtonElement>(null);
+  const isAsked = useSelector(selLayout).summaryMenu;
+  useEffect(() => {
+    if (!isAsked) return;
+    dispatch(setSummarySpeeddial({ visible: false }));
+    openSummaryMenu(menu.current);
+  }, [isAsked]);
   if (!hasPatient) return null;
   return (
     <section className={`summary state-${status?.state ?? 'done'}`} aria-label="Sumár zdravotného stavu">
-      <h2>Sumár zdravotného stavu</h2>
+      <h2>
+        Sumár zdravotného stavu
+        <button
+          ref={menu}
+          type="button"
+          className="plain"
+          aria-label="Menu sumáru"
+          title={qvTooltip('toggleSummarySpeedial', 'Menu sumáru')}
+          onClick={({ currentTarget }) => openSummaryMenu(currentTarget)}
+        >
+          <Icon name="menu" />
+        </button>
+      </h2>
       <div ref={list}>
         {groups.map(({ code, title, chips }) => (
           <div key={code} className="group">
