@@ -349,9 +349,9 @@ export const isRemoteSyncCompleted = (): boolean => isCompleted;
 
 const LOOKS_AGAIN = 100;
 
-/** A page that was loaded anew shows a template before the templates are open. */
+/** A page that was loaded anew shows a template before the templates are open. Later nobody waits: prints go without theirs. */
 async function database(): Promise<PouchDB> {
-  for (let waited = 0; !db && waited < PATIENCE; waited += LOOKS_AGAIN) await new Promise((done) => setTimeout(done, LOOKS_AGAIN));
+  while (!db && performance.now() < PATIENCE) await new Promise((done) => setTimeout(done, LOOKS_AGAIN));
   if (!db) throw new Error('the templates are not open yet');
   return db;
 }

@@ -6,6 +6,7 @@ import { execProtocol } from '../../libs/vesk-link.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { withAttachments } from '../../sagas/apis/prints/attach.ts';
+import { templatesRepo } from '../../sagas/apis/templates.ts';
 import { CI, entry, identity, user } from '../store.ts';
 import { show } from '../views/page.tsx';
 
@@ -35,6 +36,7 @@ beforeEach(async () => {
   store.dispatch(redUpsertPatient({ id: 'b', data: { id: 'b', code: '2', lastName: 'Veľký' } }));
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
   vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(templatesRepo, 'getByTitle').mockResolvedValue([]);
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
     if (!String(url).endsWith('attachments/upload-tmp')) return Response.json({ id: 'f1', patientId: 'b', data: {}, ownerId: CI });
     const file = ((init as RequestInit).body as FormData).get('file') as File;
