@@ -6,7 +6,10 @@ import { dateDifference, formatDate, moveDate, startOf } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import { doplnokToRomanWords } from 'shared/latin';
 import hotkeyMap from '#configs/hotkeyMap';
+import { eventAggregator } from '#libs/page-events';
 import { copyToClipboard } from '#libs/page-helpers';
+import { globalState } from '#libs/store';
+import { selRouteName } from '#reducers/app';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import type { DialogProps } from '#services/dialogs';
@@ -116,6 +119,12 @@ export function PromptCalendarView({ model, dialog }: DialogProps<{ readonly pic
     copyToClipboard(text);
     dialog.cancel();
   };
+  /** The calendar shows the day; elsewhere it is copied. */
+  const use = (day: Date) => {
+    if (selRouteName(globalState()) !== 'calendar') return copyAndClose(written(day));
+    eventAggregator.publish('calendar_goto_date', day);
+    dialog.cancel();
+  };
   const onClick = ({ target, detail }: MouseEvent) => {
     const time = Number((target as HTMLElement).dataset.day);
     if (!time) return;
@@ -125,7 +134,7 @@ export function PromptCalendarView({ model, dialog }: DialogProps<{ readonly pic
     const { current: earlier } = clicked;
     clearTimeout(earlier?.timer);
     clicked.current = undefined;
-    if (earlier?.day === time) return copyAndClose(written(day));
+    if (earlier?.day === time) return use(day);
     clicked.current = {
       day: time,
       timer: setTimeout(() => {

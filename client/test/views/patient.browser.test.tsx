@@ -11,10 +11,12 @@ import {
   redChangeCurrentPatientMode,
   redSessionPartialUpdate,
   redSetCurrentHistoryMode,
+  redSetSessionRenderer,
   redSwitchCurrentPatient,
   redToggleSessionExpanded,
   redUpsertPatient,
   type SessionRecord,
+  serHrAlterOnMd,
   serSwitchCurrentPatient,
 } from '../../reducers/patient.ts';
 import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
@@ -149,6 +151,22 @@ test('an entry has a menu: what may not be done with it is not in there', async 
     { hrIds: ['e0'] },
     { bulkPayload: [{ hrId: 'e2', payload: { deleted: false } }] },
   ]);
+});
+
+test('a note of a closed entry is marked as dealt with on a day', async () => {
+  const note = { id: 4, order: 0, props: { type: 'p' }, value: { text: { value: 'zavolať matke', props: {} } } };
+  const { store, dispatched } = await showHistory([{ ...day(0), state: 1, data: { p: [note] } }]);
+  store.dispatch(redSetSessionRenderer({ patientId: 'a', storeKey: 'e0', renderer: 'F0' }));
+  store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: 'e0', key: 'sessions' }));
+  await userEvent.click(page.getByText('Poznámka'), { button: 'right' });
+  await userEvent.click(page.getByText('vybavené ku dňu'));
+  await expect.element(page.getByLabelText('Dátum')).toHaveFocus();
+  await userEvent.keyboard('24.12.2026{Enter}');
+  const sent = () => dispatched().filter(({ type }) => type === serHrAlterOnMd.type);
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  const [alteration] = sent().flatMap(({ payload }) => (payload as { bulkPayload: readonly { payload: { done: Date } }[] }).bulkPayload);
+  expect(alteration).toMatchObject({ hrId: 'e0', sectionId: 4 });
+  expect(alteration?.payload.done.toDateString()).toBe(new Date(2026, 11, 24).toDateString());
 });
 
 test('what others wrote is shown as text, in tooltips too', async () => {
