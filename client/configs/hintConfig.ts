@@ -85,8 +85,18 @@ const byMode: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Alt+K, Alt+R', 'História / Verozi'],
   ],
 };
+const byRoute: Readonly<Record<string, readonly ShownKey[]>> = {
+  calendar: [
+    ['DvojKlik', 'Vlož objednanie'],
+    ['PravýKlik', 'Možnosti'],
+    ['Ctrl+Shift+K', '4 mesačný\nkalendár', true],
+  ],
+};
 const noKeys: readonly ShownKey[] = [];
 
 /** The keys of the focused place, else those of the patient card's mode. */
 export const getKeysToShow = ({ app, patient }: StoreState): readonly ShownKey[] =>
-  byFocus[app.currentFocus ?? ''] ?? (app.currentRoute.name === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ?? noKeys;
+  byFocus[app.currentFocus ?? ''] ??
+  byRoute[app.currentRoute.name ?? ''] ??
+  (app.currentRoute.name === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ??
+  noKeys;

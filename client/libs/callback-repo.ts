@@ -1,5 +1,6 @@
 import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
+import type { Appointment } from 'shared/md';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
@@ -12,7 +13,13 @@ import {
   showMaskPanel,
   toggleMaskPanelModes,
 } from '#reducers/app';
-import { type CalendarMode, redSetAppointmentsMode, redSetCalendarDateRange } from '#reducers/appointments';
+import {
+  type CalendarMode,
+  redSetAppointmentsMode,
+  redSetCalendarDateRange,
+  sagaDeleteAppointment,
+  sagaSaveAppointment,
+} from '#reducers/appointments';
 import { selPreferredPatientMode } from '#reducers/current-user';
 import { redDetailChangeMask } from '#reducers/detail';
 import {
@@ -30,6 +37,7 @@ import {
   selSeesReportingEditor,
   selSeesSessionEditor,
   serHrAlterOnMd,
+  serHrAppendObj,
   serHrAppendXr,
   serSessionClose,
   serSessionCloseAlreadyClosed,
@@ -190,6 +198,35 @@ export const createCbGotoCalendarAtDate =
     dispatch(redSetCalendarDateRange({ start: day, end: day }));
     createCbNavigateTo('calendar')();
   };
+
+/**
+ * Saves an appointment. A new one can instead go into an entry of the patient who is open now, which then makes it. With `former`, the
+ * appointment as it was, only what differs is stored.
+ */
+export const createCbUpsertAppo =
+  (
+    data: Appointment,
+    source: 'calendar' | 'session',
+    { createHr = 0, ...options }: { readonly createHr?: 0 | 1 | 2; readonly updatePlannedVv?: boolean; readonly former?: Appointment } = {},
+  ): Callback =>
+  () => {
+    if (data.id || !createHr || source === 'session') {
+      dispatch(sagaSaveAppointment({ data, source, ...options }));
+      return;
+    }
+    const { patientId } = selPlace(globalState());
+    const appoData = { ...data, start: new Date(data.start ?? ''), end: new Date(data.end ?? '') };
+    dispatch({ ...serHrAppendObj({ appoData, source: 'session', createHr }), place: { patientId } });
+  };
+
+export const createCbDeleteAppo =
+  (
+    data: Appointment,
+    source: 'calendar' | 'session',
+    options: { readonly sync?: boolean; readonly updatePlannedVv?: boolean } = {},
+  ): Callback =>
+  () =>
+    dispatch(sagaDeleteAppointment({ data, source, ...options }));
 
 // --- Closing the current entry --------------------------------------------------------------------------------------
 

@@ -1,42 +1,74 @@
 import './calendar.css';
-import type { CalendarOptions } from '@fullcalendar/react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { CalendarApi, CalendarOptions, EventInput } from '@fullcalendar/react';
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
-import { moveDate } from 'shared/dates';
+import { dateDifference, endOf, formatDate, moveDate, startOf } from 'shared/dates';
+import { matchesKey } from 'shared/keys';
+import type { Appointment } from 'shared/md';
+import type { SearchItem } from 'shared/search-result';
 import { pickDate } from 'zavuvavez/date-picker';
+import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { createCbDispatchSearch } from '#libs/callback-repo';
+import { searchBarConfig } from '#configs/searchBarConfig';
+import { createCbDispatchSearch, createCbGotoPatient } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
-import { changeLayout, sagaSetSpeedDialItems } from '#reducers/app';
+import { asRow } from '#libs/user-action';
+import { changeLayout, sagaSetSpeedDialItems, statusBarMessage } from '#reducers/app';
 import {
+  type AppointmentType,
   type CalendarMode,
+  defaultsOfType,
+  filterTypesByEditMode,
+  isPeriod,
+  redChangeDefaultPatient,
+  redSetAppointmentAction,
+  redSetAppointmentSelectedCals,
   redSetAppointmentsMode,
+  redSetAppointmentToMove,
   redSetCalendarDateRange,
+  redSetCalendarEditMode,
   sagaCleanAppointments,
+  sagaCloneAppointments,
   sagaFetchAppointments,
+  selAppointmentAction,
   selAppointmentCals,
   selAppointmentSelectedCals,
   selAppointments,
   selAppointmentsMode,
+  selAppointmentToMove,
   selAppointmentTypes,
   selCalendarDateRange,
   selCalendarEditMode,
+  selDefaultAppoType,
+  selForPatient,
 } from '#reducers/appointments';
 import { endCharacter } from '#reducers/search';
-import { AppointmentCalendar } from '#resources/calendar/appointment-calendar.tsx';
+import { AppointmentCalendar, appointmentOf } from '#resources/calendar/appointment-calendar.tsx';
 import { followAppointmentInfo } from '#resources/calendar/appointment-info';
+import { endAtSlot, momentOf, titleOf } from '#resources/calendar/appointments';
 import { useFreshAppointments } from '#resources/calendar/fresh';
-import { namedCalendars, shownAppointments } from '#resources/calendar/shown';
-import { actionDropdown } from '#resources/components/action-dropdown';
+import { followMouse, type PageActions } from '#resources/calendar/mouse';
+import { executeAction, isFormOpen, saveAppointment } from '#resources/calendar/operations';
+import { calendarSettings, MODE_MULTIPLE, MODE_SINGLE } from '#resources/calendar/settings';
+import { isOneCalendarShown, type NamedCalendar, namedCalendars, shownAppointments } from '#resources/calendar/shown';
+import { type EditedTitle, TitleEditor } from '#resources/calendar/title-editor.tsx';
+import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import type { CalendarHandle } from '#resources/components/calendar.tsx';
+import { contextMenu } from '#resources/components/context-menu';
 import { Icon } from '#resources/components/icon.tsx';
+import { PromptAppointmentProps } from '#resources/components/prompt-appointment-props.tsx';
+import { PromptCopyAppointments } from '#resources/components/prompt-copy-appointments.tsx';
+import { openDialog } from '#services/dialogs';
 
 const MODES: readonly (readonly [mode: CalendarMode, icon: string, label: string])[] = [
   ['month', 'today', 'Mesiac'],
   ['agendaWeek', 'view_week', 'Týždeň'],
   ['agendaDay', 'schedule', 'Deň'],
 ];
+
+/** Whether the calendars stand side by side, as this workstation had it last. */
+const STORED_MODE = 'calendarMode';
 
 /** Where the calendar opens: at the range of the last time, if it is still known. */
 function initialDate(): CalendarOptions {
@@ -47,6 +79,136 @@ function initialDate(): CalendarOptions {
   return { initialDate: selAppointmentsMode(state) === 'month' ? moveDate(range.start, 1, 'w') : range.start };
 }
 
+const change = (event: { readonly start: Date | null; readonly end: Date | null }, appointment: Appointment, end = event.end) =>
+  event.start && saveAppointment({ ...appointment, start: momentOf(event.start), end: momentOf(end ?? event.start) }, appointment);
+
+interface ColumnProps {
+  /** Missing where all calendars are shown together. */
+  readonly calendar: NamedCalendar | undefined;
+  readonly events: readonly EventInput[];
+  readonly pageNow: () => PageActions;
+  /** Tells whether something is being dragged. */
+  readonly onDrag: (isDragged: boolean) => void;
+  readonly onView: (key: string | undefined, api: CalendarApi | undefined) => void;
+  readonly onRange?: ((start: Date, end: Date, title: string) => void) | undefined;
+}
+
+function Column({ calendar, events, pageNow, onDrag, onView, onRange }: ColumnProps) {
+  const column = useRef<HTMLElement>(null);
+  const told = useRef(onRange);
+  told.current = onRange;
+  const [options] = useState<CalendarOptions>(() => ({
+    ...initialDate(),
+    initialView: selAppointmentsMode(globalState()),
+    editable: true,
+    datesSet: ({ start, end, view }) => told.current?.(start, end, view.title),
+    eventDragStart: () => onDrag(true),
+    eventDragStop: () => onDrag(false),
+    eventResizeStart: () => onDrag(true),
+    eventResizeStop: () => onDrag(false),
+    eventDrop: ({ event, view, revert }) => {
+      // A day of the month has no hour to which it could go.
+      if (view.type === 'month' || event.allDay) revert();
+      else change(event, appointmentOf(event));
+    },
+    eventResize: ({ event }) =>
+      change(event, appointmentOf(event), event.end && endAtSlot(event.end, calendarSettings(globalState()).slot)),
+  }));
+  const key = calendar?.key;
+  useEffect(() => (column.current ? followMouse(column.current, key, pageNow) : undefined), [key, pageNow]);
+  const take = useCallback((handle: CalendarHandle | null) => onView(key, handle?.getCalendarView()), [onView, key]);
+  return (
+    <section ref={column} aria-label={calendar?.label}>
+      {calendar && <h3>{calendar.label}</h3>}
+      <AppointmentCalendar ref={take} events={events} options={options} />
+    </section>
+  );
+}
+
+const TYPES_HINT = 'Stlačte <kbd>Shift</kbd> pri výbere typu objednania pre automatickú filtráciu kalendárov';
+
+/** Lets the user choose what the next appointments are for. With Shift the type also chooses its calendars. */
+function openTypes(anchor: Element): void {
+  const state = globalState();
+  const types = filterTypesByEditMode(selAppointmentTypes(state), selCalendarEditMode(state)).toSorted((one, other) =>
+    one.label.localeCompare(other.label),
+  );
+  const choose = (type: AppointmentType, event?: Event) => {
+    dispatch(redChangeDefaultPatient(defaultsOfType(type)));
+    if (type.cals && (event as KeyboardEvent | undefined)?.shiftKey) dispatch(redSetAppointmentSelectedCals(type.cals));
+  };
+  const chosen = types.findIndex(({ id }) => id === selDefaultAppoType(state));
+  actionDropdown.open(
+    anchor,
+    types.map((type) => ({ label: type.label, keyShortcut: type.keyShortcut, callback: (event) => choose(type, event) })),
+    {
+      ...(chosen >= 0 && { focusIdx: chosen }),
+      onOpen: () => dispatch(statusBarMessage({ message: { text: TYPES_HINT } })),
+      onClose: () => dispatch(statusBarMessage()),
+      keyHandler: (event, list) => {
+        const type = matchesKey('shift+enter', event) && types[(list.getItem() ?? 0) - 1];
+        if (!type) return false;
+        choose(type, event);
+        list.close();
+        return true;
+      },
+    },
+  );
+}
+
+/** What can be done with the patient of new appointments, as where he is found. */
+function openPatientActions(event: MouseEvent): void {
+  event.preventDefault();
+  const { id, code, patient, birthDate } = selForPatient(globalState());
+  if (!id) return;
+  const [lastName = '', firstName = ''] = (patient ?? '').split(' ');
+  const item = {
+    classId: 'pacient',
+    sourceId: 'pacient',
+    itemId: id,
+    displayName: patient ?? '',
+    displayCode1: code ?? '',
+    payloadSlim: { ids: { id, code }, props: { lastName, firstName, birthDate } },
+  } as unknown as SearchItem;
+  const chosen = { focusedIndex: 0 };
+  const rows = searchBarConfig
+    .getActionFor(item, chosen)
+    .filter((action) => !action.invisible && action.id !== 'add-to-calendar')
+    .map((action): DropdownItem => asRow(action, () => action.callback([item], chosen)));
+  actionDropdown.open(event.currentTarget, rows);
+}
+
+async function editProps(appointment: Appointment): Promise<void> {
+  const { type, display, style, patient, customTitle } = appointment;
+  const types = selAppointmentTypes(globalState(), true);
+  const { output } = await openDialog(PromptAppointmentProps, { type, display, style, types });
+  if (!output) return;
+  const kind = types.find(({ id }) => id === output.type);
+  const named = kind && { typeText: kind.label, ...(!customTitle && { title: titleOf(patient, kind.label, kind) }) };
+  const next = { ...appointment, ...named, type: output.type ?? null, display: output.display ?? 1, style: output.style ?? 0 };
+  if (JSON.stringify(next) !== JSON.stringify(appointment)) saveAppointment(next, appointment);
+}
+
+const unitOf = { month: 'month', agendaWeek: 'week', agendaDay: 'day' } as const;
+
+/** Copies the periods on screen to where the user says. */
+function copyPeriods(anchor: Element, shown: Date, mode: CalendarMode): void {
+  const unit = unitOf[mode];
+  const rangeOf = (date: Date) => ({ start: startOf(date, unit), end: endOf(date, unit) });
+  pickDate(anchor, shown, async (day) => {
+    const curRange = rangeOf(shown);
+    const target = day && moveDate(startOf(day, 'd'), 12, 'h');
+    if (!target || (target > curRange.start && target < curRange.end)) return;
+    const selectedRange = rangeOf(target);
+    const { wasCancelled, output } = await openDialog(PromptCopyAppointments, { curRange, selectedRange });
+    if (wasCancelled) return;
+    const { until = false, override = true } = output ?? {};
+    const diff = dateDifference(selectedRange.start, curRange.start, 'd');
+    const [cal] = selAppointmentSelectedCals(globalState()).week;
+    dispatch(sagaCloneAppointments({ ...curRange, range: unit, diff, until, override, ...(cal && { cal }) }));
+  });
+}
+
 /** The appointments of the practice by month, week or day. */
 export default function CalendarPage() {
   const appointments = useSelector(selAppointments);
@@ -55,30 +217,97 @@ export default function CalendarPage() {
   const selected = useSelector(selAppointmentSelectedCals);
   const types = useSelector(selAppointmentTypes);
   const cals = useSelector(selAppointmentCals);
+  const forPatient = useSelector(selForPatient);
+  const moved = useSelector(selAppointmentToMove);
+  const waiting = useSelector(selAppointmentAction);
   const calendars = useMemo(() => namedCalendars(cals), [cals]);
+  const [wantsColumns, setWantsColumns] = useState(() => Number(localStorage.getItem(STORED_MODE)) === MODE_MULTIPLE);
+  const isMultiple = wantsColumns && calendars.length > 1;
   const [title, setTitle] = useState('');
-  const view = useRef<CalendarHandle>(null);
+  const [edited, setEdited] = useState<EditedTitle>();
+  const [length, setLength] = useState({ of: forPatient, minutes: forPatient.duration });
+  if (length.of !== forPatient) setLength({ of: forPatient, minutes: forPatient.duration });
+
+  const views = useRef(new Map<string | undefined, CalendarApi>());
+  const onView = useCallback((key: string | undefined, api: CalendarApi | undefined) => {
+    if (api) views.current.set(key, api);
+    else views.current.delete(key);
+  }, []);
+  const isDragged = useRef(false);
   const area = useRef<HTMLDivElement>(null);
   const range = useRef<HTMLButtonElement>(null);
+  const typeChip = useRef<HTMLButtonElement>(null);
 
+  const shown = { mode, isMultiple, calendars, selected };
+  const canEditPeriods = isOneCalendarShown(shown) && types.some(isPeriod);
   const events = useMemo(
-    () => shownAppointments(appointments, { mode, isMultiple: false, editMode, calendars, selected, types }),
-    [appointments, mode, editMode, calendars, selected, types],
+    () => shownAppointments(appointments, { mode, isMultiple, editMode, calendars, selected, types }),
+    [appointments, mode, isMultiple, editMode, calendars, selected, types],
   );
-  const [options] = useState<CalendarOptions>(() => ({
-    ...initialDate(),
-    initialView: selAppointmentsMode(globalState()),
-    datesSet: ({ start, end, view: shown }) => {
-      setTitle(shown.title);
-      dispatch(redSetCalendarDateRange({ start, end }));
-      dispatch(sagaFetchAppointments({ updatePlannedVv: true }));
-    },
-  }));
-  const api = useCallback(() => view.current?.getCalendarView(), []);
-  useFreshAppointments(useCallback(() => false, []));
+  const columns = useMemo(() => {
+    if (!isMultiple) return [{ calendar: undefined, events }];
+    const chosen = selected.week.flatMap((key) => calendars.filter((calendar) => calendar.key === key));
+    const shownCalendars = chosen.length > 0 ? chosen : calendars.slice(0, 1);
+    return shownCalendars.map((calendar) => ({
+      calendar,
+      events: events.filter((event) => appointmentOf(event as never).cal === calendar.key),
+    }));
+  }, [isMultiple, selected, calendars, events]);
+
+  const first = useCallback(() => views.current.values().next().value, []);
+  const each = (go: (api: CalendarApi) => void) => {
+    for (const api of views.current.values()) go(api);
+  };
+  const setMode = (next: CalendarMode) => dispatch(redSetAppointmentsMode(next));
+  const leaf = (go: 'prev' | 'next') => each((api) => api[go]());
+
+  const actions: PageActions = {
+    duration: () => length.minutes,
+    editTitle: (appointment, element) => setEdited({ appointment, at: element.getBoundingClientRect() }),
+    editProps: (appointment) => void editProps(appointment),
+    copyPeriods:
+      editMode && mode !== 'month' ? () => range.current && copyPeriods(range.current, first()?.getDate() ?? new Date(), mode) : undefined,
+  };
+  const latest = useRef(actions);
+  latest.current = actions;
+  const pageNow = useCallback(() => latest.current, []);
+  const isEditing = useRef(false);
+  isEditing.current = edited !== undefined;
+  useFreshAppointments(useCallback(() => isDragged.current || isEditing.current, []));
 
   useEffect(() => {
     dispatch(changeLayout({ showRightPanel: false }));
+    const showDate = (date: Date) => {
+      for (const api of views.current.values()) api.gotoDate(date);
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || (event.target as Element).matches('input, textarea, select, [contenteditable] *, [contenteditable]'))
+        return;
+      const chip = matchesKey(hotkeyMap.calendarShowTypes, event)
+        ? typeChip
+        : matchesKey(hotkeyMap.calendarSelectDate, event)
+          ? range
+          : undefined;
+      if (!chip) return;
+      event.preventDefault();
+      chip.current?.click();
+    };
+    document.addEventListener('keydown', onKey);
+    const stops = [
+      eventAggregator.subscribe('calendar_goto_date', showDate),
+      ...(area.current
+        ? [followAppointmentInfo(area.current, (id) => selAppointments(globalState()).find((appointment) => appointment.id === id))]
+        : []),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+      document.removeEventListener('keydown', onKey);
+      dispatch(sagaCleanAppointments());
+      dispatch(redSetAppointmentToMove());
+      if (!isFormOpen()) dispatch(redSetCalendarEditMode(false));
+    };
+  }, []);
+  useEffect(() => {
     const items = [
       { label: 'Tlač', icon: 'print', keyShortcut: hotkeyMap.sbActionPrint, callback: createCbDispatchSearch(`@tlac${endCharacter}`) },
       {
@@ -89,62 +318,185 @@ export default function CalendarPage() {
       },
     ];
     dispatch(sagaSetSpeedDialItems({ items }));
-    const stops = [
-      eventAggregator.subscribe('calendar_goto_date', (date) => api()?.gotoDate(date)),
-      ...(area.current ? [followAppointmentInfo(area.current, (id) => selAppointments(globalState()).find((each) => each.id === id))] : []),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-      dispatch(sagaCleanAppointments());
-    };
-  }, [api]);
+  }, []);
   useEffect(() => {
-    if (api()?.view.type !== mode) api()?.changeView(mode);
-  }, [mode, api]);
+    for (const api of views.current.values()) if (api.view.type !== mode) api.changeView(mode);
+  }, [mode]);
+  // Periods have types of their own.
+  useEffect(() => {
+    const offered = filterTypesByEditMode(types, editMode);
+    const chosen = selDefaultAppoType(globalState());
+    if (!offered.some(({ id }) => id === chosen)) dispatch(redChangeDefaultPatient(defaultsOfType(offered[0])));
+  }, [types, editMode]);
+  useEffect(() => {
+    if (editMode && !canEditPeriods) dispatch(redSetCalendarEditMode(false));
+  }, [editMode, canEditPeriods]);
+  // What others want of the calendar waits until it is on the screen.
+  useEffect(() => {
+    if (!waiting) return;
+    dispatch(redSetAppointmentAction(false));
+    void executeAction(waiting);
+  }, [waiting]);
 
-  const pickDay = () => {
-    const now = api()?.getDate();
-    if (range.current && now) pickDate(range.current, now, (day) => day && api()?.gotoDate(day));
+  const onRange = (start: Date, end: Date, text: string) => {
+    setTitle(text);
+    dispatch(redSetCalendarDateRange({ start, end }));
+    dispatch(sagaFetchAppointments({ updatePlannedVv: true }));
   };
-  const [, icon] = MODES.find(([name]) => name === mode) ?? [];
+  const pickDay = () => {
+    const now = first()?.getDate();
+    if (range.current && now) pickDate(range.current, now, (day) => day && each((api) => api.gotoDate(day)));
+  };
+  const openRangeMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    const openMonths = () => void globalHotkeyHelp.openCalendarView?.exec?.();
+    const rows = [
+      { label: '3m kalendár', keyShortcut: hotkeyMap.openCalendarView, callback: openMonths },
+      { label: 'Kalendáŕ', keyShortcut: hotkeyMap.calendarSelectDate, callback: pickDay },
+    ];
+    contextMenu.open(rows, event.clientX, event.clientY);
+  };
+  const openModes = ({ currentTarget }: MouseEvent) => {
+    const toggle = {
+      label: editMode ? 'Koniec úprav období' : 'Úpravy období v pozadí',
+      icon: 'edit',
+      isAvailable: () => canEditPeriods,
+      callback: () => dispatch(redSetCalendarEditMode(!editMode)),
+    };
+    actionDropdown.open(currentTarget, [
+      ...MODES.map(([name, icon, label]) => ({ label, icon, callback: () => void setMode(name) })),
+      toggle,
+    ]);
+  };
+  const toggleColumns = (isWanted: boolean) => {
+    setWantsColumns(isWanted);
+    localStorage.setItem(STORED_MODE, String(isWanted ? MODE_MULTIPLE : MODE_SINGLE));
+  };
+  const isOfMonth = mode === 'month' && !isMultiple;
+  const isChosen = ({ key }: NamedCalendar) => (isOfMonth ? (selected.month ?? calendars[0]?.key) === key : selected.week.includes(key));
+  const choose = (calendar: NamedCalendar) => {
+    const { key } = calendar;
+    if (isOfMonth) dispatch(redSetAppointmentSelectedCals({ month: key }));
+    else
+      dispatch(
+        redSetAppointmentSelectedCals({
+          week: isChosen(calendar) ? selected.week.filter((other) => other !== key) : [...selected.week, key],
+        }),
+      );
+  };
+
+  const type = types.find(({ id }) => id === forPatient.type);
+  const name = (forPatient.patient ?? '').split(' ').slice(0, 2).join(' ');
+  const [, icon] = MODES.find(([each]) => each === mode) ?? [];
   return (
     <section className="calendar-page" aria-label="Kalendár">
       <header>
+        {moved ? (
+          <button
+            type="button"
+            className="chip"
+            onClick={({ currentTarget }) =>
+              actionDropdown.open(currentTarget, [{ label: 'Zrušiť presun', callback: () => void dispatch(redSetAppointmentToMove()) }])
+            }
+          >
+            Presunúť termín: {moved.patient || moved.title}, {formatDate(new Date(moved.start ?? ''), 'DD.MM HH:mm')}
+          </button>
+        ) : (
+          <>
+            <button
+              type="button"
+              className={`chip patient ${name && !forPatient.id ? 'unknown' : ''}`}
+              title={forPatient.patient || 'Vo vyhľadávacom poli nájdite pacienta (Alt+H) a zvoľte na ňom akciu'}
+              onDoubleClick={() => forPatient.id && createCbGotoPatient(forPatient.id)()}
+              onContextMenu={openPatientActions}
+            >
+              <Icon name="person" />
+              {name}
+            </button>
+            <input
+              type="number"
+              min={1}
+              className="duration"
+              placeholder="trvanie"
+              aria-label="Trvanie vyšetrenia"
+              title="Trvanie vyšetrenia"
+              value={length.minutes ?? ''}
+              onChange={({ currentTarget }) => setLength({ of: forPatient, minutes: Number(currentTarget.value) || null })}
+            />
+            <button
+              type="button"
+              className="chip"
+              ref={typeChip}
+              title="Typy objednania"
+              onClick={({ currentTarget }) => openTypes(currentTarget)}
+            >
+              {type?.label ?? 'typ objednania'}
+            </button>
+          </>
+        )}
+        {calendars.length > 1 && (
+          <fieldset className="calendars" title="vyberte kalendár">
+            {calendars.map((calendar) => (
+              <button type="button" key={calendar.key} className="chip" aria-pressed={isChosen(calendar)} onClick={() => choose(calendar)}>
+                {calendar.label}
+              </button>
+            ))}
+            <label>
+              <input type="checkbox" checked={wantsColumns} onChange={({ currentTarget }) => toggleColumns(currentTarget.checked)} />
+              vedľa seba
+            </label>
+          </fieldset>
+        )}
         <button
           type="button"
           className="chip range"
           ref={range}
           title="Týždeň, v ktorom sa nachádzate. Klik pre navigáciu."
           onClick={pickDay}
+          onContextMenu={openRangeMenu}
         >
           {title}
         </button>
-        <button type="button" className="chip" title="Posun dozadu" aria-label="Posun dozadu" onClick={() => api()?.prev()}>
+        <button type="button" className="chip" title="Posun dozadu" aria-label="Posun dozadu" onClick={() => leaf('prev')}>
           <Icon name="navigate_before" />
         </button>
-        <button type="button" className="chip" title="Posun dopredu" aria-label="Posun dopredu" onClick={() => api()?.next()}>
+        <button type="button" className="chip" title="Posun dopredu" aria-label="Posun dopredu" onClick={() => leaf('next')}>
           <Icon name="navigate_next" />
         </button>
         <button
           type="button"
-          className="chip mode"
+          className={`chip mode ${editMode ? 'editing' : ''}`}
           title="Typy zobrazenia"
           aria-label="Typy zobrazenia"
-          onClick={({ currentTarget }) =>
-            actionDropdown.open(
-              currentTarget,
-              MODES.map(([name, modeIcon, label]) => ({ label, icon: modeIcon, callback: () => dispatch(redSetAppointmentsMode(name)) })),
-            )
-          }
+          onClick={openModes}
         >
-          <Icon name={icon} />
+          <Icon name={editMode ? 'edit' : icon} />
         </button>
       </header>
       <div className="columns" ref={area}>
-        <section>
-          <AppointmentCalendar ref={view} events={events} options={options} />
-        </section>
+        {columns.map(({ calendar, events: own }, index) => (
+          <Column
+            key={calendar?.key ?? ''}
+            calendar={calendar}
+            events={own}
+            pageNow={pageNow}
+            onDrag={(isOn) => {
+              isDragged.current = isOn;
+            }}
+            onView={onView}
+            onRange={index === 0 ? onRange : undefined}
+          />
+        ))}
       </div>
+      {edited && (
+        <TitleEditor
+          key={edited.appointment.id}
+          {...edited}
+          onClose={() => setEdited(undefined)}
+          onChange={(appointment) => saveAppointment(appointment, edited.appointment)}
+          onDoubleClick={() => void editProps(edited.appointment)}
+        />
+      )}
     </section>
   );
 }

@@ -1,6 +1,6 @@
 import './editor.css';
 import { Button } from '@mantine/core';
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useReducer, useRef, useState, useSyncExternalStore } from 'react';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { QueryBuilderPage } from 'shared/query-builder';
@@ -46,9 +46,19 @@ function useEditor({ options }: PendingRequest) {
   }, [options]);
 }
 
+/** Leads the user to the field that keeps the form from being confirmed. */
+function showProblem({ el, ctl }: EditorMulti, { field, text }: { readonly field: string; readonly text: string }): void {
+  const element = el.querySelector<HTMLElement>(`[data-name="${field}"]`);
+  if (!element) return;
+  element.setAttribute('data-error', text);
+  element.title = text;
+  ctl?.focusEditable(element);
+}
+
 function Form({ request }: { readonly request: PendingRequest }) {
-  const { title, sections, mode = 'sections-editor', message, labelOk = 'Potvrdiť', labelCancel = 'Zrušiť' } = request.options;
-  const { actions = [], showActions, printerProfile, queryBuilder, onAttached } = request.options;
+  const { title, sections, mode = 'sections-editor', message, labelCancel = 'Zrušiť' } = request.options;
+  const { actions = [], showActions, printerProfile, queryBuilder, onAttached, findProblem } = request.options;
+  const { hasOk = true, labelOk = 'Potvrdiť' } = request.options;
   const editor = useEditor(request);
   const [subtitle, setSubtitle] = useState(request.options.subtitle);
   const printer = useRef(printerProfile?.data);
@@ -74,10 +84,12 @@ function Form({ request }: { readonly request: PendingRequest }) {
       if (queryBuilder && !query && !wasCancelled) return; // the user sees there what is missing
       SectionsEditor.end(request, { wasCancelled, ...more, ...output(), ...(query && { query }) });
     };
-    const confirm = async (more?: object) => {
+    const confirm = async (more?: { readonly action: string }) => {
       editor.blur();
       await editor.settled(); // a code that was typed last is still being looked up
-      end(false, more);
+      const problem = findProblem?.(form.getValue(), more?.action);
+      if (problem) showProblem(editor, problem);
+      else end(false, more);
     };
     const ok = { label: labelOk, icon: 'done', keyShortcut: hotkeyMap.dialogSubmit, callback: () => void confirm() };
     const cancel = {
@@ -91,10 +103,17 @@ function Form({ request }: { readonly request: PendingRequest }) {
       callback: run ?? (() => void confirm({ action: action.id })),
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
-    return [...first, ok, ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
-  }, [request, editor, form, sections, labelOk, labelCancel, actions, queryBuilder]);
+    return [...first, ...(hasOk ? [ok] : []), ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
+  }, [request, editor, form, sections, hasOk, labelOk, labelCancel, actions, queryBuilder, findProblem]);
 
-  useEffect(() => void dispatch(sagaSetSpeedDialItems({ items })), [items]);
+  // What can be done may depend on what is written.
+  const [changes, noteChange] = useReducer((times: number) => times + 1, 0);
+  useEffect(() => {
+    editor.el.addEventListener('multi-editor:section-changed', noteChange);
+    return () => editor.el.removeEventListener('multi-editor:section-changed', noteChange);
+  }, [editor]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the menu asks again which of them are available
+  useEffect(() => void dispatch(sagaSetSpeedDialItems({ items: [...items] })), [items, changes]);
   useEffect(() => onAttached?.(form), [onAttached, form]);
   useEffect(() => {
     const content = () => JSON.stringify(dekurzToJSON(editor.getValue() ?? ''));

@@ -59,9 +59,13 @@ export interface SectionsRequest {
   readonly disableInsertSection?: boolean;
   readonly disableRemoveSection?: boolean;
   readonly disableMoveSection?: boolean;
+  /** False: the form is confirmed by one of the actions alone. */
+  readonly hasOk?: boolean;
   readonly labelOk?: string;
   readonly labelCancel?: string;
   readonly actions?: readonly SectionsAction[];
+  /** What keeps the form from being confirmed, by that action if it is one. The user is led to the field, and stays. */
+  readonly findProblem?: (output: DekurzJSON, action?: string) => { readonly field: string; readonly text: string } | undefined;
   /** A line above the form. */
   readonly message?: { readonly severity: number; readonly text: string };
   /** A filter under the form. */

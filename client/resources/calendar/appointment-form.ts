@@ -1,0 +1,210 @@
+import './appointment-form.css';
+import type { DekurzJSON } from 'shared/entry-json';
+import type { Appointment } from 'shared/md';
+import { htmlToText } from 'zavuvavez/clean-html';
+import { dekurzToJSON } from 'zavuvavez/data';
+import type { FieldInput } from 'zavuvavez/field';
+import { FieldList } from 'zavuvavez/fields';
+import { SectionObjednanie } from 'zavuvavez/sections/appointment';
+import { parseValue } from 'zavuvavez/values';
+import hotkeyMap from '#configs/hotkeyMap';
+import { eventAggregator } from '#libs/page-events';
+import { globalState } from '#libs/store';
+import {
+  filterTypesByEditMode,
+  selAppointmentCals,
+  selAppointmentType,
+  selAppointmentTypes,
+  selCalendarEditMode,
+} from '#reducers/appointments';
+import { selCurrentUser } from '#reducers/current-user';
+import { selCurrentPatientId } from '#reducers/patient';
+import { lasting, titleOf } from '#resources/calendar/appointments';
+import { FieldSearchContact } from '#resources/calendar/contact-field';
+import { CREATE_HR_IN_CURRENT_SESSION, CREATE_HR_IN_SEPARATE_SESSION, type CreateHr, DONT_CREATE_HR } from '#resources/calendar/settings';
+import { PromptAppointmentDelete } from '#resources/components/prompt-appointment-delete.tsx';
+import { openDialog } from '#services/dialogs';
+import { type SectionsAction, SectionsEditor } from '#services/sections-editor';
+
+/** What the form begins with. */
+export interface FormValues {
+  readonly type?: string | null | undefined;
+  readonly cal?: string | null | undefined;
+  readonly time?: Date | undefined;
+  readonly duration?: number | null | undefined;
+  readonly text?: string | null | undefined;
+  readonly display?: number | null | undefined;
+  readonly style?: number | null | undefined;
+  readonly patient?: string | null | undefined;
+  readonly patientId?: string | null | undefined;
+}
+
+export interface FormOptions {
+  /** The one that is edited; without it a new one is made. */
+  readonly appointment?: Appointment | undefined;
+  readonly isTimeReadonly?: boolean | undefined;
+  /** Opens the search for the patient at once. */
+  readonly searchesPatient?: boolean;
+}
+
+export interface FormResult {
+  readonly wasNavigatedAway: boolean;
+  readonly saved?: Appointment;
+  readonly createHr: CreateHr;
+  readonly deleted?: { readonly sync: boolean };
+}
+
+const ONLY_PERIODS = [{ id: 100, label: 'pozadie' }];
+
+/** The section with a contact. The application's data are those of the calendar, where no entry is open. */
+function sectionOf(values: FormValues, { appointment, isTimeReadonly }: FormOptions, editMode: boolean) {
+  const section = new SectionObjednanie();
+  section._modify(section.code, 'Objednanie', section.description, (fields) => fields.push(new FieldSearchContact()));
+  const { time, display, sync } = Object.fromEntries(section.fields.map((field) => [field.name, field]));
+  if (isTimeReadonly) time?.readonly();
+  sync?.invisible();
+  if (editMode && display instanceof FieldList) display.setValues(ONLY_PERIODS);
+  const appData = {
+    currentUser: () => selCurrentUser(globalState()),
+    appointmentTypes: () => filterTypesByEditMode(selAppointmentTypes(globalState()), editMode),
+    appointmentCals: () => selAppointmentCals(globalState()),
+  };
+  const { patient, patientId, ...own } = values;
+  const given: Readonly<Record<string, unknown>> = { ...own, contact: patientId ? { forPatient: { id: patientId, patient } } : patient };
+  const filled = section.clone().reset().setContext({ appData }).setForEditor(true);
+  const objId = appointment?.ref?.objId;
+  if (objId) filled.setProp('objId', objId);
+  for (const field of filled.fields) {
+    const value = given[field.name];
+    if (value !== undefined && value !== null) field.setValue(value as FieldInput);
+  }
+  return { section, appData, value: dekurzToJSON(filled.toHtml()) };
+}
+
+const read = (output: DekurzJSON | undefined) => {
+  const { value = {}, props } = output?.obj?.[0] ?? {};
+  const text = (name: string) => htmlToText(String(value[name]?.value ?? '')).trim();
+  const chosen = (name: string) => value[name]?.props.propValue ?? value[name]?.props.value;
+  const time = new Date(String(chosen('time') ?? ''));
+  return {
+    objId: props?.objId as string | undefined,
+    time: Number.isNaN(time.getTime()) ? undefined : time,
+    typeText: text('type'),
+    type: String(chosen('type') ?? text('type')),
+    cal: (chosen('cal') as string | undefined) ?? null,
+    duration: Number(text('duration').replace(',', '.')) || 0,
+    description: text('text') || null,
+    display: Number(chosen('display') ?? 1),
+    style: Number(chosen('style') ?? 0),
+    patient: text('contact') || null,
+    patientId: (value.contact?.props.id as string | undefined) ?? null,
+  };
+};
+
+/** The appointment as the form tells it. What the form doesn't know stays. */
+function appointmentFrom(output: DekurzJSON | undefined, given: Appointment | undefined): Appointment | undefined {
+  const { objId, time, type, typeText, duration, patientId, patient, ...others } = read(output);
+  if (!time || !type || duration <= 0) return undefined;
+  const kind = selAppointmentType(globalState(), type);
+  return {
+    ...given,
+    ref: { ...(given?.ref ?? { source: 'calendar' as const, ...(objId && { objId }) }), patientId },
+    title: given?.customTitle ? (given.title ?? '') : titleOf(patient, typeText, kind),
+    ...lasting(time, duration),
+    patient,
+    type,
+    typeText,
+    ...others,
+    vv: kind?.vv,
+  };
+}
+
+const NOT_OPEN = 'V dekurze sa dá objednať len pacient, ktorý je otvorený.';
+
+/** Lets the user fill in an appointment on a page of its own. He stays there while something is missing. */
+export async function askForAppointment(values: FormValues, options: FormOptions = {}): Promise<FormResult> {
+  const { appointment } = options;
+  const editMode = selCalendarEditMode(globalState());
+  const { section, appData, value } = sectionOf(values, options, editMode);
+  const patientId = selCurrentPatientId(globalState());
+  const isForCurrent = () => !editMode && Boolean(patientId) && values.patientId === patientId;
+  let type = selAppointmentType(globalState(), values.type);
+  section.addCalc(['type'], (_section, element) => {
+    type = element && selAppointmentType(globalState(), String(parseValue(element).type?.props.value ?? ''));
+  });
+  let deleted: FormResult['deleted'];
+
+  const remove = async () => {
+    const request = SectionsEditor.pending();
+    if (!appointment || !request) return;
+    const { wasCancelled, output } = await openDialog(PromptAppointmentDelete, { appointment });
+    if (wasCancelled) return;
+    deleted = output;
+    SectionsEditor.end(request, { wasCancelled: false });
+  };
+  const ways: Readonly<Record<string, () => CreateHr>> = {
+    definition: () => (type?.how ?? DONT_CREATE_HR) as CreateHr,
+    plain: () => DONT_CREATE_HR,
+    current: () => CREATE_HR_IN_CURRENT_SESSION,
+    separate: () => CREATE_HR_IN_SEPARATE_SESSION,
+  };
+  const ofNew: readonly SectionsAction[] = [
+    {
+      id: 'definition',
+      label: 'Objednať podľa definície',
+      icon: 'done',
+      keyShortcut: hotkeyMap.dialogSubmit,
+      isAvailable: () => isForCurrent() && type?.how !== undefined,
+    },
+    { id: 'plain', label: 'Objednať', icon: 'playlist_add_check', keyShortcut: hotkeyMap.calendarObj },
+    {
+      id: 'current',
+      label: 'Objednať cez dekurz',
+      icon: 'playlist_add',
+      keyShortcut: hotkeyMap.calendarObjThroughDekurz,
+      isAvailable: isForCurrent,
+    },
+    {
+      id: 'separate',
+      label: 'Objednať v samostatnom dekurze',
+      icon: 'playlist_play',
+      keyShortcut: hotkeyMap.calendarObjInOwnDekurz,
+      isAvailable: isForCurrent,
+    },
+  ];
+  const ofStored: readonly SectionsAction[] = [
+    { id: 'delete', label: 'Zmazať', icon: 'delete', keyShortcut: hotkeyMap.delete, run: () => void remove() },
+  ];
+
+  const result = await SectionsEditor.ask({
+    sections: [section],
+    value,
+    appData,
+    disableInsertSection: true,
+    disableRemoveSection: true,
+    disableMoveSection: true,
+    hasOk: Boolean(appointment),
+    actions: appointment ? ofStored : ofNew,
+    findProblem: (output, action = '') => {
+      const { time, type: chosen, duration, patientId: wanted } = read(output);
+      if (!chosen) return { field: 'type', text: 'Chýba typ objednania.' };
+      if (!time) return { field: 'time', text: 'Chýba termín.' };
+      if (duration <= 0) return { field: 'duration', text: 'Chýba trvanie v minútach.' };
+      return ways[action]?.() && (wanted !== patientId || selCurrentPatientId(globalState()) !== patientId)
+        ? { field: 'contact', text: NOT_OPEN }
+        : undefined;
+    },
+    ...(options.searchesPatient && { onAttached: () => void setTimeout(searchPatient, AFTER_FOCUS) }),
+  });
+  const saved = result.wasCancelled || deleted ? undefined : appointmentFrom(result.output, appointment);
+  return {
+    wasNavigatedAway: Boolean(result.wasNavigatedAway),
+    createHr: ways[result.action ?? '']?.() ?? DONT_CREATE_HR,
+    ...(saved && { saved }),
+    ...(deleted && { deleted }),
+  };
+}
+
+const AFTER_FOCUS = 100;
+const searchPatient = () =>
+  eventAggregator.publish('editor_field_action', { section: 'obj', field: 'contact', data: { action: 'open_editor' } });

@@ -1,0 +1,196 @@
+import { formatDate } from 'shared/dates';
+import type { Appointment } from 'shared/md';
+import { createCbDeleteAppo, createCbDispatchSearch, createCbNavigateTo, createCbUpsertAppo } from '#libs/callback-repo';
+import { openPrompt } from '#libs/dialogs';
+import { loadPart } from '#libs/report-error';
+import { dispatch, globalState } from '#libs/store';
+import {
+  type CalendarAction,
+  redSetAppointmentToMove,
+  redSetCalendarDateRange,
+  redSetCalendarEditMode,
+  selAppointmentToMove,
+  selAppointmentType,
+  selCalendarDateRange,
+  selDefaultAppoType,
+  selForPatient,
+} from '#reducers/appointments';
+import { redAddUiMessage } from '#reducers/messages';
+import { endCharacter } from '#reducers/search';
+import type { FormOptions, FormResult, FormValues } from '#resources/calendar/appointment-form';
+import { lasting, minutesOf, quickAppointment, usualCalendar } from '#resources/calendar/appointments';
+import { type CreateHr, DONT_CREATE_HR } from '#resources/calendar/settings';
+import { PromptAppointmentDelete } from '#resources/components/prompt-appointment-delete.tsx';
+import { mdFetchAppointment } from '#sagas/apis/md-appointment';
+import { openDialog } from '#services/dialogs';
+import { navigateBack } from '#services/router';
+
+// What can be done with appointments. The calendar need not be on the screen.
+
+/** Nothing waits to be moved once anything else has been changed. */
+const forgetMove = () => selAppointmentToMove(globalState()) && dispatch(redSetAppointmentToMove());
+const plansPerformances = ({ type }: Appointment) => ({ updatePlannedVv: Boolean(selAppointmentType(globalState(), type)?.vv) });
+
+export function saveAppointment(data: Appointment, former?: Appointment, createHr: CreateHr = DONT_CREATE_HR): void {
+  createCbUpsertAppo(data, 'calendar', { createHr, ...plansPerformances(data), ...(former && { former }) })();
+  forgetMove();
+}
+
+function removeAppointment(appointment: Appointment, sync = false): void {
+  createCbDeleteAppo(appointment, 'calendar', { sync, ...plansPerformances(appointment) })();
+  forgetMove();
+}
+
+/** Asks first. */
+export async function deleteAppointment(appointment: Appointment, redirect?: string): Promise<void> {
+  const { wasCancelled, output } = await openDialog(PromptAppointmentDelete, { appointment });
+  if (!wasCancelled) removeAppointment(appointment, output?.sync);
+  if (redirect) createCbNavigateTo(redirect)();
+}
+
+// --- The form -------------------------------------------------------------------------------------------------------
+
+let formsOpen = 0;
+/** The calendar is left for a form that leads back to it. */
+export const isFormOpen = (): boolean => formsOpen > 0;
+
+/** Whoever has filled in the form finds the calendar as he left it, unless he is elsewhere by then. */
+async function inForm(
+  values: FormValues,
+  options: FormOptions,
+  redirect: string | undefined,
+  take: (result: FormResult) => void,
+): Promise<void> {
+  const range = selCalendarDateRange(globalState());
+  const form = await loadPart(() => import('#resources/calendar/appointment-form'));
+  if (!form) return;
+  formsOpen += 1;
+  try {
+    const result = await form.askForAppointment(values, options);
+    take(result);
+    if (result.wasNavigatedAway) dispatch(redSetCalendarEditMode(false));
+    else if (redirect) createCbNavigateTo(redirect)();
+    else {
+      dispatch(redSetCalendarDateRange(range));
+      navigateBack();
+    }
+  } finally {
+    formsOpen -= 1;
+  }
+}
+
+interface NewAppointment {
+  readonly time?: Date | undefined;
+  /** Its type, length and start. */
+  readonly template?: Appointment | undefined;
+  readonly calendar?: string | undefined;
+  readonly redirect?: string | undefined;
+}
+
+export async function createAppointment({ time, template, calendar, redirect }: NewAppointment): Promise<void> {
+  const state = globalState();
+  const { id: patientId, patient, duration, display, style } = selForPatient(state);
+  const start = time ?? (template?.start ? new Date(template.start) : undefined);
+  const length = template?.duration ?? (template?.end ? minutesOf(template) : undefined);
+  const values: FormValues = {
+    type: template?.type ?? selDefaultAppoType(state),
+    cal: calendar ?? template?.cal ?? usualCalendar(state),
+    time: start,
+    duration: length ?? duration,
+    display,
+    style,
+    patient,
+    patientId,
+  };
+  await inForm(values, {}, redirect, ({ saved, createHr }) => saved && saveAppointment(saved, undefined, createHr));
+}
+
+interface Editing extends Omit<FormOptions, 'appointment'> {
+  readonly redirect?: string | undefined;
+}
+
+export async function editAppointment(appointment: Appointment, { redirect, ...options }: Editing = {}): Promise<void> {
+  const { type, cal, start, description, display, style, patient, ref } = appointment;
+  const values: FormValues = {
+    type,
+    cal,
+    time: start ? new Date(start) : undefined,
+    duration: minutesOf(appointment),
+    text: description,
+    display,
+    style,
+    patient,
+    patientId: ref?.patientId,
+  };
+  await inForm(values, { ...options, appointment }, redirect, ({ saved, deleted }) => {
+    if (deleted) removeAppointment(appointment, deleted.sync);
+    else if (saved) saveAppointment(saved, appointment);
+  });
+}
+
+// --- Without the form -----------------------------------------------------------------------------------------------
+
+const INCOMPLETE = 'Termín sa nedá objednať: vyberte typ objednania a trvanie.';
+
+/** Books the time at once, for the patient of new appointments or for nobody. */
+export function bookAtOnce(start: Date, calendar: string | undefined, duration: number | null | undefined, isForNobody = false): void {
+  const state = globalState();
+  const { id, patient, ...settings } = selForPatient(state);
+  const type = selAppointmentType(state, selDefaultAppoType(state));
+  const whom = isForNobody ? {} : { ...(id && { id }), ...(patient && { patient }) };
+  const appointment = quickAppointment(start, calendar ?? usualCalendar(state), { ...settings, ...whom, duration: duration ?? null }, type);
+  if (appointment) saveAppointment(appointment);
+  else dispatch(redAddUiMessage({ id: 'calendar-incomplete', text: INCOMPLETE, severity: 5, autoremove: 10_000 }));
+}
+
+/** Moves the whole of it; only another calendar takes its place. */
+export function moveAppointment(appointment: Appointment, start: Date, calendar?: string): void {
+  saveAppointment({ ...appointment, ...lasting(start, minutesOf(appointment)), ...(calendar && { cal: calendar }) }, appointment);
+}
+
+export async function removeContact(appointment: Appointment): Promise<void> {
+  const { wasCancelled } = await openPrompt({ body: 'Ste si istý, že chcete vymazať kontakt?' });
+  if (!wasCancelled) saveAppointment({ ...appointment, ref: { ...appointment.ref, patientId: null } }, appointment);
+}
+
+/** Searches free times from that day on. */
+export const suggestTime = (date: Date): void => createCbDispatchSearch(`@kalendar ? ${formatDate(date, 'DD.MM.YY')}${endCharacter}`)();
+
+// --- What others want of the calendar -------------------------------------------------------------------------------
+
+interface ActionPayload {
+  readonly date?: Date | string;
+  readonly appoData?: Appointment;
+  readonly calendar?: string;
+  readonly redirect?: string;
+  readonly appointment?: Appointment;
+  readonly id?: string;
+  readonly timeReadonly?: boolean;
+}
+
+/** The appointment that a payload holds or names. */
+async function namedBy({ appointment, id }: ActionPayload, action: string): Promise<Appointment | undefined> {
+  if (appointment) return appointment;
+  if (!id) {
+    console.warn(`incorrect data passed to ${action}, ignoring`);
+    return undefined;
+  }
+  const stored = await mdFetchAppointment(id);
+  if (!('err' in stored)) return stored;
+  dispatch(redAddUiMessage({ id: 'calendar-gone', text: 'Termín sa nepodarilo otvoriť.', severity: 5, autoremove: 10_000 }));
+  return undefined;
+}
+
+export async function executeAction({ action, payload }: CalendarAction): Promise<void> {
+  const given = (payload ?? {}) as ActionPayload;
+  const { date, appoData: template, calendar, redirect, timeReadonly: isTimeReadonly } = given;
+  if (action === 'createAppointment') return createAppointment({ time: date ? new Date(date) : undefined, template, calendar, redirect });
+  if (action === 'moveAppointment') {
+    if (given.appointment) dispatch(redSetAppointmentToMove(given.appointment));
+    return undefined;
+  }
+  const appointment = await namedBy(given, action);
+  if (!appointment) return undefined;
+  if (action === 'editAppointment') return editAppointment(appointment, { redirect, isTimeReadonly });
+  return action === 'deleteAppointment' ? deleteAppointment(appointment, redirect) : undefined;
+}
