@@ -15,9 +15,10 @@ vi.waitFor = (look, options = {}) => {
   return waitFor(look, { ...more, timeout: Math.max(timeout, PATIENCE) });
 };
 
-// Without a browser a page keeps nothing for itself.
+// Without a browser a page keeps nothing for itself, and has kept nothing before.
+Object.assign(globalThis, { indexedDB: globalThis.indexedDB ?? { databases: async () => [] } });
 vi.mock('pouchdb-browser', (importOriginal) => {
-  if ('indexedDB' in globalThis) return importOriginal<object>();
+  if ('open' in globalThis.indexedDB) return importOriginal<object>();
   class Empty {
     allDocs = async () => ({ rows: [] });
     bulkDocs = async () => [];
