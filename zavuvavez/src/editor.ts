@@ -47,7 +47,7 @@ export interface EntryEditor {
   readonly undoManager: { readonly isExecuting: boolean };
   /** Whatever is done within can be undone as one step. */
   asOneStep<T>(run: () => T): T;
-  /** The same for what follows late from the last step: both go back together, unless others have come between. */
+  /** The same for what follows late from the last step: both go back together. */
   continueStep(): <T>(run: () => T) => T;
   /** What a section says now follows from the last step, and goes back with it. */
   amendStep(section: HTMLElement): void;

@@ -154,6 +154,31 @@ describe('lines of diagnoses and performances', () => {
     expect([members(), text()]).toEqual(['M54.00 503 62', 'M54.00 503 62']);
   });
 
+  test('that become sections while the doctor writes on go back with what he typed there', async () => {
+    const helpers = editor.appData.editorHelpers?.() as object;
+    let find: (() => void) | undefined;
+    const patchHistorySections = async (records: unknown) => {
+      if (!find) await new Promise<void>((done) => (find = done));
+      return records;
+    };
+    editor.appData.editorHelpers = () => ({ ...helpers, patchHistorySections });
+    await begin();
+    editor.focusField('vyk');
+    await userEvent.keyboard('k30');
+    editor.setCaretAtEnd(editor.focusField('s', 1));
+    await userEvent.keyboard(', kontrola');
+    await expect.poll(() => find).toBeDefined();
+    find?.();
+    await settle();
+    const states = [members()];
+    for (let step = 0; editor.undoManager.hasUndo() && step < 9; step++) {
+      editor.undoManager.undo();
+      await settle();
+      states.push(`${members()}|${text()}|${linesIn(editor.field('s', editor.shown().length - 1)).trim()}`);
+    }
+    expect(states).toEqual(['K30', 'K30|K30|v norme,', 'K30|K30|v norme', '||v norme']);
+  });
+
   test('wait where the code lists can not be asked', async () => {
     const told: unknown[] = [];
     editor.elEdit.addEventListener('multi-editor:ui-message', (event) => told.push((event as CustomEvent<{ text: unknown }>).detail.text));

@@ -21,7 +21,7 @@ interface Snapshot extends UndoCommand {
   sections: readonly string[];
   /** Where the caret stood before the change and after it. */
   before: Caret | undefined;
-  readonly after: Caret | undefined;
+  after: Caret | undefined;
 }
 
 /** Letters up to the next blank are one step back, and so is what is deleted in one go. */
@@ -104,20 +104,54 @@ export class EntryHistory extends UndoManager<Snapshot> {
     }
   }
 
-  /** What is run by the function that this answers belongs to the step that is the last one now, if it still is by then. */
+  /**
+   * For what follows late from the step that is the last one now. The function that this answers runs it as a part of that step,
+   * whatever was done since: nothing that was undone is lost by it.
+   */
   continueStep(): <T>(run: () => T) => T {
     this.record();
     const begun = this.commands[this.index];
     return (run) => {
-      const result = this.asOneStep(run);
-      const last = this.commands[this.index];
-      const isNext = begun !== undefined && begun !== last && this.commands[this.index - 1] === begun;
-      if (!last || !isNext || this.index < 2) return result;
-      last.before = begun.before;
-      this.commands.splice(this.index - 1, 1);
-      this.index--;
-      return result;
+      if (this.isWithinStep) return run();
+      this.record();
+      const before = this.read();
+      this.isWithinStep = true;
+      try {
+        return run();
+      } finally {
+        this.isWithinStep = false;
+        this.amendSince(begun, before);
+      }
     };
+  }
+  private amendSince(begun: Snapshot | undefined, before: readonly string[]): void {
+    const after = this.read();
+    const { start, end } = difference(before, after);
+    const count = before.length - end - start;
+    const arrived = after.slice(start, after.length - end);
+    const first = begun ? this.commands.indexOf(begun) : -1;
+    const steps = first > 0 ? this.commands.slice(first, this.index + 1) : [];
+    // Where other sections have come or gone before the place, it is a step of its own.
+    const place = (sections: readonly string[]) =>
+      sections
+        .slice(Math.max(0, start - 1), start + count)
+        .map(idIn)
+        .join();
+    if (steps.length === 0 || steps.some(({ sections }) => place(sections) !== place(before))) {
+      this.record();
+      return;
+    }
+    const moved = ([section, field, offset]: Place): Place => [
+      section < start + count ? section : section + arrived.length - count,
+      field,
+      offset,
+    ];
+    const follow = (caret: Caret | undefined) => caret && { ...caret, anchor: moved(caret.anchor), focus: moved(caret.focus) };
+    for (const step of steps) {
+      step.sections = step.sections.toSpliced(start, count, ...arrived);
+      step.after = follow(step.after);
+      if (step !== begun) step.before = follow(step.before);
+    }
   }
   /** Steps that were undone can still be redone. */
   amendStep(section: Element): void {
@@ -226,11 +260,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
   private restore(wanted: readonly string[], caret: Caret | undefined): void {
     const { editor } = this;
     const present = this.read();
-    const shorter = Math.min(present.length, wanted.length);
-    let start = 0;
-    while (start < shorter && isSame(present[start], wanted[start])) start++;
-    let end = 0;
-    while (end < shorter - start && isSame(present.at(-1 - end), wanted.at(-1 - end))) end++;
+    const { start, end } = difference(present, wanted);
 
     const outdated = [...editor.elEdit.children].slice(start, present.length - end) as HTMLElement[];
     const texts = wanted.slice(start, wanted.length - end);
@@ -272,6 +302,18 @@ export class EntryHistory extends UndoManager<Snapshot> {
     const { _currentField: field } = editor;
     if (field && caret?.entered !== undefined) field._initialValue = caret.entered;
   }
+}
+
+const idIn = (html: string): string | undefined => /data-x-id="([^"]*)"/.exec(html)?.[1];
+
+/** How many sections say the same from the start, and how many up to the end. */
+function difference(one: readonly string[], other: readonly string[]): { readonly start: number; readonly end: number } {
+  const shorter = Math.min(one.length, other.length);
+  let start = 0;
+  while (start < shorter && isSame(one[start], other[start])) start++;
+  let end = 0;
+  while (end < shorter - start && isSame(one.at(-1 - end), other.at(-1 - end))) end++;
+  return { start, end };
 }
 
 /** Whether two states of a section say the same. Labels, icons and marks follow from other sections or from where the caret was. */

@@ -166,6 +166,8 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
     if (sameText(this._textOf(node), this._done.get(node) ?? '')) return closed;
     this._inserting = true;
     if (this._textOf(node).trim()) this._due.add(node);
+    else this._due.delete(node);
+    const asPartOfTyping = editor.continueStep();
     // The members are written from the text: they must not write the text in turn.
     editor.ignoreChildrenChange = true;
     setTimeout(async () => {
@@ -173,7 +175,7 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
         let text: string;
         do {
           text = this._textOf(node);
-          await this._bulkInsertSections(node);
+          await this._bulkInsertSections(node, asPartOfTyping);
           // What was written there while the codes were looked up counts too.
         } while (text !== this._textOf(node) && editor.getContext() !== node);
         editor._evaluateSectionGroups();
@@ -188,12 +190,11 @@ export class FieldBulkSectionsGroupable extends FieldHtml {
   }
 
   /** Makes the group's members say what the text says. Members that already do, or of which it doesn't tell, stay as they are. */
-  async _bulkInsertSections(node: HTMLElement): Promise<void> {
+  async _bulkInsertSections(node: HTMLElement, asPartOfTyping: <T>(run: () => T) => T): Promise<void> {
     const { parser } = this;
     const conversion = conversionOf(this, node);
     if (!parser || !conversion) return;
     const { editor, section: head, text, toRecords } = conversion;
-    const asPartOfTyping = editor.continueStep();
     await busily(editor, async () => {
       const all = editor.getSectionsInGroup(head);
       const told = this._told(all)?.told;
