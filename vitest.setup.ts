@@ -16,7 +16,7 @@ vi.waitFor = (look, options = {}) => {
 };
 
 // Without a browser a page keeps nothing for itself, and has kept nothing before.
-Object.assign(globalThis, { indexedDB: globalThis.indexedDB ?? { databases: async () => [] } });
+if (!globalThis.indexedDB) Object.assign(globalThis, { indexedDB: { databases: async () => [] } });
 vi.mock('pouchdb-browser', (importOriginal) => {
   if ('open' in globalThis.indexedDB) return importOriginal<object>();
   class Empty {
