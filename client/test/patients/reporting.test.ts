@@ -118,7 +118,7 @@ test('the copy follows its entry, and the doctor never collides with himself', a
   write({ vv: visit('5').vv ?? [] });
   page.store.dispatch(serStoreProcessChanges());
   await vi.waitFor(() => expect(page.pending()).toEqual([]));
-  expect([page.messages().filter(({ severity }) => severity === 10), page.actions]).toEqual([
+  expect([page.messages().filter(({ patient }) => patient === patientId), page.actions]).toEqual([
     [],
     expect.not.arrayContaining(['SAGA_MODEL_CONFLICT_DECISION']),
   ]);
