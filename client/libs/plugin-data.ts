@@ -48,6 +48,9 @@ export function qvEdpnRefresh(data?: unknown): void {
   recalculateSoon('qvEdpnRefresh');
 }
 
+/** Another patient was opened: what is known of the one before isn't his. */
+export const forgetPluginData = () => void dispatch(redSetPluginData({ documents: null, edpn: false }));
+
 /** Whether the patients' documents are to be had on this computer. */
 export function qvDesktopDocumentsIsActive(): void {
   if (!globalThis.host) return;

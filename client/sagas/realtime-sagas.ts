@@ -3,11 +3,11 @@ import { call, put, select } from 'typed-redux-saga';
 import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
-import { qvDocumentsRefresh, qvEdpnRefresh } from '#libs/plugin-data';
+import { forgetPluginData, qvDocumentsRefresh, qvEdpnRefresh } from '#libs/plugin-data';
 import { dispatch, globalState } from '#libs/store';
 import { primusClose, primusOpen, sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
 import { type CurrentUserState, selCurrentIdentityCode, selCurrentIdentityCodeParent } from '#reducers/current-user';
-import { remoteMessage } from '#reducers/messages';
+import { isValidMessage, remoteMessage } from '#reducers/messages';
 import { docChanged, docChangedBulk, selCurrentPatient, serSwitchCurrentPatientDone } from '#reducers/patient';
 import type { Action } from '#reducers/slice';
 import { mdSafeNet } from '#sagas/apis/api-helpers';
@@ -179,14 +179,15 @@ function* workPatientSwitched({ payload }: ReturnType<typeof serSwitchCurrentPat
   const patient = yield* select(selCurrentPatient);
   if (!patient) void qvDocumentsRefresh(false);
   if (!payload?.patientChanged) return;
-  qvEdpnRefresh(false);
+  forgetPluginData();
   if (!patient) return;
   yield* send('UI_PATIENT_ACTIVATED', { patient, action: { type: serSwitchCurrentPatientDone.type, payload } });
   void qvDocumentsRefresh(patient.code ?? false);
 }
 
 function* workRemoteMessage({ payload }: ReturnType<typeof remoteMessage>): Generator<unknown, void> {
-  if (payload.id === 'ezdravie-edpn|EDPN_STATUS') yield* call(qvEdpnRefresh, payload.data);
+  // An answer about somebody who has been left comes too late.
+  if (payload.id === 'ezdravie-edpn|EDPN_STATUS' && isValidMessage(payload, globalState())) yield* call(qvEdpnRefresh, payload.data);
 }
 
 export default function* watchRealtimeSagas(): Generator<unknown, void> {

@@ -1,5 +1,5 @@
 import { firstLine, getSpecLekara, jeLekarKapitujuci } from './cleverUtils.ts';
-import { specsDetsky } from './cs/care.ts';
+import { specializationCodes, specsDetsky } from './cs/care.ts';
 import { hrStates, testHrState } from './cs/entries.ts';
 import { formatDate, moveDate } from './dates.ts';
 import type { HrDocument, PatientRecord } from './records.ts';
@@ -104,8 +104,10 @@ function tetanus(entries: readonly HrDocument[], patient: PatientRecord, { ident
   return [{ d, title, data: { tag: 'event:TAT', hrId: idOf(entry), priority: 0 } }];
 }
 
-function preventiveCheck(entries: readonly HrDocument[], _: PatientRecord, { identity }: Options): Found[] {
-  if (!jeLekarKapitujuci(identity) || specsDetsky.includes(getSpecLekara(identity) ?? '')) return [];
+/** Adults' check at their practitioner. Children have a schedule of their own, and so have gynaecologists. */
+function preventiveCheck(entries: readonly HrDocument[], patient: PatientRecord, { identity }: Options): Found[] {
+  const others = [...specsDetsky, specializationCodes.gynekologia];
+  if (!jeLekarKapitujuci(identity) || others.includes(getSpecLekara(identity) ?? '') || vekPacienta(patient) < 18) return [];
   const check = sectionsIn(entries, 'vv').findLast(({ section }) => codeOf(section) === '160')?.entry;
   const dLast = check && isoOf(check.time);
   const dNext = check ? moveDate(new Date(check.time), 2, 'Y').toISOString() : isoOf(entries.at(-1)?.time);

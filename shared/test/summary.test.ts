@@ -166,19 +166,20 @@ test('the risk of heart and vessels rests on the latest readings of each kind', 
 test('facts of all entries, totals, packages and the last visit', async () => {
   const today = entryOf({ m: 5 }, [VD('J06.9'), ['vv', { id: '62', count: 2 }], ['r', { id: 'A1', barcode: '' }]], { state: 0 });
   const before = entryOf({ d: 40 }, [
-    ['zfp', { weight: 80, height: 180 }],
+    ['zfp', { weight: 80, height: 180, bmi: '24,69', sys: 130, diast: 80 }],
     ['balik', { id: 'Ročný' }],
     ['kar', { date: '2026-03-10' }],
   ]);
   Object.assign(before.data?.balik?.[0]?.value.id?.props ?? {}, { propVv: '62|3,250b|1' });
   const latest = entryOf({ d: 2 }, [
-    ['zfp', { weight: 78 }],
+    ['zfp', { weight: 78, sys: 150 }],
     ['aa', { text: 'penicilín' }],
     ['pn', { id: 'A000123' }],
   ]);
   const my = { bilancia: {} };
   const summary = await summaryOf([today, latest, before], { my, open: today.id as string });
-  expect(summary.facts.zfp).toMatchObject([{ dHr: latest.time, data: { weight: '78', height: '180' } }]);
+  expect(summary.facts.zfp).toMatchObject([{ dHr: latest.time, data: { weight: '78', height: '180', bmi: '24,07', sys: '150' } }]);
+  expect(summary.facts.zfp[0].data.diast).toBeUndefined(); // 150/80 was never measured
   expect(summary['vv-totals'].value).toMatchObject({ hr: { 62: { count: 2 } }, today: { 62: { count: 2 } }, month: { 62: { count: 2 } } });
   expect(summary.balikLog['2026-02-06|Ročný'].vvMap).toMatchObject({ 62: { count: 1, total: 3, log: [today.id] } });
   expect(summary.kar).toMatchObject({ status: true, latestItem: { d: '2026-03-10' } });
@@ -216,6 +217,10 @@ test('what the record reminds of', () => {
     'očkovanie tetanus',
     'preventívna prehliadka',
   ]);
+  // Gynaecologists have a check of their own, and so have children, whoever looks.
+  expect(events([entryOf({ M: 1 }, [VD('J06.9')])], { identity: 'A12345009@P1' })).toEqual(['očkovanie tetanus']);
+  const child = { birthDate: '2020-09-13' } as PatientRecord;
+  expect(collectEvents(child, [entryOf({ M: 1 }, [VD('J06.9')])], practitioner)).toEqual([]);
 });
 
 test('the vaccination against influenza belongs to its season', () => {

@@ -56,8 +56,8 @@ const RICH: sanitizeHtml.IOptions = {
     td: ['colspan', 'rowspan'],
     th: ['colspan', 'rowspan'],
   },
-  // The server marks struck-out text with it.
-  allowedClasses: { '*': ['r-del'] },
+  // The server marks struck-out text, and chips what is grave: these give a text its look and nothing else.
+  allowedClasses: { '*': ['r-del', 'critical', 'sev-*'] },
   allowedSchemes: ['http', 'https', 'mailto', 'tel'],
   allowedSchemesByTag: { img: ['data'] },
   allowProtocolRelative: false,

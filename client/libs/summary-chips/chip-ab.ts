@@ -37,11 +37,11 @@ export const abuseChip: ChipKind = {
       const given = values[stateField];
       if (given === undefined || given === null || given === '') return [];
       const state = Number(given);
-      const severity = state === 1 && letter !== 'K' ? '3' : '';
+      const severity = state === 1 && letter !== 'K' ? 'sev-3' : '';
       const words = wordsOf(state, values[dose], dateOf(values[since]), dateOf(values[abstinent]));
       return [
         {
-          value: `<span class="value sev-${severity}">${letter}${state < 0 ? '?' : state} </span>`,
+          value: `<span class="${severity}">${letter}${state < 0 ? '?' : state} </span>`,
           html: `<p>${title}: ${words}<br>${values[note] || ''}</p>`,
         },
       ];

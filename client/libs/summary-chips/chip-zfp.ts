@@ -23,7 +23,7 @@ export const measurementsChip: ChipKind = {
     const told = Object.entries(UNITS).flatMap(([name, unit]) => {
       if (!isSet(name)) return [];
       const severity = name === 'bmi' ? severityByNumberRange(values[name], OBESITY) : undefined;
-      return [`<span class="${severity ? `value sev-${severity}` : ''}">${values[name]} ${unit}</span>`];
+      return [`<span class="${severity ? `sev-${severity}` : ''}">${values[name]} ${unit}</span>`];
     });
     const pressure = isSet('sys') && isSet('diast') ? [`${values.sys}/${values.diast} mmHg`] : [];
     const rate = ['pulse', 'sf'].find(isSet);

@@ -3,7 +3,7 @@ import { createCbAlterSectionPSet } from '#libs/callback-repo';
 import type { Chip, ChipItem, ChipKind } from './chip.ts';
 import { calcSeverityByDate, d2str, labelEventPopup } from './utils.ts';
 
-const emphasis = (priority: number) => (priority >= 20 ? 'bold underline' : priority >= 10 ? 'bold' : '');
+const priorityOf = ({ data }: ChipItem) => Number(data?.priority) || 0;
 
 /** The item that matters now: the next one, else the first that has a date. */
 const nearest = ({ items, focusIdx }: Chip): ChipItem | undefined => items[focusIdx ?? -1] ?? items.find(({ d }) => d) ?? items[0];
@@ -13,7 +13,7 @@ export const eventChip: ChipKind = {
   buildItem: (item) => ({
     ...item,
     severity: calcSeverityByDate(item) || 1,
-    label: labelEventPopup(item, emphasis(Number(item.data?.priority) || 0)),
+    label: labelEventPopup(item, priorityOf(item)),
   }),
   buildChip: (chip) => {
     const item = nearest(chip);
@@ -34,7 +34,7 @@ export const noteChip: ChipKind = {
   buildItem: (item) => ({
     ...item,
     severity: item.severity || 1,
-    label: labelEventPopup(item, emphasis(Number(item.data?.priority) || 0)),
+    label: labelEventPopup(item, priorityOf(item)),
   }),
   buildChip: (chip) => {
     const item = nearest(chip);

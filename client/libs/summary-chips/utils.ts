@@ -1,5 +1,4 @@
 import { formatDate, moveDate } from 'shared/dates';
-import { escapeHtml } from 'shared/escape-html';
 import { dispatch } from '#libs/store';
 import { sagaShowChipDetailDialog } from '#reducers/patient';
 import type { Chip, ChipItem, Severity } from './chip.ts';
@@ -12,9 +11,12 @@ export function d2str({ d, t }: ChipItem, format = 'DD.MM.YY'): string {
 
 export const written = (d: string | null | undefined, format = 'DD.MM.YY'): string => (d ? formatDate(new Date(d), format) : '');
 
-/** An event with its day, its time and what it is about. */
-export const labelEventPopup = ({ d, t, title = '' }: ChipItem, cssClass = ''): string =>
-  `<span class="${escapeHtml(cssClass)}">${written(d, 'DD.MM.YYYY')} ${written(t, 'HH:mm')} ${title}</span>`;
+/** An event with its day, its time and what it is about, as it stands out by its priority. */
+export function labelEventPopup({ d, t, title = '' }: ChipItem, priority = 0): string {
+  const label = [written(d, 'DD.MM.YYYY'), written(t, 'HH:mm'), title].filter(Boolean).join(' ');
+  if (priority < 10) return label;
+  return priority < 20 ? `<b>${label}</b>` : `<b><u>${label}</u></b>`;
+}
 
 export const labelEventGeneral = (item: ChipItem): string => `${item.text || item.title || ''} (${written(item.d)})`;
 

@@ -58,10 +58,16 @@ export async function sumUp({ patient, entries, patientInfo }: SummedUp, state: 
   const { excludedKeys } = selConfigSumar(state) as { readonly excludedKeys?: readonly string[] };
   const appointments = (patientInfo?.appos ?? []) as readonly PatientEvent[];
   const sorted = entries.toSorted((one, other) => (one.time < other.time ? -1 : one.time > other.time ? 1 : 0));
-  const events = [...appointments, ...collectEvents(patient, sorted, { excludedKeys, identity: identity?.info.code })];
+  const errors = [...outcome.errors];
+  const events = [...appointments];
+  try {
+    events.push(...collectEvents(patient, sorted, { excludedKeys, identity: identity?.info.code }));
+  } catch (error) {
+    errors.push({ key: 'events', message: String(error) });
+  }
   const key = ({ d }: PatientEvent) => d ?? '';
   events.sort((one, other) => (key(one) < key(other) ? -1 : key(one) > key(other) ? 1 : 0));
-  return { data: { ...outcome.data, events } as PatientSummary, errors: outcome.errors };
+  return { data: { ...outcome.data, events } as PatientSummary, errors };
 }
 
 /** Sums up the open patient. A newer request ends an older one, and a patient who is left gets nothing any more. */

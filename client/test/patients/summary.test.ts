@@ -61,3 +61,36 @@ test('the open patient is summed up: what is important is told at once, and goes
   await page.open(ill, { changeMode: 'history' });
   await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ title: 'Upozornenie' })); // each time that he comes
 });
+
+test('nothing of the patient before is shown, and what can not be read costs only itself', async () => {
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('./page.ts');
+  const page = await openPage(server);
+  const other = await openWorkstation(server, 'doktor');
+  const { redSetPluginData } = await import('../../reducers/app.ts');
+  const { id: first } = await page.newPatient('7551014444');
+  const { id: second } = await page.newPatient('8001014448');
+  await other.call('POST', 'hrs', {
+    ...{ patientId: second, code: '8001014448', state: 1, type: 'examination', time: '2026-01-05T09:00:00.000Z', summary: 'kontrola' },
+    ...{ billTo: '25', ownerId: page.state().currentUser.ci },
+    data: written([
+      ['td', { id: field('[I10] Hypertenzia', { id: 'I10' }) }],
+      ['p', { text: field('poznámka'), at: field('niekedy', { propValue: 'niekedy' }) }],
+    ]),
+  });
+  const documents = () => page.state().patient.summaries[page.patientId() ?? '']?.documents;
+  await page.open(first, { changeMode: 'history' });
+  await vi.waitFor(() => expect(documents()).toMatchObject({ count: 0 }));
+  page.store.dispatch(redSetPluginData({ documents: { count: 5 }, edpn: [{ id: '1', date: '2026-01-01' }] }));
+
+  const seen = new Set<string>();
+  page.store.subscribe(() => {
+    const { documents: files, edpn } = page.state().patient.summaries[second] ?? {};
+    seen.add(JSON.stringify([files, edpn]));
+  });
+  await page.open(second, { changeMode: 'history' });
+  await vi.waitFor(() => expect(page.state().patient['summary-status']).toMatchObject({ state: 'failed', errors: [{ key: 'events' }] }));
+  await vi.waitFor(() => expect(documents()).toMatchObject({ count: 0 }));
+  expect([...seen].filter((shown) => /5|2026/.test(shown))).toEqual([]);
+  expect(page.state().patient.summaries[second]?.td).toMatchObject([{ id: 'I10' }]);
+});

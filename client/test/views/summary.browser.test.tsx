@@ -84,6 +84,7 @@ test('each part of the summary has its chip, with what matters first', async () 
       'KAP 01.01.26 ZP 24 ZP pacienta sa líši od ZP kapitácie: 2',
       'Hodnota 90/180: 0',
     ]);
+  expect([...document.querySelectorAll('.summary .sev-3')].map(({ textContent }) => textContent?.trim())).toEqual(['F1', '34,0 BMI']);
 });
 
 test('the practice arranges the chips; a chip offers its templates, and what others wrote is text', async () => {

@@ -1,4 +1,4 @@
-import { dateDifference, formatDate, moveDate } from '../dates.ts';
+import { dateDifference, formatDate, moveDate, startOf } from '../dates.ts';
 import { filterFacts, findLatestFact, findOldestFact, type SummaryFact } from '../summary-utils.ts';
 import type { PatientSummary } from './run.ts';
 
@@ -31,7 +31,7 @@ export function pregnancyOf(summary: PatientSummary): Pregnancy {
   const tpPodlaPM = pm && moveDate(pm, 40, 'w');
   const tpPodlaSono = diagnosis && dateOf(findOldestFact(summary, ultrasounds)[0]?.data?.TP);
   const tp = tpPodlaSono ?? tpPodlaPM;
-  const begin = tp && moveDate(tp, -279, 'd');
+  const begin = tp && startOf(moveDate(tp, -279, 'd'), 'd'); // it is as old in the morning as in the evening
   const ageTt = begin ? dateDifference(new Date(), begin, 'w') : '';
   const ageDt = begin && ageTt !== '' ? dateDifference(new Date(), moveDate(begin, ageTt, 'w'), 'd') : '';
   return {

@@ -1,5 +1,7 @@
 import type { SummaryCollector } from './run.ts';
 
-/** How many files the patient's folder holds. */
-export default (({ patient, stateInfo: { pluginDocuments } }) =>
-  patient.code && pluginDocuments?.enabled !== false ? (pluginDocuments?._data ?? {}) : undefined) satisfies SummaryCollector;
+/** How many files the patient's folder holds. As long as nobody knows, nothing is said. */
+export default (({ patient, stateInfo: { pluginDocuments } }) => {
+  const { enabled, _data: found = {} } = pluginDocuments ?? {};
+  return patient.code && enabled !== false ? (found ?? undefined) : undefined;
+}) satisfies SummaryCollector;

@@ -1,3 +1,4 @@
+import { toDecimal } from '../clever-utils/texts.ts';
 import { factKeys } from '../cs/entries.ts';
 import { dateDifference, formatDate } from '../dates.ts';
 import type { DekurzSectionRecord } from '../entry-json.ts';
@@ -36,11 +37,25 @@ function menstruation({ entry, section }: Placed): Fields {
 
 const upper = (text: unknown) => String(text ?? '').toUpperCase();
 
-/** The measurements of all entries together, the newest of each. */
+const bodyMassIndex = ({ weight, height }: Fields): string | undefined => {
+  const [kilograms, centimetres] = [weight, height].map((value) => toDecimal(value as string, 0) || 0) as [number, number];
+  return kilograms && centimetres ? (kilograms / (centimetres / 100) ** 2).toFixed(2).replace('.', ',') : undefined;
+};
+
+/** The measurements of all entries together, the newest of each. What was computed of an older one doesn't stand beside a newer. */
 function measurements(placed: readonly Placed[]): SummaryFact[] {
   const facts = placed.map((each) => factOf(each, 'zfp', new SectionHelper('zfp', each.section).buildFieldValueMap(true)));
   const last = facts.at(-1);
-  return last ? [{ ...last, data: Object.assign({}, ...facts.map(({ data }) => data)) }] : [];
+  if (!last) return [];
+  const data: Record<string, unknown> = {};
+  for (const { data: measured = {} } of facts) {
+    if (measured.sys || measured.diast) for (const name of ['sys', 'diast']) delete data[name];
+    if (measured.weight || measured.height) delete data.bmi;
+    if (measured.oh || measured.ob) delete data.whr;
+    Object.assign(data, measured);
+  }
+  const bmi = data.bmi ?? bodyMassIndex(data);
+  return [{ ...last, data: { ...data, ...(bmi !== undefined && { bmi }) } }];
 }
 
 /** Every procedure with the diagnosis for which it was done, the latest first. */

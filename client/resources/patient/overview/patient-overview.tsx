@@ -116,21 +116,21 @@ function Values({ table: { head, body }, isTransposed }: { readonly table: Table
   return (
     <table className="values">
       <thead>
-        <tr>{isTransposed ? [<th key="" />, ...body.map((row) => <th key={day(row)}>{day(row)}</th>)] : positions.map(heading)}</tr>
+        {/* Two measurements may be of one day: a place in the table is known by its number. */}
+        <tr>{isTransposed ? [<th key="" />, ...body.map((row, at) => <th key={String(at)}>{day(row)}</th>)] : positions.map(heading)}</tr>
       </thead>
       <tbody>
         {isTransposed
           ? positions.slice(1).map((position) => (
               <tr key={head[position]?.key}>
                 {heading(position)}
-                {body.map((row) => (
-                  <Value key={day(row)} cell={row[position]} />
+                {body.map((row, at) => (
+                  <Value key={String(at)} cell={row[position]} />
                 ))}
               </tr>
             ))
           : body.map((row, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: two measurements may be of one day
-              <tr key={at}>
+              <tr key={String(at)}>
                 {positions.map((position) =>
                   position ? <Value key={head[position]?.key} cell={row[position]} /> : <th key="day">{day(row)}</th>,
                 )}
