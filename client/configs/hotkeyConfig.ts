@@ -2,7 +2,13 @@ import { patientModes } from 'shared/cs/entries';
 import { multiEditHotkeyHelp } from 'zavuvavez/editor-multi/bindings';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
-import { createCbDispatchSearch, createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
+import {
+  cmdCalendarRezervuj,
+  createCbDispatchSearch,
+  createCbGotoPatient,
+  createCbNavigateTo,
+  createCbSearchTerms,
+} from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
@@ -148,6 +154,18 @@ export const globalHotkeyHelp: HotkeyTable = {
   showCalendar: keys('pageCalendar', { caption: 'Kalendár', category: 'Obrazovky', exec: toggleCalendar }),
   _showCalendar: keys('_pageCalendar', { exec: toggleCalendar }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
+  searchPatientAppoList: keys('searchAppoList', {
+    caption: 'Zobraziť termíny objednania',
+    category: 'Kalendár',
+    isEnabled: hasPatient,
+    exec: () => createCbSearchTerms(selCurrentPatient(globalState())?.code)(),
+  }),
+  searchPatientAppoPropose: keys('searchAppoPropose', {
+    caption: 'Odporučiť termín objednania',
+    category: 'Kalendár',
+    isEnabled: hasPatient,
+    exec: () => createCbSearchTerms(selCurrentPatient(globalState())?.code, cmdCalendarRezervuj)(),
+  }),
   showPatientDemographics: keys('pagePacientDemographics', {
     caption: 'Údaje',
     category: 'Karta pacienta',

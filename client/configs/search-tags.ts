@@ -49,7 +49,7 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
 };
 
 /** Tags that find nothing yet: whoever builds what they find takes them out here. */
-const missing: readonly string[] = ['kalendar', ...(environment.kbHost ? [] : ['?'])];
+const missing: readonly string[] = environment.kbHost ? [] : ['?'];
 
 /** The same of single searches that buttons offer. */
 export const missingSearches: readonly string[] = [

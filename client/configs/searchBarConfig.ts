@@ -1,6 +1,7 @@
 import { parseSearchQuery } from 'shared/cleverData';
 import type { SearchItem } from 'shared/search-result';
 import type { AddableItem, BulkAction, Chosen, ResultAction, SearchActions } from '#configs/search-actions/base';
+import { calendar } from '#configs/search-actions/calendar';
 import { codeLists } from '#configs/search-actions/code-lists';
 import { devices } from '#configs/search-actions/devices';
 import { history } from '#configs/search-actions/history';
@@ -12,7 +13,7 @@ import { availableOf } from '#libs/user-action';
 
 /** What a class of results offers and does on Enter; the subjects tell. */
 
-const subjects = [patients, codeLists, templates, history, devices, prints];
+const subjects = [patients, calendar, codeLists, templates, history, devices, prints];
 const joined = <K extends keyof SearchActions>(member: K): NonNullable<SearchActions[K]> =>
   Object.assign({}, ...subjects.map((subject) => subject[member]));
 
@@ -20,6 +21,9 @@ export const actionMap = joined('actions');
 const defaultActions = joined('default');
 const bulkActions = joined('bulk');
 const addableTags = joined('addable');
+
+/** What stands here is offered behind every tag. */
+const ANY_TAG = '*';
 
 export const searchBarConfig = {
   getActionFor: (item: SearchItem | undefined, chosen: Chosen): readonly ResultAction[] =>
@@ -37,6 +41,6 @@ export const searchBarConfig = {
   parseAddableActions(query: string): readonly AddableItem[] {
     const { tags, text } = parseSearchQuery(query, defaultTags, validSourceTags);
     if (!/^[\p{L}\d]/u.test(text)) return [];
-    return [...new Set(tags)].flatMap((tag) => availableOf(addableTags[tag], query));
+    return [...new Set(tags), ANY_TAG].flatMap((tag) => availableOf(addableTags[tag], query));
   },
 };

@@ -1,6 +1,7 @@
 import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import type { Appointment } from 'shared/md';
+import type { SearchItem } from 'shared/search-result';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors } from '#libs/view-models';
@@ -15,6 +16,8 @@ import {
 } from '#reducers/app';
 import {
   type CalendarMode,
+  prepareAppoItem,
+  redSetAppointmentAction,
   redSetAppointmentsMode,
   redSetCalendarDateRange,
   sagaDeleteAppointment,
@@ -44,7 +47,7 @@ import {
   serSwitchCurrentPatient,
   serSwitchCurrentSession,
 } from '#reducers/patient';
-import { redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
+import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { serDisposePatientNow } from '#reducers/store-changes';
 
 // What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
@@ -186,6 +189,9 @@ export const createCbDispatchSearch =
 
 // --- Calendar -------------------------------------------------------------------------------------------------------
 
+/** Behind it the search of the calendar answers free terms. */
+export const cmdCalendarRezervuj = '?';
+
 export const createCbGotoCalendarAtDate =
   (date?: Date, mode?: CalendarMode): Callback =>
   () => {
@@ -198,6 +204,26 @@ export const createCbGotoCalendarAtDate =
     dispatch(redSetCalendarDateRange({ start: day, end: day }));
     createCbNavigateTo('calendar')();
   };
+
+/** Has the calendar do it, as soon as it is on the screen. */
+const inCalendar =
+  (action: string, payload: unknown): Callback =>
+  () => {
+    dispatch(redSetAppointmentAction({ action, payload }));
+    if (selRouteName(globalState()) !== 'calendar') createCbNavigateTo('calendar')();
+  };
+
+/** What to do with an appointment or a free term that the search has found. */
+export const createCbAppoCreate = (item: SearchItem): Callback => {
+  const appoData = prepareAppoItem(globalState(), item);
+  return inCalendar('createAppointment', { appoData });
+};
+export const createCbAppoEdit = ({ itemId: id }: SearchItem): Callback => inCalendar('editAppointment', { id });
+export const createCbAppoDelete = ({ itemId: id }: SearchItem): Callback => inCalendar('deleteAppointment', { id });
+
+/** The patient's appointments; with `?` free terms for him. */
+export const createCbSearchTerms = (patientCode: string | null | undefined, sign: '' | typeof cmdCalendarRezervuj = ''): Callback =>
+  createCbDispatchSearch(`@kalendar kod=${patientCode} ${sign}${endCharacter}`);
 
 /**
  * Saves an appointment. A new one can instead go into an entry of the patient who is open now, which then makes it. With `former`, the

@@ -10,7 +10,7 @@ import { pickDate } from 'zavuvavez/date-picker';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { searchBarConfig } from '#configs/searchBarConfig';
-import { createCbDispatchSearch, createCbGotoPatient } from '#libs/callback-repo';
+import { cmdCalendarRezervuj, createCbDispatchSearch, createCbGotoPatient, createCbSearchTerms } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { asRow } from '#libs/user-action';
@@ -307,6 +307,7 @@ export default function CalendarPage() {
       if (!isFormOpen()) dispatch(redSetCalendarEditMode(false));
     };
   }, []);
+  const { code } = forPatient;
   useEffect(() => {
     const items = [
       { label: 'Tlač', icon: 'print', keyShortcut: hotkeyMap.sbActionPrint, callback: createCbDispatchSearch(`@tlac${endCharacter}`) },
@@ -316,9 +317,16 @@ export default function CalendarPage() {
         keyShortcut: hotkeyMap.sbActionActions,
         callback: createCbDispatchSearch(`@akcia${endCharacter}`),
       },
+      {
+        label: 'Nájsť voľný termín',
+        icon: 'search',
+        keyShortcut: hotkeyMap.calendarFindDate,
+        isAvailable: () => Boolean(code),
+        callback: createCbSearchTerms(code, cmdCalendarRezervuj),
+      },
     ];
     dispatch(sagaSetSpeedDialItems({ items }));
-  }, []);
+  }, [code]);
   useEffect(() => {
     for (const api of views.current.values()) if (api.view.type !== mode) api.changeView(mode);
   }, [mode]);

@@ -251,8 +251,8 @@ export const forNewAppointments = (patient: PatientRecord | null | undefined) =>
 const toDate = (value: unknown) => new Date(value as string | Date);
 
 /** An appointment found by the search, ready for the calendar's editor: without an end it lasts as long as its type says. */
-export function prepareAppoItem(state: StoreState, { itemData }: { readonly itemData: Readonly<Record<string, unknown>> }): Appointment {
-  const { _id, _rev, ...stored } = itemData;
+export function prepareAppoItem(state: StoreState, { itemData }: { readonly itemData?: unknown }): Appointment {
+  const { _id, _rev, ...stored } = itemData as Readonly<Record<string, unknown>>;
   const members = Object.entries(stored).map(([name, value]) => [name, name.endsWith('Date') && value ? toDate(value) : value]);
   const item: Appointment = Object.fromEntries(members);
   const type = item.type || selDefaultAppoType(state);

@@ -174,6 +174,7 @@ export const searchEngines: Readonly<Record<string, Engine>> = {
   ...Object.fromEntries(Object.entries(codeLists).map(([name, list]) => [name, codeListEngine(list)])),
   pacient: patients,
   skupina: (query) => ({ ...query, fn: engineQueryText }),
+  kalendar: (query) => (query.words.length > 0 || Object.keys(query.hints).length > 0 ? { ...query, fn: engineQueryText } : undefined),
   zdroj: local(devices.search),
   special: (query) => {
     if (query.words.length === 0) return undefined;

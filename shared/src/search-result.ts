@@ -8,6 +8,8 @@ export interface SearchPayload {
 
 /** One item that a search source found. */
 export interface SearchItem {
+  /** The record itself, of items that bring it along. */
+  readonly itemData?: unknown;
   /** The class of results: it decides over icon and actions. */
   readonly classId: string;
   readonly sourceId?: string;

@@ -2,14 +2,17 @@ import { isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
 import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
-import { idsOf, type SearchItem } from 'shared/search-result';
+import { idsOf, propsOf, type SearchItem } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { closeSearchBar, isInContext, type ResultAction, type SearchActions, textOf } from '#configs/search-actions/base';
-import { createCbGotoPatient } from '#libs/callback-repo';
+import { cmdCalendarRezervuj, createCbGotoPatient, createCbNavigateTo, createCbSearchTerms } from '#libs/callback-repo';
+import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
-import { selCurrentUser, selPreferredPatientMode } from '#reducers/current-user';
+import { selRouteName } from '#reducers/app';
+import { type ForPatient, forNewAppointments, redChangeDefaultPatient } from '#reducers/appointments';
+import { selCurrentUser, selPreferredPatientMode, selUserPrefs } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
   type PatientMode,
@@ -149,11 +152,60 @@ const actions: readonly ResultAction[] = [
 /** What Enter does with a patient depends on what he was looked for. */
 function defaultAction(): string {
   if (errandOf(GRID)) return 'open-session';
-  return errandOf(MAIL) ? 'store-mail-attachment' : 'initCurrentPatient';
+  if (errandOf(MAIL)) return 'store-mail-attachment';
+  return isForCalendar() ? 'add-to-calendar' : 'initCurrentPatient';
+}
+
+const codeOf = (item: SearchItem) => idsOf(item).code as string | undefined;
+
+const AFTER_CHOICE = 50;
+
+/** Whom the next appointments are for. */
+function planFor(patient: ForPatient): void {
+  dispatch(redChangeDefaultPatient(patient));
+  createCbNavigateTo('calendar')();
+}
+
+const ofCalendar: readonly ResultAction[] = [
+  {
+    id: 'add-to-calendar',
+    label: 'Naplánuj termín',
+    icon: 'playlist_add_check',
+    keyShortcut: hotkeyMap.sbAddToCalendar,
+    callback: ([item], { focusedIndex }) => {
+      const { lastName, firstName, birthDate, email, tel } = propsOf(item) as Readonly<Record<string, string | undefined>>;
+      closeSearchBar(focusedIndex);
+      planFor(
+        forNewAppointments({ id: item.itemId, code: codeOf(item), lastName, firstName, birthDate, email, telephone: tel } as PatientRecord),
+      );
+    },
+  },
+  {
+    id: 'calendar-list',
+    label: 'Zobraziť termíny objednania',
+    icon: 'event_note',
+    keyShortcut: hotkeyMap.searchAppoList,
+    isAvailable: ([item]) => Boolean(codeOf(item)),
+    callback: ([item]) => createCbSearchTerms(codeOf(item))(),
+  },
+  {
+    id: 'calendar-propose',
+    label: 'Odporučiť termín objednania',
+    icon: 'event_available',
+    keyShortcut: hotkeyMap.searchAppoPropose,
+    isAvailable: ([item]) => Boolean(codeOf(item)),
+    callback: ([item]) => createCbSearchTerms(codeOf(item), cmdCalendarRezervuj)(),
+  },
+];
+
+/** In the calendar a patient is looked for to book him a term, unless the user wants it otherwise. */
+function isForCalendar(): boolean {
+  const state = globalState();
+  return selRouteName(state) === 'calendar' && selUserPrefs(state, 'calendar_prefs').gotoOnPatientOpen !== 'patient';
 }
 
 export const patients: SearchActions = {
-  actions: { pacient: actions },
+  actions: { pacient: [...actions, ...ofCalendar] },
   default: { pacient: defaultAction },
   addable: {
     pacient: [
@@ -180,6 +232,26 @@ export const patients: SearchActions = {
         keyShortcut: hotkeyMap.sbCreateNewAlt,
         dontCloseDropdownOnSelect: true,
         callback: (query) => dispatch(sagaCreatePatientMd({ query: textOf(query) })),
+      },
+      {
+        label: 'Naplánuj termín',
+        icon: 'perm_identity',
+        keyShortcut: hotkeyMap.sbCreateNewAltAlt,
+        callback: (query) => planFor({ ...forNewAppointments(undefined), patient: textOf(query) }),
+      },
+    ],
+    '*': [
+      {
+        label: 'Zapamätať v objednávke',
+        icon: 'playlist_add_check',
+        isAvailable: () => isInContext('appointment-contact'),
+        callback: (query) => {
+          setTimeout(() => {
+            closeSearchBar();
+            const data = { action: 'set_contact', query: textOf(query) };
+            eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, focusField: true, data });
+          }, AFTER_CHOICE);
+        },
       },
     ],
   },

@@ -5,6 +5,7 @@ import { formatDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { globalState } from '#libs/store';
 import { selHolidays } from '#reducers/appointments';
+import { minutesOf } from '#resources/calendar/appointments';
 import { calendarSettings } from '#resources/calendar/settings';
 import Calendar, { type CalendarHandle } from '#resources/components/calendar.tsx';
 import { Icon } from '#resources/components/icon.tsx';
@@ -15,18 +16,19 @@ export const appointmentOf = (event: { readonly extendedProps: Readonly<Record<s
 
 const timeOf = (date: Date | null) => (date ? formatDate(date, 'H:mm') : '');
 
-function AppointmentContent({ event }: EventDisplayInfo) {
-  const { id, ref } = appointmentOf(event);
+function AppointmentContent({ event, slot }: EventDisplayInfo & { readonly slot: number }) {
+  const appointment = appointmentOf(event);
+  const { id, ref } = appointment;
   const { calendar } = event.extendedProps;
   return (
-    <div className="appointment-content">
+    <div className={`appointment-content ${minutesOf(appointment) <= slot ? 'short' : ''}`}>
       <span className="time">
         <span className="patient-info" data-appointment={id} data-patient={ref?.patientId ?? undefined}>
           <Icon name={ref?.patientId ? 'person' : 'remove_circle'} />
         </span>
         {timeOf(event.start)} - {timeOf(event.end ?? event.start)}
-        {calendar && ` - ${calendar}`}
       </span>
+      {calendar && <span className="of-calendar"> - {calendar}</span>}
       <span className="title">{event.title}</span>
     </div>
   );
@@ -64,7 +66,7 @@ function usualOptions(): CalendarOptions {
     ...(hasAllLabels && { slotHeaderInterval: { minutes: slot } }),
     scrollTime: minTime,
     eventClass: 'appointment',
-    eventContent: (info) => <AppointmentContent {...info} />,
+    eventContent: (info) => <AppointmentContent {...info} slot={slot} />,
     backgroundEventContent: (info) => <PeriodContent {...info} />,
   };
 }

@@ -1,9 +1,18 @@
 import { dateDifference, formatDate, moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { newId } from 'shared/new-id';
-import { type AppointmentType, type ForPatient, selAppointmentCals, selAppointmentSelectedCals } from '#reducers/appointments';
+import {
+  type AppointmentType,
+  type ForPatient,
+  selAppointmentCals,
+  selAppointmentSelectedCals,
+  selAppointmentType,
+  selDefaultAppoType,
+  selForPatient,
+} from '#reducers/appointments';
 import type { StoreState } from '#reducers/index';
 import {
+  calendarSettings,
   DBLCLICK_CREATE_APPO,
   DBLCLICK_CREATE_APPO_NO_PATIENT,
   DBLCLICK_OPEN_FORM,
@@ -30,6 +39,14 @@ export function usualCalendar(state: StoreState): string | undefined {
   const cals = selAppointmentCals(state);
   const chosen = state.appointments.mode === 'month' ? (month ?? week[0]) : week[0];
   return chosen ?? Object.keys(cals).find((key) => cals[key]?.default) ?? namedCalendars(cals)[0]?.key;
+}
+
+/** What the next appointment is for, and when the user works: free terms are looked for by it. */
+export function getSearchContextForCalendar(state: StoreState) {
+  const type = selAppointmentType(state, selDefaultAppoType(state));
+  const { minTime, maxTime } = calendarSettings(state);
+  const duration = selForPatient(state).duration ?? type?.duration;
+  return { type: type?.id, typeText: type?.label, cal: usualCalendar(state), duration, minTime, maxTime };
 }
 
 /** An appointment without any question; nothing as long as its type or length is missing. */

@@ -89,7 +89,11 @@ interface NewAppointment {
 
 export async function createAppointment({ time, template, calendar, redirect }: NewAppointment): Promise<void> {
   const state = globalState();
-  const { id: patientId, patient, duration, display, style } = selForPatient(state);
+  const { id, patient: name, duration, display, style } = selForPatient(state);
+  // A free term that was looked for somebody is his.
+  const { patient, patientId } = template?.ref?.patientId
+    ? { patient: template.patient, patientId: template.ref.patientId }
+    : { patient: name, patientId: id };
   const start = time ?? (template?.start ? new Date(template.start) : undefined);
   const length = template?.duration ?? (template?.end ? minutesOf(template) : undefined);
   const values: FormValues = {

@@ -38,9 +38,9 @@ export const classesOf = ({ type, style, patient, ref }: Appointment): string[] 
   ...(patient && !ref?.patientId ? ['no-patient'] : []),
 ];
 
-/** The name of the calendar stands at an appointment where more than one can be meant. */
-const showsCalendar = ({ mode, calendars, selected }: Shown) =>
-  calendars.length > 1 && (mode === 'month' ? !selected.month : selected.week.length !== 1);
+/** The name of the calendar stands at an appointment where more than one can be meant. A column of its own has it as its heading. */
+const showsCalendar = ({ mode, isMultiple, calendars, selected }: Shown) =>
+  calendars.length > 1 && !isMultiple && (mode === 'month' ? !selected.month : selected.week.length !== 1);
 
 /** The appointments as the calendar view takes them. The record itself goes along untouched. */
 export function shownAppointments(appointments: readonly Appointment[], shown: Shown): readonly EventInput[] {
