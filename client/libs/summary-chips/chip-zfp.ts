@@ -1,4 +1,5 @@
 import type { SummaryFact } from 'shared/summary-utils';
+import { createCbNavigateToHistoryAndApplyMask } from '#libs/callback-repo';
 import { dispatch } from '#libs/store';
 import { sagaOpenPatientOverview } from '#reducers/patient';
 import type { ChipKind } from './chip.ts';
@@ -15,6 +16,13 @@ export const bodySurface = (height: number, weight: number): number =>
 
 /** The latest measurements in a line. */
 export const measurementsChip: ChipKind = {
+  chipActions: () => [
+    {
+      label: 'Merania v histórii',
+      icon: 'history',
+      callback: createCbNavigateToHistoryAndApplyMask({ '*': { hide: true }, zfp: { hide: true } }),
+    },
+  ],
   buildChip: (chip) => {
     const [fact] = (chip.items[0]?.data as unknown as readonly SummaryFact[] | undefined) ?? [];
     const values: Record<string, unknown> = { ...fact?.data };
