@@ -1,4 +1,4 @@
-import { firstWords } from 'shared/cleverUtils';
+import { firstWords, stripHtml } from 'shared/cleverUtils';
 import { createCbAlterSectionPSet } from '#libs/callback-repo';
 import type { Chip, ChipItem, ChipKind } from './chip.ts';
 import { calcSeverityByDate, d2str, labelEventPopup } from './utils.ts';
@@ -38,11 +38,13 @@ export const noteChip: ChipKind = {
   }),
   buildChip: (chip) => {
     const item = nearest(chip);
-    return item && { ...chip, label: d2str(item).trim(), value: firstWords(chip.items[0]?.title, 3) };
+    return item && { ...chip, label: d2str(item).trim(), value: firstWords(stripHtml(chip.items[0]?.title), 3) };
   },
   itemActions: ({ hrId, data }) => {
     const entry = hrId ?? data?.hrId;
     if (!entry || data?._hrIsOpen || data?.sectionId === undefined) return [];
-    return [{ label: 'Vybavené', icon: 'done', callback: createCbAlterSectionPSet({}, entry, data.sectionId) }];
+    const { sectionId } = data;
+    const callback = () => createCbAlterSectionPSet({ done: new Date().toISOString() }, entry, sectionId)();
+    return [{ label: 'Vybavené', icon: 'done', callback }];
   },
 };

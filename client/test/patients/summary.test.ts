@@ -60,6 +60,11 @@ test('the open patient is summed up: what is important is told at once, and goes
 
   await page.open(ill, { changeMode: 'history' });
   await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ title: 'Upozornenie' })); // each time that he comes
+  openDialogs().at(-1)?.dialog.cancel();
+
+  const actions = told()[0]?.dropdown as readonly { readonly label: string; callback(): unknown }[];
+  actions.find(({ label }) => label === 'Vybavené')?.callback();
+  await vi.waitFor(() => expect(told()).toEqual([]));
 });
 
 test('nothing of the patient before is shown, and what can not be read costs only itself', async () => {
