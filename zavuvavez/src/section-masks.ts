@@ -98,17 +98,19 @@ function maskFields(section: Element, hideEmpty: boolean): void {
   }
 }
 
-/** Shows an entry, or one section, as the view masks say. */
+/** Shows an entry, or one section, as the view masks say. An entry tells how many sections they hide. */
 export function applySectionMask(root: Element, masks: MaskMap = {}, base: SectionMask = {}): void {
   const read = readMasks(masks, base, typesOfElements);
   const sections = root.localName === 'section' ? [root] : [...root.querySelectorAll('section')];
-  let isEmpty = true;
+  let hidden = 0;
   let isMarked = false;
   for (const section of sections) {
     const mask = read(section.getAttribute('data-type') ?? '', section);
     section.classList.toggle('_dh', mask.hide);
-    if (mask.hide) continue;
-    isEmpty = false;
+    if (mask.hide) {
+      hidden += 1;
+      continue;
+    }
     isMarked ||= Boolean(section.getAttribute('data-comment') || section.getAttribute('data-priority'));
     maskFields(section, Boolean(mask.hideEmpty));
     if (!section.classList.contains('group-parent')) {
@@ -120,6 +122,8 @@ export function applySectionMask(root: Element, masks: MaskMap = {}, base: Secti
     const grade = Math.abs(priority);
     if (priority) section.classList.add(`_p${priority > 0 ? 'h' : 'l'}${grade > 1 ? grade : ''}`);
   }
-  root.classList.toggle('empty', isEmpty);
+  if (hidden > 0) root.setAttribute('data-masked', String(hidden));
+  else root.removeAttribute('data-masked');
+  root.classList.toggle('empty', hidden === sections.length);
   root.classList.toggle('comment-or-priority', isMarked);
 }

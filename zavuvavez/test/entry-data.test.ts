@@ -179,6 +179,7 @@ test('view masks show, fade and mark sections', () => {
   );
   expect(classes()).toEqual(['_pl3', '_dh', '_s1 _ph']);
   expect(entry.className).toBe('comment-or-priority');
+  expect(entry.getAttribute('data-masked')).toBe('1');
   expect(entry.querySelector('label[data-for=comment]')?.className).toContain('_dh');
 
   applySectionMask(entry, { '*': { hide: true }, lv: { hide: true } });
@@ -188,4 +189,5 @@ test('view masks show, fade and mark sections', () => {
   applySectionMask(entry);
   expect(classes()).toEqual(before);
   expect(entry.querySelector('._dh')).toBeNull();
+  expect(entry.hasAttribute('data-masked')).toBe(false);
 });

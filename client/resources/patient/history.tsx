@@ -174,7 +174,7 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
     if (header && area.current) scrollIntoView(header, area.current, key !== undefined);
   };
   const handle: HistoryHandle = {
-    focusedEntry: () => (focusedKey && keys.includes(focusedKey) ? collection.items[focusedKey] : undefined),
+    focusedEntry: () => (focusedKey && shownKeys.includes(focusedKey) ? collection.items[focusedKey] : undefined),
     chosenEntries: () => shownKeys.flatMap((key) => (ticked.has(key) && collection.items[key]) || []),
     focusEntry,
   };
@@ -255,7 +255,7 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
 
   const fallbackKey = shownKeys.includes(focusedKey ?? '') ? focusedKey : shownKeys[0];
   return (
-    <section ref={area} className="history" hidden={hidden} aria-label="História">
+    <section className="history" hidden={hidden} aria-label="História">
       {masked.size > 0 && (
         <p className="masked">
           Skrytých dekurzov: {masked.size}
@@ -264,71 +264,73 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           </button>
         </p>
       )}
-      <ul
-        ref={rows}
-        onKeyDown={onKeyDown}
-        onClick={({ target, shiftKey }) => {
-          const key = (target as Element).closest<HTMLElement>('input.tick')?.dataset.entry;
-          if (key) tick(key, shiftKey);
-          // Whoever reads an entry goes on with the keys from there.
-          const body = (target as Element).closest('.dekurz');
-          if (body && getSelection()?.isCollapsed)
-            body.closest('.entry')?.querySelector<HTMLElement>('.entry-header')?.focus({ preventScroll: true });
-        }}
-        onFocus={({ target }) => {
-          const { key } = (target as HTMLElement).dataset;
-          if (key) setFocusedKey(key);
-        }}
-        onDoubleClick={(event) => {
-          const header = (event.target as Element).closest<HTMLElement>('.entry-header');
-          const key = header?.dataset.key;
-          if (!key) return;
-          const entry = collection.items[key];
-          const isOnTime = (event.target as Element).closest('time');
-          const writes = event.altKey || (isOnTime && expanded.has(key));
-          const isClosed = entry && testHrState(entry.state, hrStates.closed);
-          if (writes && entry && !isClosed) createCbNavigateToEditDekurz(key)();
-          // With Alt somebody wants to write, and can't here.
-          else if (!event.altKey) toggle(key);
-        }}
-        onContextMenu={(event) => {
-          const target = event.target as Element;
-          const title = target.closest('label.section-label');
-          const header = (title ? title.closest('.entry') : target.closest('.entry-head'))?.querySelector<HTMLElement>('.entry-header');
-          const entry = collection.items[header?.dataset.key ?? ''];
-          if (!header || !entry || title?.closest('.rep')) return;
-          event.preventDefault();
-          if (!title) header.focus();
-          const items = title ? sectionMenu(entry, title.closest('section')?.dataset.xId) : entryMenu(entry);
-          contextMenu.open(items, event.clientX, event.clientY);
-        }}
-      >
-        {byYear(keys.slice(0, drawn), collection.items).map(([year, ofYear]) => (
-          <Year
-            key={year}
-            keys={ofYear}
-            items={collection.items}
-            itemRenderers={collection.itemRenderers}
-            {...{
-              copies,
-              today,
-              bodies,
-              fontSize,
-              preferredRenderer,
-              expanded,
-              currentKey,
-              focusedKey,
-              fallbackKey,
-              masked,
-              ticked,
-              isMasking,
-            }}
-          />
-        ))}
-      </ul>
-      {keys.length === 0 && (
-        <p className="nothing soft">{mode === 'sessions-bin' ? 'Žiadne vymazané dekurzy.' : 'Pacient zatiaľ nemá žiadne dekurzy.'}</p>
-      )}
+      <div ref={area} className="entries">
+        <ul
+          ref={rows}
+          onKeyDown={onKeyDown}
+          onClick={({ target, shiftKey }) => {
+            const key = (target as Element).closest<HTMLElement>('input.tick')?.dataset.entry;
+            if (key) tick(key, shiftKey);
+            // Whoever reads an entry goes on with the keys from there.
+            const body = (target as Element).closest('.dekurz');
+            if (body && getSelection()?.isCollapsed)
+              body.closest('.entry')?.querySelector<HTMLElement>('.entry-header')?.focus({ preventScroll: true });
+          }}
+          onFocus={({ target }) => {
+            const { key } = (target as HTMLElement).dataset;
+            if (key) setFocusedKey(key);
+          }}
+          onDoubleClick={(event) => {
+            const header = (event.target as Element).closest<HTMLElement>('.entry-header');
+            const key = header?.dataset.key;
+            if (!key) return;
+            const entry = collection.items[key];
+            const isOnTime = (event.target as Element).closest('time');
+            const writes = event.altKey || (isOnTime && expanded.has(key));
+            const isClosed = entry && testHrState(entry.state, hrStates.closed);
+            if (writes && entry && !isClosed) createCbNavigateToEditDekurz(key)();
+            // With Alt somebody wants to write, and can't here.
+            else if (!event.altKey) toggle(key);
+          }}
+          onContextMenu={(event) => {
+            const target = event.target as Element;
+            const title = target.closest('label.section-label');
+            const header = (title ? title.closest('.entry') : target.closest('.entry-head'))?.querySelector<HTMLElement>('.entry-header');
+            const entry = collection.items[header?.dataset.key ?? ''];
+            if (!header || !entry || title?.closest('.rep')) return;
+            event.preventDefault();
+            if (!title) header.focus();
+            const items = title ? sectionMenu(entry, title.closest('section')?.dataset.xId) : entryMenu(entry);
+            contextMenu.open(items, event.clientX, event.clientY);
+          }}
+        >
+          {byYear(keys.slice(0, drawn), collection.items).map(([year, ofYear]) => (
+            <Year
+              key={year}
+              keys={ofYear}
+              items={collection.items}
+              itemRenderers={collection.itemRenderers}
+              {...{
+                copies,
+                today,
+                bodies,
+                fontSize,
+                preferredRenderer,
+                expanded,
+                currentKey,
+                focusedKey,
+                fallbackKey,
+                masked,
+                ticked,
+                isMasking,
+              }}
+            />
+          ))}
+        </ul>
+        {keys.length === 0 && (
+          <p className="nothing soft">{mode === 'sessions-bin' ? 'Žiadne vymazané dekurzy.' : 'Pacient zatiaľ nemá žiadne dekurzy.'}</p>
+        )}
+      </div>
     </section>
   );
 }

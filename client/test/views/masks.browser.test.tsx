@@ -67,8 +67,15 @@ test('the history shows one test alone, and all again once the user wants that',
   handle.current?.focusEntry('e1');
   await userEvent.keyboard('{ArrowDown}');
   expect(handle.current?.focusedEntry()?.id).toBe('e3');
+  expect([...document.querySelectorAll<HTMLElement>('.dekurz')].map(({ dataset }) => dataset.masked)).toEqual(['1', undefined]);
   await userEvent.click(page.getByRole('button', { name: 'Ukázať všetky' }));
   await vi.waitFor(() => expect(shownEntries()).toHaveLength(4));
+
+  // What is hidden can't be meant by a key.
+  handle.current?.focusEntry('e0');
+  store.dispatch(toggleMaskPanelModes('notEmpty'));
+  await vi.waitFor(() => expect(shownEntries()).toEqual(['e1', 'e3']));
+  expect(handle.current?.focusedEntry()).toBeUndefined();
 
   store.dispatch(showMaskPanel(false));
   store.dispatch(toggleMaskPanelModes('withCommentOrPriority'));

@@ -74,7 +74,7 @@ test('a long entry that is opened shows its beginning', async () => {
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('riadok 0')).toBeInTheDocument();
   const edge = (selector: string) => document.querySelector(`.expanded ${selector}`)?.getBoundingClientRect();
-  await vi.waitFor(() => expect(document.querySelector('.history')?.scrollTop).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(document.querySelector('.history .entries')?.scrollTop).toBeGreaterThan(0));
   expect(edge('.dekurz')?.top).toBeGreaterThanOrEqual(edge('.entry-head')?.bottom as number);
 });
 

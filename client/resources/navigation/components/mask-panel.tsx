@@ -37,6 +37,7 @@ let takesFocus = false;
 
 export function toggleByKey(): void {
   takesFocus = !selMaskPanel(globalState()).open;
+  if (takesFocus) restoreMask();
   dispatch(toggleMaskPanel());
 }
 
@@ -78,7 +79,11 @@ export function MaskPanel() {
   useLayoutEffect(() => {
     restoreMask();
     const { current } = panel;
-    if (takesFocus) current?.querySelector('textarea')?.focus();
+    const list = takesFocus && current?.querySelector('textarea');
+    if (list) {
+      list.focus();
+      list.select(); // behind what stands there a letter would make another section of it
+    }
     takesFocus = false;
     return () => {
       if (current?.contains(document.activeElement)) setTimeout(leave);
