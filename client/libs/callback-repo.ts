@@ -206,7 +206,7 @@ export const createCbGotoCalendarAtDate =
   };
 
 /** Has the calendar do it, as soon as it is on the screen. */
-const inCalendar =
+export const inCalendar =
   (action: string, payload: unknown): Callback =>
   () => {
     dispatch(redSetAppointmentAction({ action, payload }));

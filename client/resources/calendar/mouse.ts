@@ -40,7 +40,7 @@ const SECOND_CLICK = 300;
 const canSuggest = () => isAnswered('SAGA_SEARCH_EMIT', { query: '@kalendar' });
 
 /** The time under the pointer; with `isDay` it is a day of the month, or the head of a column. */
-function timeAt({ clientX, clientY }: MouseEvent): { readonly time: Date; readonly isDay: boolean } | undefined {
+export function timeAt({ clientX, clientY }: MouseEvent): { readonly time: Date; readonly isDay: boolean } | undefined {
   const layers = document.elementsFromPoint(clientX, clientY) as HTMLElement[];
   const told = (name: 'date' | 'time') => layers.map((layer) => layer.closest<HTMLElement>(`[data-${name}]`)?.dataset[name]).find(Boolean);
   const [day, time] = [told('date'), told('time')];
@@ -52,7 +52,7 @@ function timeAt({ clientX, clientY }: MouseEvent): { readonly time: Date; readon
 const isHeader = ({ target }: Event) => (target as Element).closest('[role="columnheader"]') !== null;
 
 /** The appointment under the pointer, as the server gave it. */
-function appointmentAt({
+export function appointmentAt({
   target,
 }: Event): { readonly appointment: Appointment; readonly element: Element; readonly isForeign: boolean } | undefined {
   const element = (target as Element).closest('.appointment');

@@ -1,0 +1,240 @@
+import './day-calendar.css';
+import type { CalendarOptions } from '@fullcalendar/react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useSelector } from 'react-redux';
+import { formatDate, moveDate } from 'shared/dates';
+import type { Appointment } from 'shared/md';
+import { pickDate } from 'zavuvavez/date-picker';
+import { isAnswered } from '#libs/answered-actions';
+import { createCbDispatchSearch, createCbGotoPatient, inCalendar } from '#libs/callback-repo';
+import { dispatch, globalState } from '#libs/store';
+import {
+  type DateRange,
+  isPeriod,
+  redSetAppointmentSelectedCals,
+  sagaCleanAppointments,
+  sagaFetchAppointments,
+  selAppointmentCals,
+  selAppointmentSelectedCals,
+  selAppointments,
+  selAppointmentTypes,
+} from '#reducers/appointments';
+import { sagaShowPatientInfo } from '#reducers/patient';
+import { selStackPatients } from '#reducers/stack';
+import { AppointmentCalendar, appointmentOf } from '#resources/calendar/appointment-calendar.tsx';
+import { followAppointmentInfo } from '#resources/calendar/appointment-info';
+import { useFreshAppointments } from '#resources/calendar/fresh';
+import { appointmentAt, timeAt } from '#resources/calendar/mouse';
+import { namedCalendars, shownAppointments } from '#resources/calendar/shown';
+import { actionDropdown } from '#resources/components/action-dropdown';
+import type { CalendarHandle } from '#resources/components/calendar.tsx';
+import { type ContextMenuItem, contextMenu } from '#resources/components/context-menu';
+import { Icon } from '#resources/components/icon.tsx';
+
+const MODES = [
+  ['agendaDay', 'schedule', 'Časový harmonogram'],
+  ['listDay', 'list', 'Zoznam'],
+] as const;
+const STORED_MODE = 'stackMode';
+
+/** The calendar does it, and leads back. */
+const fromHere = (action: string, payload: object) => inCalendar(action, { ...payload, redirect: 'stack' });
+const book = (date: Date) => fromHere('createAppointment', { date })();
+
+type AddToStack = (patientId: string) => void;
+
+function menuOf(appointment: Appointment, addToStack: AddToStack): ContextMenuItem[] {
+  const { ref, patient, start = new Date() } = appointment;
+  const patientId = ref?.patientId;
+  const search = createCbDispatchSearch(patient ?? '');
+  const ofPatient: ContextMenuItem[] = patientId
+    ? [
+        { label: 'Pridaj do čakárne', callback: () => addToStack(patientId) },
+        { label: 'Otvor pacienta', callback: createCbGotoPatient(patientId) },
+        {
+          label: 'Informácie',
+          isAvailable: () => isAnswered(sagaShowPatientInfo.type),
+          callback: () => dispatch(sagaShowPatientInfo({ patientId })),
+        },
+      ]
+    : [{ label: 'Hľadať pacienta', isAvailable: () => Boolean(patient), callback: search }];
+  return [
+    ...ofPatient,
+    { label: 'Upraviť', callback: fromHere('editAppointment', { appointment }) },
+    { label: 'Zmazať', callback: fromHere('deleteAppointment', { appointment }) },
+    { label: 'Pridať nový termín', callback: () => book(new Date(start)) },
+    { label: 'Presunúť termín', callback: fromHere('moveAppointment', { appointment }) },
+  ];
+}
+
+/** Two clicks on an appointment open its patient, on free time book it; the right button tells what else there is. */
+function followDay(area: HTMLElement, addToStack: AddToStack): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const onDoubleClick = (event: MouseEvent) => {
+    const found = appointmentAt(event);
+    if (!found) {
+      const at = timeAt(event);
+      if (at && !at.isDay) book(at.time);
+      return;
+    }
+    const { ref, patient } = found.appointment;
+    const patientId = ref?.patientId;
+    if (!patientId) {
+      if (patient) createCbDispatchSearch(patient)();
+    } else if (event.ctrlKey) addToStack(patientId);
+    else if (event.shiftKey && isAnswered(sagaShowPatientInfo.type)) dispatch(sagaShowPatientInfo({ patientId }));
+    else createCbGotoPatient(patientId)();
+  };
+  const onRightClick = (event: MouseEvent) => {
+    event.preventDefault();
+    const found = appointmentAt(event);
+    const at = timeAt(event);
+    const items = found ? menuOf(found.appointment, addToStack) : at && !at.isDay && [{ label: 'Objednať', callback: () => book(at.time) }];
+    if (items) contextMenu.open(items, event.clientX, event.clientY);
+  };
+  area.addEventListener('dblclick', onDoubleClick, { signal });
+  area.addEventListener('contextmenu', onRightClick, { signal });
+  return () => listening.abort();
+}
+
+/** Before the hour that runs, so that those who are late are seen too. */
+const scrollTime = () => formatDate(moveDate(new Date(), -30, 'm'), 'HH:00:00');
+
+const isNever = () => false;
+
+/** Who is booked for a day, beside those who wait. */
+export function DayCalendar({ addToStack }: { readonly addToStack: AddToStack }) {
+  const appointments = useSelector(selAppointments);
+  const types = useSelector(selAppointmentTypes);
+  const cals = useSelector(selAppointmentCals);
+  const selected = useSelector(selAppointmentSelectedCals);
+  const patients = useSelector(selStackPatients);
+  const calendars = useMemo(() => namedCalendars(cals), [cals]);
+  const [mode, setMode] = useState(() => MODES.find(([name]) => name === localStorage.getItem(STORED_MODE)) ?? MODES[0]);
+  const [title, setTitle] = useState('');
+  const view = useRef<CalendarHandle>(null);
+  const area = useRef<HTMLDivElement>(null);
+  const chip = useRef<HTMLButtonElement>(null);
+  const range = useRef<DateRange>(undefined);
+  const add = useRef(addToStack);
+  add.current = addToStack;
+
+  const events = useMemo(() => {
+    const past = new Set(patients.filter(({ past: isPast }) => isPast).map(({ id }) => id));
+    const shown = { mode: 'agendaDay', isMultiple: false, editMode: false, calendars, selected, types } as const;
+    const own = appointments.filter((each) => !isPeriod(each));
+    return shownAppointments(own, shown).map((event) => {
+      const { ref } = appointmentOf(event as never);
+      return ref?.patientId && past.has(ref.patientId) ? { ...event, className: `${event.className} patient-past` } : event;
+    });
+  }, [appointments, calendars, selected, types, patients]);
+  const booked = useMemo(() => {
+    const ofDay = events
+      .map((event) => appointmentOf(event as never))
+      .filter(({ start, display }) => {
+        const { current: day } = range;
+        const time = new Date(start ?? '');
+        return Number(display ?? 1) !== 0 && day && time >= day.start && time < day.end;
+      });
+    const here = new Set(patients.map(({ id }) => id));
+    return { all: ofDay.length, here: ofDay.filter(({ ref }) => ref?.patientId && here.has(ref.patientId)).length };
+  }, [events, patients]);
+
+  const [options] = useState<CalendarOptions>(() => ({
+    initialView: mode[0],
+    scrollTime: scrollTime(),
+    noEventsText: 'Žiadne objednania na zobrazenie',
+    datesSet: ({ start, end, view: { title: text } }) => {
+      range.current = { start, end };
+      setTitle(text);
+      const patientData = start.toDateString() === new Date().toDateString();
+      dispatch(sagaFetchAppointments({ patientData, dateRange: { start, end } }));
+    },
+  }));
+  useFreshAppointments(
+    isNever,
+    useCallback(() => range.current, []),
+  );
+  useEffect(() => {
+    const { current: element } = area;
+    const stops = element
+      ? [
+          followDay(element, (patientId) => add.current(patientId)),
+          followAppointmentInfo(element, (id) => selAppointments(globalState()).find((each) => each.id === id)),
+        ]
+      : [];
+    return () => {
+      for (const stop of stops) stop();
+      dispatch(sagaCleanAppointments());
+    };
+  }, []);
+
+  const api = () => view.current?.getCalendarView();
+  const toMode = (next: (typeof MODES)[number]) => {
+    setMode(next);
+    localStorage.setItem(STORED_MODE, next[0]);
+    api()?.changeView(next[0]);
+  };
+  const pickDay = () => {
+    const now = api()?.getDate();
+    if (chip.current && now) pickDate(chip.current, now, (day) => day && api()?.gotoDate(day));
+  };
+  const choose = (key: string) => {
+    const { week } = selected;
+    dispatch(redSetAppointmentSelectedCals({ week: week.includes(key) ? week.filter((other) => other !== key) : [...week, key] }));
+  };
+  return (
+    <section className="day-calendar" aria-label="Objednaní pacienti">
+      <header>
+        <button
+          type="button"
+          className="chip"
+          title="Typy zobrazenia"
+          aria-label="Typy zobrazenia"
+          onClick={({ currentTarget }) =>
+            actionDropdown.open(
+              currentTarget,
+              MODES.map((each) => ({ label: each[2], icon: each[1], callback: () => toMode(each) })),
+            )
+          }
+        >
+          <Icon name={mode[1]} />
+        </button>
+        <button type="button" className="chip" ref={chip} title="Deň, v ktorom sa nachádzate. Klik pre navigáciu." onClick={pickDay}>
+          {title}
+        </button>
+        <button type="button" className="chip" title="Posun o deň dozadu" aria-label="Posun o deň dozadu" onClick={() => api()?.prev()}>
+          <Icon name="chevron_left" />
+        </button>
+        <button type="button" className="chip" title="Posun o deň dopredu" aria-label="Posun o deň dopredu" onClick={() => api()?.next()}>
+          <Icon name="chevron_right" />
+        </button>
+        <span className="chip" title="Počet objednaných pacientov za deň">
+          {booked.all}
+        </span>
+        {booked.here > 0 && (
+          <>
+            -
+            <span className="chip" title="Počet objednaných pacientov riešených v čakárni">
+              {booked.here}
+            </span>
+            =
+            <span className="chip" title="Počet ešte očakávaných pacientov">
+              {booked.all - booked.here}
+            </span>
+          </>
+        )}
+        {calendars.length > 1 &&
+          calendars.map(({ key, label }) => (
+            <button type="button" key={key} className="chip" aria-pressed={selected.week.includes(key)} onClick={() => choose(key)}>
+              {label}
+            </button>
+          ))}
+      </header>
+      <div className="day" ref={area}>
+        <AppointmentCalendar ref={view} events={events} options={options} />
+      </div>
+    </section>
+  );
+}
