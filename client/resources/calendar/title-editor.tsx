@@ -16,6 +16,7 @@ interface TitleEditorProps extends EditedTitle {
 
 const LEAST_HEIGHT = 64;
 const LEAST_WIDTH = 180;
+const LONGEST_CLICK = 500;
 
 /** Title and note of an appointment, written at its place: the first line is the title. Escape gives up what was written. */
 export function TitleEditor({ appointment, at, onClose, onChange, onDoubleClick }: TitleEditorProps) {
@@ -28,6 +29,20 @@ export function TitleEditor({ appointment, at, onClose, onChange, onDoubleClick 
     element?.setSelectionRange(before.length, before.length);
   }, [before]);
 
+  const finish = useRef((_isKept: boolean) => {});
+  useEffect(() => {
+    // The calendar keeps the focus where it is. The click that ends the writing does nothing else.
+    const onPointer = ({ target }: Event) => {
+      if (target === field.current) return;
+      const swallow = (event: Event) => event.stopPropagation();
+      document.addEventListener('click', swallow, { capture: true, once: true });
+      setTimeout(() => document.removeEventListener('click', swallow, { capture: true }), LONGEST_CLICK);
+      finish.current(true);
+    };
+    document.addEventListener('pointerdown', onPointer, { capture: true });
+    return () => document.removeEventListener('pointerdown', onPointer, { capture: true });
+  }, []);
+
   const end = (isKept: boolean) => {
     if (isOver.current) return;
     isOver.current = true;
@@ -37,6 +52,7 @@ export function TitleEditor({ appointment, at, onClose, onChange, onDoubleClick 
     const [title = '', ...description] = text.split('\n');
     onChange({ ...appointment, title, description: description.join('\n') || null, customTitle: true });
   };
+  finish.current = end;
   return (
     <textarea
       ref={field}

@@ -15,7 +15,7 @@ const defaults: CalendarOptions = {
   plugins: [dayGrid, timeGrid, list, interaction, classicTheme],
   // Store and local storage keep these names.
   views: {
-    month: { type: 'dayGridMonth' },
+    month: { type: 'dayGridMonth', eventDisplay: 'block' },
     agendaWeek: { type: 'timeGridWeek', titleFormat: { day: 'numeric', month: 'numeric', year: 'numeric' } },
     agendaDay: { type: 'timeGridDay' },
   },

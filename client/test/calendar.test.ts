@@ -1,0 +1,90 @@
+import type { Appointment } from 'shared/md';
+import { expect, test } from 'vitest';
+import { redChangeDefaultPatient, redSetAppointmentCals, redSetAppointmentTypes } from '../reducers/appointments.ts';
+import { dblclickAction, dblclickHint, endAtSlot, minutesOf, quickAppointment, usualCalendar } from '../resources/calendar/appointments.ts';
+import { shownAppointments } from '../resources/calendar/shown.ts';
+import { loggedIn, reduce } from './store.ts';
+
+const at = (hour: number, minute = 0) => new Date(2035, 0, 3, hour, minute);
+const types = [
+  { id: 'O', label: 'Objednanie', duration: 5 },
+  { id: 'K', label: 'Kontrola', duration: 15, noTypeInTitle: true },
+  { id: 'bg-O', label: 'Objednania', duration: 5, display: 100 },
+];
+
+test.each([
+  // the user's choice; then what the keys do: none, Alt, Shift, Ctrl
+  [0, [0, 1, 2, 0]],
+  [1, [1, 0, 2, 0]],
+  [2, [2, 0, 1, 0]],
+] as const)('a double click that usually does %i', (usual, expected) => {
+  const keys = [{}, { altKey: true }, { shiftKey: true }, { ctrlKey: true }];
+  const none = { altKey: false, shiftKey: false, ctrlKey: false };
+  expect(keys.map((pressed) => dblclickAction(usual, { ...none, ...pressed }))).toEqual(expected);
+  for (const [index, hint] of ['dblclick', 'alt+dblclick', 'shift+dblclick'].entries())
+    expect(dblclickHint(usual, expected[index] ?? 0)).toBe(hint);
+});
+
+test('a stretched appointment ends with a slot', () => {
+  expect([at(10, 37), at(10, 52), at(10, 30)].map((end) => endAtSlot(end, 15))).toEqual([at(10, 45), at(11), at(10, 30)]);
+});
+
+test('an appointment made at once lasts as long as the user says, and needs a type', () => {
+  const patient = { id: 'p', patient: 'Novák Ján', duration: 5 };
+  const [visit, control] = types;
+  const made = quickAppointment(at(8, 30), 'amb', patient, visit);
+  expect(made).toMatchObject({ title: 'Novák Ján - Objednanie', ref: { patientId: 'p' }, type: 'O', cal: 'amb', display: 1 });
+  expect([new Date(made?.start as string), minutesOf(made as Appointment)]).toEqual([at(8, 30), 5]);
+  expect(quickAppointment(at(8), undefined, { duration: 5 }, control)).toMatchObject({
+    title: '',
+    patient: null,
+    ref: { patientId: null },
+  });
+  expect([quickAppointment(at(8), 'amb', patient, undefined), quickAppointment(at(8), 'amb', { duration: null }, visit)]).toEqual([
+    undefined,
+    undefined,
+  ]);
+});
+
+test('a new appointment goes into the usual calendar, and its type stays when the types come again', () => {
+  const cals = { b: { label: 'Béčko' }, a: { label: 'Áčko' } };
+  const state = reduce(loggedIn(), redSetAppointmentTypes(types), redSetAppointmentCals(cals), redChangeDefaultPatient({ type: 'K' }));
+  expect(usualCalendar(state)).toBe('a');
+  expect(usualCalendar(reduce(state, redSetAppointmentCals({ ...cals, b: { label: 'Béčko', default: true } })))).toBe('b');
+});
+
+test('each view shows its own appointments, and those that are for all', () => {
+  const calendars = [
+    { key: 'a', label: 'Ambulancia' },
+    { key: 's', label: 'Sestra' },
+  ];
+  const term = (id: string, members: Partial<Appointment>): Appointment => ({
+    id,
+    title: id,
+    start: at(8).toISOString(),
+    type: 'O',
+    ...members,
+  });
+  const all = [
+    term('own', { cal: 'a', patient: 'Malá', ref: { patientId: 'p' } }),
+    term('hers', { cal: 's', patient: 'Malá' }),
+    term('urgent', { cal: 's', patient: 'Malá!!!' }),
+    term('hidden', { cal: 'a', display: 0, style: 10 }),
+    term('period', { cal: 'a', display: 100, type: 'bg-O' }),
+  ];
+  const usual = {
+    mode: 'agendaWeek',
+    isMultiple: false,
+    editMode: false,
+    calendars,
+    selected: { week: ['a'], month: null },
+    types,
+  } as const;
+  const shown = (members: object) =>
+    shownAppointments(all, { ...usual, ...members }).map(({ title, className }) => `${title}: ${className}`);
+  const ofA = ['own: code-O', 'Sestra: code-O no-patient always-visible', 'Objednanie: code-O style-10', 'Objednania: code-bg-O'];
+  expect(shown({})).toEqual(ofA);
+  expect(shown({ editMode: true })).toEqual(['Objednania: code-bg-O background']);
+  expect(shown({ selected: { week: [], month: null } })).toHaveLength(4); // periods of several calendars aren't mixed
+  expect(shown({ mode: 'month', selected: { week: ['s'], month: 'a' } })).toEqual(ofA);
+});

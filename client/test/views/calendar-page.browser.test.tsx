@@ -1,0 +1,79 @@
+import type { Appointment } from 'shared/md';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import CalendarPage from '../../pages/calendar.tsx';
+import {
+  redChangeDefaultPatient,
+  redSetAppointments,
+  redSetAppointmentTypes,
+  redSetCalendarDateRange,
+} from '../../reducers/appointments.ts';
+import { show } from './page.tsx';
+
+const at = (hour: number, minute = 0) => new Date(2035, 0, 3, hour, minute);
+const appointment: Appointment = {
+  id: 'a1',
+  title: 'Malá Eva - Kontrola',
+  start: at(8).toISOString(),
+  end: at(8, 30).toISOString(),
+  type: 'K',
+  display: 1,
+  patient: 'Malá Eva',
+};
+
+async function openCalendar() {
+  const opened = await show(<p />, { prefs: { calendar_prefs: { insertOnDblclick: 1, slotDuration: 15 } } });
+  const { store, render, dispatched } = opened;
+  store.dispatch(redSetCalendarDateRange({ start: new Date(2035, 0, 1), end: new Date(2035, 0, 6) }));
+  store.dispatch(redSetAppointmentTypes([{ id: 'K', label: 'Kontrola', duration: 20, display: 1 }]));
+  store.dispatch(redChangeDefaultPatient({ type: 'K', duration: 20, id: 'p', patient: 'Malý Ján' }));
+  store.dispatch(redSetAppointments([appointment]));
+  render(
+    <div style={{ height: 700 }}>
+      <CalendarPage />
+    </div>,
+  );
+  await expect.element(page.getByText('Malá Eva - Kontrola')).toBeVisible();
+  const saved = () =>
+    dispatched().flatMap((action) => (action.type === 'SAGA_SAVE_APPOINTMENT' ? [action.payload as { data: Appointment }] : []));
+  return { ...opened, saved };
+}
+
+test('free time is booked by a double click, with the patient, the type and the length of the bar', async () => {
+  const { saved } = await openCalendar();
+  const lane = [...document.querySelectorAll<HTMLElement>('[data-time="09:15:00"]')].at(-1) as HTMLElement;
+  const day = document.querySelector<HTMLElement>('[data-date="2035-01-03"]') as HTMLElement;
+  const [row, column] = [lane.getBoundingClientRect(), day.getBoundingClientRect()];
+  const point = { clientX: column.left + column.width / 2, clientY: row.top + 3, bubbles: true };
+  await userEvent.fill(page.getByLabelText('Trvanie vyšetrenia'), '30');
+  document.elementFromPoint(point.clientX, point.clientY)?.dispatchEvent(new MouseEvent('dblclick', point));
+  await vi.waitFor(() => expect(saved()).toHaveLength(1));
+  const [{ data }] = saved() as [{ data: Appointment }];
+  expect(data).toMatchObject({ title: 'Malý Ján - Kontrola', ref: { patientId: 'p' } });
+  expect([data.start, data.end].map((time) => new Date(time as string))).toEqual([at(9, 15), at(9, 45)]);
+});
+
+test('title and note are written in the calendar; what colleagues book meanwhile disturbs nobody, and Escape saves nothing', async () => {
+  const { store, saved } = await openCalendar();
+  const field = page.getByLabelText('Názov a poznámka termínu');
+  await userEvent.click(page.getByText('Malá Eva - Kontrola'));
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard(' x{Escape}');
+  await expect.element(field).not.toBeInTheDocument();
+  expect(saved()).toEqual([]);
+
+  await userEvent.click(page.getByText('Malá Eva - Kontrola'));
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard(' <img src=x onerror=alert(1)>{Enter}na');
+  store.dispatch(
+    redSetAppointments([appointment, { ...appointment, id: 'a2', title: 'Iná', start: at(10).toISOString(), end: at(11).toISOString() }]),
+  );
+  await expect.element(page.getByText('Iná')).toBeVisible();
+  await userEvent.keyboard('lačno');
+  await userEvent.click(page.getByText('Iná'));
+  await vi.waitFor(() => expect(saved()).toHaveLength(1));
+  const written = { title: 'Malá Eva - Kontrola <img src=x onerror=alert(1)>', description: 'nalačno', customTitle: true };
+  expect(saved()[0]).toMatchObject({ data: written, former: appointment });
+  store.dispatch(redSetAppointments([{ ...appointment, ...written }]));
+  await expect.element(page.getByText(written.title)).toBeVisible();
+});
