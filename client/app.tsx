@@ -6,6 +6,7 @@ import { dispatch } from '#libs/store';
 import { selBusy, selLayout, selSidebar, showSidebar } from '#reducers/app';
 import { selShowsStatusKeys, selShowsStatusText, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
+import { selToolboxShow, toolboxShow } from '#reducers/toolbox';
 import { Boundary } from '#resources/components/boundary.tsx';
 import { focusOpenDialog } from '#resources/components/dialog.tsx';
 import { WithDialogs } from '#resources/components/dialogs.tsx';
@@ -31,6 +32,20 @@ function useSideBar(): ComponentType | undefined {
   return open ? SideBar : undefined;
 }
 
+/** The panel of files while it is open. */
+function useToolbox(): ComponentType | undefined {
+  const isShown = useSelector(selToolboxShow);
+  const [Toolbox, setToolbox] = useState<ComponentType>();
+  useEffect(() => {
+    if (!isShown || Toolbox) return;
+    loadPart(() => import('#resources/navigation/toolbox.tsx')).then((loaded) => {
+      if (loaded) setToolbox(() => loaded.Toolbox);
+      else dispatch(toolboxShow(false));
+    });
+  }, [isShown, Toolbox]);
+  return isShown ? Toolbox : undefined;
+}
+
 /** The frame around every page. */
 export function App() {
   const { showTopBar, showRightPanel } = useSelector(selLayout);
@@ -39,6 +54,7 @@ export function App() {
   const hasText = useSelector(selShowsStatusText);
   const hasKeys = useSelector(selShowsStatusKeys);
   const SideBar = useSideBar();
+  const Toolbox = useToolbox();
   useEffect(() => Hotkeys.init(globalHotkeyHelp), []);
   useEffect(() => {
     if (active === 0) focusOpenDialog();
@@ -71,6 +87,7 @@ export function App() {
           <Boundary>{showRightPanel && <RightPanel />}</Boundary>
         </main>
         <Boundary>{SideBar && <SideBar />}</Boundary>
+        <Boundary>{Toolbox && <Toolbox />}</Boundary>
       </WithDialogs>
     </>
   );

@@ -129,6 +129,8 @@ const SCHEMA = [
   `ALTER TABLE appointment ADD COLUMN finish TEXT;
    UPDATE appointment SET finish = strftime('%Y-%m-%dT%H:%M:%fZ', record ->> 'end');
    CREATE INDEX appointmentFinish ON appointment (finish);`,
+  // Entries with files, few beside the others: a file is kept as long as one of them names it.
+  `CREATE INDEX hrFiles ON hr (id) WHERE instr(record, '"md://') > 0;`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

@@ -1,17 +1,29 @@
 import type { StoreState } from '#reducers/index';
 import { action, reducer } from '#reducers/slice';
 
-/** The files that the side panel shows and lets the user change. */
+/** A file of the data server. */
+export interface StoredFile {
+  /** Its address, "md://" and where it lies. */
+  readonly path: string;
+  /** The address of a small picture of it. */
+  readonly thumb?: string | null;
+  readonly name?: string;
+  readonly type?: string;
+  readonly size?: number;
+}
+
+/** The files that the file panel shows and lets the user change. */
 export interface FileSet {
   readonly config?: {
     readonly readonly?: boolean;
     /** Where new files go. */
-    readonly saver?: { readonly fn: string; readonly path: string };
-    readonly validator?: unknown;
+    readonly saver?: { readonly fn: string; readonly path: string; readonly thumb?: boolean };
+    /** What is checked before a file is stored: "smallImage" is a picture of at most this size. */
+    readonly validator?: { readonly fn: string; readonly width?: number; readonly height?: number };
     /** How many files there may be; 10 by default. */
     readonly count?: number;
   };
-  readonly files: readonly unknown[];
+  readonly files?: readonly StoredFile[];
   /** Paths of the files removed in the panel, for whoever opened it to delete. */
   readonly deleted?: readonly string[];
 }
@@ -28,27 +40,21 @@ export interface ToolboxState {
   readonly config: ToolboxConfig;
 }
 
-interface RemoteFile {
-  readonly path: string;
-  readonly name?: string;
-  readonly [member: string]: unknown;
-}
-
 /** Opens the panel, or with false closes it and forgets what it showed. */
 export const toolboxShow = action<Partial<ToolboxConfig> | false | undefined>('TOOLBOX_SHOW');
 export const toolboxSetFiles = action<FileSet>('TOOLBOX_SET_FILES');
-export const toolboxListRemoteFiles = action<unknown>('TOOLBOX_LIST_REMOTE_FILES');
-export const toolboxDownloadRemoteFile = action<{ readonly file: RemoteFile; readonly forceDownload?: boolean }>(
+export const toolboxListRemoteFiles = action<{ readonly path?: string | null | undefined }>('TOOLBOX_LIST_REMOTE_FILES');
+export const toolboxDownloadRemoteFile = action<{ readonly file: StoredFile; readonly forceDownload?: boolean }>(
   'TOOLBOX_DOWNLOAD_REMOTE_FILE',
 );
-export const toolboxOpenImageInWindow = action<{ readonly file: RemoteFile }>('TOOLBOX_OPEN_IMAGE_IN_WINDOW');
+export const toolboxOpenImageInWindow = action<{ readonly file: StoredFile }>('TOOLBOX_OPEN_IMAGE_IN_WINDOW');
 export const toolboxDeleteFiles = action<readonly string[]>('TOOLBOX_DELETE_FILES');
 /** Deletes those of the files to which the entry no longer refers. */
 export const toolboxCleanEditorFiles = action<{ readonly deletedFiles: readonly string[]; readonly editorValue: string }>(
   'TOOLBOX_CLEAN_EDITOR_FILES',
 );
 export const toolboxCopyAttachmentToDekurz = action<{
-  readonly files: readonly RemoteFile[];
+  readonly files: readonly StoredFile[];
   readonly fileProps?: unknown;
   readonly sections?: unknown;
   readonly summary?: string;

@@ -14,6 +14,7 @@ import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import searchSagas from '#sagas/search-sagas';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
+import watchToolboxSagas from '#sagas/toolbox-sagas';
 
 /** Shows what server calls report. */
 function* workHandleError({ payload: { key, error } }: ReturnType<typeof sagaHandleError>): Generator<unknown, void> {
@@ -48,6 +49,7 @@ const watchers = {
   searchSagas,
   detailSagas,
   monthSagas,
+  watchToolboxSagas,
 };
 const RESTART = 1000;
 

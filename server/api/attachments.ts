@@ -1,4 +1,4 @@
-import { createReadStream } from 'node:fs';
+import { createReadStream, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { FastifyInstance } from 'fastify';
 import { typeOf } from '#attachments';
@@ -17,13 +17,14 @@ interface File {
 const MOST_LEVELS = 10;
 
 /** Files of patients and of the practice. A path is one part of the address, its slashes encoded. */
-export function attachmentRoutes(api: FastifyInstance, { attachments }: Practice): void {
+export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Practice): void {
   api.get<Folder>('/attachments/list/:folder?', async ({ params, query }) =>
     attachments.list(params.folder ?? '', Math.min(Number(query.depth) || 1, MOST_LEVELS)),
   );
   api.get<Folder>('/attachments/info/:folder?', async ({ params }) => {
     const files = attachments.list(params.folder ?? '', MOST_LEVELS);
-    return { count: files.length, lastFile: files.at(-1) ?? null };
+    const times = files.map(({ path }) => statSync(attachments.file(path.replace('md://', ''))).mtimeMs);
+    return { count: files.length, lastFile: times.length > 0 ? new Date(Math.max(...times)).toISOString() : null };
   });
   api.get<File>('/attachments/download/:path', async ({ params }, reply) => {
     const file = attachments.file(params.path);
@@ -35,7 +36,14 @@ export function attachmentRoutes(api: FastifyInstance, { attachments }: Practice
       .send(createReadStream(file));
   });
   api.get<File>('/attachments/rename/:path/:name', async ({ params }) => attachments.rename(params.path, params.name));
+  /** A copied section names the same file, so does an entry in the bin. */
+  const isNamed = (path: string) =>
+    db.get(
+      `SELECT id FROM hr WHERE instr(record, '"md://') > 0 AND instr(record, ?) > 0 LIMIT 1`,
+      JSON.stringify(`md://${path.split('/').filter(Boolean).join('/')}`),
+    ) !== undefined;
   api.delete<File>('/attachments/remove/:path', async ({ params }) => {
+    if (isNamed(params.path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
     attachments.remove(params.path);
     return {};
   });

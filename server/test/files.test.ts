@@ -49,3 +49,21 @@ test('files are stored under their names, and none leads out of its folder', asy
   await call('DELETE', `attachments/remove/${encodeURIComponent(`${folder}/x.pdf`)}`);
   expect(readdirSync(join(data, 'attachments', folder))).toEqual(['nález č. 1 (2).pdf']);
 });
+
+test('a file stays as long as an entry names it, a copied one too', async () => {
+  const server = await startServer(newFolder());
+  const { token, call } = await page(server);
+  const body = new FormData();
+  body.append('file', new Blob(['sken']), 'nález.png');
+  const upload = `${server.url}/api/attachments/upload/${encodeURIComponent('1/sections/pril')}`;
+  const { files } = await (await fetch(upload, { method: 'POST', body, headers: { authorization: token } })).json();
+  const patient = (await call('POST', 'patients', { code: '7501011111', lastName: 'Malý' })).body;
+  const data = {
+    pril: [{ id: 1, order: 1, props: { type: 'pril' }, value: { file1: { value: '', props: { propF0_path: files.file.path } } } }],
+  };
+  const entry = (await call('POST', `patients/${patient.id}/hrs`, { type: 'examination', time: '2026-03-05T08:00:00.000Z', data })).body;
+  const remove = () => call('DELETE', `attachments/remove/${encodeURIComponent('1/sections/pril/nález.png')}`);
+  expect((await remove()).status).toBe(409);
+  await call('PUT', `patients/${patient.id}/hrs/${entry.id}`, { ...entry, data: {} });
+  expect((await remove()).status).toBe(200);
+});

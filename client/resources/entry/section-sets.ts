@@ -11,19 +11,14 @@ import { globalState } from '#libs/store';
 import { qvDispatchUiMessage } from '#libs/window-functions';
 import { selCurrentUserSectionShortcutMap } from '#reducers/current-user';
 
-/** Shown where an entry has them, but offered nowhere: nothing lets the user add files yet. */
-const notOffered = ['pril'];
-
 function build(ofPractice: Readonly<Record<string, string>>, isForTemplates: boolean) {
   const shortcuts = { ...ofPractice, qvDispatchUiMessage };
   const complete = (sections: readonly Section[]) => (isForTemplates ? getVeskSectionsForTemplates(sections, undefined, true) : sections);
-  const sets = {
+  return {
     default: complete(getVeskSections(shortcuts, true)),
     'accounting-document': complete(getVeskSectionsForAccountingDocument(shortcuts, true)),
     case: complete(getVeskSectionsForCase(shortcuts, true)),
   };
-  for (const section of Object.values(sets).flat()) if (notOffered.includes(section.code)) section.constraintNever = true;
-  return sets;
 }
 
 /**

@@ -19,6 +19,7 @@ import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { sessionInfo } from '#configs/session-info';
 import { createCbNavigateToEditDekurz } from '#libs/callback-repo';
+import { kindOfFile } from '#libs/files';
 import { eventAggregator } from '#libs/page-events';
 import { scrollIntoView } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
@@ -47,6 +48,7 @@ import {
   selSeesSessionEditor,
 } from '#reducers/patient';
 import type { Collection } from '#reducers/slice-reducers-helpers';
+import { type StoredFile, toolboxDownloadRemoteFile } from '#reducers/toolbox';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { Boundary } from '#resources/components/boundary.tsx';
 import { contextMenu } from '#resources/components/context-menu';
@@ -271,6 +273,8 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           onClick={({ target, shiftKey }) => {
             const key = (target as Element).closest<HTMLElement>('input.tick')?.dataset.entry;
             if (key) tick(key, shiftKey);
+            const file = fileAt(target);
+            if (file) openFile(file);
             // Whoever reads an entry goes on with the keys from there.
             const body = (target as Element).closest('.dekurz');
             if (body && getSelection()?.isCollapsed)
@@ -294,6 +298,12 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           }}
           onContextMenu={(event) => {
             const target = event.target as Element;
+            const file = fileAt(target);
+            if (file) {
+              event.preventDefault();
+              contextMenu.open(fileMenu(file), event.clientX, event.clientY);
+              return;
+            }
             const title = target.closest('label.section-label');
             const header = (title ? title.closest('.entry') : target.closest('.entry-head'))?.querySelector<HTMLElement>('.entry-header');
             const entry = collection.items[header?.dataset.key ?? ''];
@@ -334,6 +344,19 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
     </section>
   );
 }
+
+/** The file whose sign in a read entry was hit. */
+function fileAt(target: EventTarget): StoredFile | undefined {
+  const { path, name = '' } = (target as Element).closest<HTMLElement>('.file-preview')?.dataset ?? {};
+  return path ? { path, name } : undefined;
+}
+
+const openFile = (file: StoredFile, forceDownload = false) => dispatch(toolboxDownloadRemoteFile({ file, forceDownload }));
+
+const fileMenu = (file: StoredFile) => [
+  { label: 'Stiahnuť', icon: 'file_download', callback: () => openFile(file, true) },
+  ...(kindOfFile(file) ? [{ label: 'Zobraziť', icon: 'zoom_in', callback: () => openFile(file) }] : []),
+];
 
 type Items = Collection<SessionRecord>['items'];
 

@@ -1,0 +1,99 @@
+import { escapeHtml } from 'shared/escape-html';
+import { createError, type Failure, normalizeError } from '#libs/errors';
+import { letterPerByte } from '#libs/letter-per-byte';
+import { dispatch } from '#libs/store';
+import { qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
+import { redAddUiMessage } from '#reducers/messages';
+import { type StoredFile, toolboxRefreshFiles } from '#reducers/toolbox';
+import { apiS, path } from '#services/endpoints';
+
+// Files of patients and of the practice, as the data server keeps them.
+
+const MD = 'md://';
+
+const ENDINGS = {
+  image: /^(?:gif|jpe?g|png)$/,
+  pdf: /^pdf$/,
+  audio: /^(?:wav|mp3)$/,
+  video: /^(?:mp4|mov|wmv|flv|avi|mkv)$/,
+} as const;
+const TYPES = { image: /^image\/(?:gif|jpeg|png)$/, pdf: /^application\/pdf$/, audio: /^audio\//, video: /^video\// } as const;
+
+type FileKind = keyof typeof ENDINGS;
+
+/** How the program can show the file, if it can. Its type decides, and without one the end of its name. */
+export function kindOfFile({ type, path: address }: Pick<StoredFile, 'path' | 'type'>): FileKind | undefined {
+  const ending = address.split('.').at(-1)?.toLowerCase() ?? '';
+  return (Object.keys(TYPES) as FileKind[]).find((kind) => (type ? TYPES[kind].test(type) : ENDINGS[kind].test(ending)));
+}
+
+const placeOf = (address: string): string => {
+  if (!address.startsWith(MD)) throw createError(`"${address}" is no file of the data server`);
+  return address.slice(MD.length);
+};
+
+export const nameOfFile = ({ name, path: address }: Pick<StoredFile, 'path' | 'name'>): string => name || (address.split('/').at(-1) ?? '');
+
+/** Tells the user which file it was and why. */
+export async function tellFileFailure(what: string, name: string, failure: unknown): Promise<void> {
+  const { message, details } = (await normalizeError(failure)) as Failure;
+  console.error(what, name, failure);
+  const why = details._md || details.context ? `: ${escapeHtml(message)}` : '.';
+  const text = `Súbor <b>${escapeHtml(name)}</b> sa nepodarilo ${what}${why}`;
+  dispatch(redAddUiMessage({ id: `file|${what}|${name}`, text, severity: 10, when: new Date() }));
+}
+
+/** The login goes along, so an address alone wouldn't do. */
+export const contentOfFile = (address: string): Promise<Blob> => apiS.download(path`attachments/download/${placeOf(address)}`);
+
+export const listFiles = (folder: string, depth: number): Promise<readonly StoredFile[]> =>
+  apiS.find(path`attachments/list/${folder}`, { depth });
+
+/** Stores a file in the folder, "/" being the practice's own. */
+export async function uploadFile(file: File, folder: string, thumb?: Blob): Promise<StoredFile> {
+  const response = await apiS.upload(path`attachments/upload/${folder}`, { file, ...(thumb && { thumb }) });
+  if (!response.ok) throw await normalizeError(response);
+  const { files } = (await response.json()) as { readonly files?: { readonly file?: StoredFile; readonly thumb?: StoredFile } };
+  if (!files?.file) throw createError('File not uploaded');
+  dispatch(toolboxRefreshFiles());
+  return { ...files.file, thumb: files.thumb?.path ?? null };
+}
+
+/** Deletes what no entry refers to any more. Answers the files that are gone; of the others the user is told. */
+export async function deleteFiles(addresses: readonly string[]): Promise<readonly string[]> {
+  const gone: string[] = [];
+  for (const address of addresses) {
+    try {
+      await apiS.destroy(path`attachments/remove/${placeOf(address)}`);
+      gone.push(address);
+    } catch (error) {
+      if ((error as Partial<Failure>).details?.statusCode === 404) gone.push(address);
+      else await tellFileFailure('zmazať', nameOfFile({ path: address }), error);
+    }
+  }
+  if (gone.length > 0) dispatch(toolboxRefreshFiles());
+  return gone;
+}
+
+async function showMedium(type: 'image' | 'audio' | 'video', content: Blob, save: () => void): Promise<void> {
+  const { qvOpenViewer } = await import('#libs/popups.tsx');
+  const url = URL.createObjectURL(content);
+  await qvOpenViewer({ type, url }, { callbackOk: save });
+  setTimeout(() => URL.revokeObjectURL(url), 60_000); // a window of its own still has to load it
+}
+
+/** Shows a picture, a recording, a film or a PDF. Anything else is saved on this computer, and with `forceDownload` these too. */
+export async function downloadFile(file: StoredFile, forceDownload = false): Promise<void> {
+  const name = nameOfFile(file);
+  try {
+    const blob = await contentOfFile(file.path);
+    const content = new Uint8Array(await blob.arrayBuffer());
+    const save = () => qvSaveToDisk([{ fn: name, content }], 'Súbory boli úspešne uložené.');
+    const kind = forceDownload ? undefined : kindOfFile(file);
+    if (!kind) save();
+    else if (kind === 'pdf') qvOpenPdf(btoa(letterPerByte(content)), { base64: true });
+    else await showMedium(kind, blob, save);
+  } catch (error) {
+    await tellFileFailure('otvoriť', name, error);
+  }
+}

@@ -1,0 +1,66 @@
+import { call, delay, put, select } from 'typed-redux-saga';
+import { deleteFiles, downloadFile, listFiles } from '#libs/files';
+import { documentsAreLocal, qvDocumentsRefresh } from '#libs/plugin-data';
+import { selCurrentPatient } from '#reducers/patient';
+import { selReduxStoreChanges } from '#reducers/store-changes';
+import {
+  selToolboxFiles,
+  toolboxCleanEditorFiles,
+  toolboxDeleteFiles,
+  toolboxDownloadRemoteFile,
+  toolboxListRemoteFiles,
+  toolboxRefreshFiles,
+  toolboxSetFiles,
+  toolboxShow,
+} from '#reducers/toolbox';
+import { reported } from '#sagas/apis/api-helpers';
+import { takeEach } from '#sagas/saga-helpers';
+
+/** How deep the folders of a patient's sections lie. */
+const DEPTH = 3;
+const PAUSE = 1000;
+
+/** Out of a listed folder. What an entry still refers to stays, there and in the panel. */
+function* workDelete({ payload }: ReturnType<typeof toolboxDeleteFiles>): Generator<unknown, void> {
+  const gone = yield* call(deleteFiles, payload);
+  const set = yield* select(selToolboxFiles);
+  if (set) yield* put(toolboxSetFiles({ ...set, files: (set.files ?? []).filter(({ path }) => !gone.includes(path)) }));
+}
+
+/** Whatever the markup refers to, it stands in an attribute of its own. */
+async function namedIn(html: string): Promise<ReadonlySet<string>> {
+  const { parseMarkup } = await import('zavuvavez/markup');
+  return new Set([...parseMarkup(html).querySelectorAll('*')].flatMap(({ attributes }) => [...attributes].map(({ value }) => value)));
+}
+
+/** The files go only after the entry was saved without them: till then the server's copy is all that there is of it. */
+function* workClean({ payload }: ReturnType<typeof toolboxCleanEditorFiles>): Generator<unknown, void> {
+  const named = yield* call(namedIn, payload.editorValue);
+  const unused = payload.deletedFiles.filter((path) => !named.has(path));
+  if (unused.length === 0) return;
+  do yield* delay(PAUSE);
+  while (Object.keys(yield* select(selReduxStoreChanges)).length > 0);
+  yield* call(deleteFiles, unused);
+}
+
+function* workList({ payload: { path } }: ReturnType<typeof toolboxListRemoteFiles>): Generator<unknown, void> {
+  if (!path) return;
+  const files = yield* call(() => reported('listFiles', () => listFiles(path, DEPTH)));
+  const patient = yield* select(selCurrentPatient);
+  if (files && patient?.code === path) yield* put(toolboxShow({ files: { config: { count: files.length }, files } }));
+}
+
+function* workRefresh(): Generator<unknown, void> {
+  const patient = yield* select(selCurrentPatient);
+  if (!documentsAreLocal()) yield* call(() => qvDocumentsRefresh(patient?.code ?? false));
+}
+
+export default function* watchToolboxSagas(): Generator<unknown, void> {
+  yield* takeEach(toolboxDeleteFiles, workDelete);
+  yield* takeEach(toolboxCleanEditorFiles, workClean);
+  yield* takeEach(toolboxListRemoteFiles, workList);
+  yield* takeEach(toolboxRefreshFiles, workRefresh);
+  yield* takeEach(toolboxDownloadRemoteFile, function* workDownload({ payload: { file, forceDownload } }) {
+    yield* call(downloadFile, file, Boolean(forceDownload));
+  });
+}

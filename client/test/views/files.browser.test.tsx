@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { selMessagesItems } from '../../reducers/messages.ts';
+import { redStoreChangeProcessed, redStoreChangeSave, selReduxStoreChanges } from '../../reducers/store-changes.ts';
+import { selToolboxFiles, selToolboxShow, toolboxCleanEditorFiles, toolboxShow } from '../../reducers/toolbox.ts';
+import { Toolbox } from '../../resources/navigation/toolbox.tsx';
+import watchToolboxSagas from '../../sagas/toolbox-sagas.ts';
+import { show } from './page.tsx';
+
+const asked: string[] = [];
+let refuse: string | undefined;
+
+beforeEach(() => {
+  asked.length = 0;
+  refuse = undefined;
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    const { method = 'GET', body } = init as RequestInit;
+    const address = decodeURIComponent(String(url).split('/attachments/')[1] ?? '');
+    asked.push(`${method} ${address}`);
+    if (!address.startsWith('upload')) return Response.json({});
+    const { name, type, size } = (body as FormData).get('file') as File;
+    if (name === refuse)
+      return Response.json({ error: { message: 'Disk je plný.', statusCode: 507, details: { _md: true } } }, { status: 507 });
+    return Response.json({ files: { file: { path: `md://1/sections/pril/${name}`, name, type, size } } });
+  });
+});
+afterEach(() => vi.restoreAllMocks());
+
+const scan = (name: string) => new File(['x'], name, { type: 'text/plain' });
+
+async function open(count: number, names: readonly string[] = []) {
+  const shown = await show(<Toolbox />);
+  const files = names.map((name) => ({ path: `md://1/sections/pril/${name}`, name }));
+  const config = { readonly: false, saver: { fn: 'md', path: '1/sections/pril' }, count };
+  shown.store.dispatch(toolboxShow({ context: 'editor-multi', files: { config, files } }));
+  await expect.element(page.getByRole('region', { name: 'Súbory' })).toBeVisible();
+  const set = () => selToolboxFiles(shown.store.getState()) || undefined;
+  return { ...shown, set, names: () => set()?.files?.map(({ name }) => name) };
+}
+
+function drop(on: string, ...files: File[]) {
+  const dataTransfer = new DataTransfer();
+  for (const file of files) dataTransfer.items.add(file);
+  document.querySelector(on)?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+}
+
+test('dropped files all find their place; those without room and those that failed are named', async () => {
+  const { names, store } = await open(3);
+  refuse = 'b.txt';
+  drop('.files', scan('a.txt'), scan('b.txt'), scan('c.txt'), scan('d.txt'), scan('e.txt'));
+  await expect.poll(names).toEqual(['a.txt', 'c.txt', 'd.txt']);
+  const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
+  await expect
+    .poll(texts)
+    .toEqual(expect.arrayContaining([expect.stringContaining('e.txt'), expect.stringMatching(/b\.txt.*Disk je plný/)]));
+});
+
+test('the keys of the panel move and delete a file, which the server keeps until the entry is saved without it', async () => {
+  const { names, run, set, store } = await open(10, ['a.txt', 'b.txt', 'c.txt']);
+  run(watchToolboxSagas);
+  await userEvent.keyboard('{ArrowRight}{Control>}{ArrowRight}{/Control}');
+  await expect.poll(names).toEqual(['a.txt', 'c.txt', 'b.txt']);
+  await userEvent.keyboard('{Delete}');
+  await page.getByRole('button', { name: 'Potvrdiť' }).click();
+  await expect.poll(names).toEqual(['a.txt', 'c.txt']);
+  expect(set()?.deleted).toEqual(['md://1/sections/pril/b.txt']);
+
+  store.dispatch(redStoreChangeSave({ id: 'hr_e1' }));
+  const editorValue = '<div class="FieldFiles" data-prop-f0_path="md://1/sections/pril/a.txt"></div>';
+  const deletedFiles = ['a', 'b'].map((name) => `md://1/sections/pril/${name}.txt`);
+  store.dispatch(toolboxCleanEditorFiles({ deletedFiles, editorValue }));
+  await new Promise((done) => setTimeout(done, 1300));
+  const deletions = () => asked.filter((each) => each.startsWith('DELETE'));
+  expect(deletions()).toEqual([]);
+  const { changed } = selReduxStoreChanges(store.getState()).hr_e1 ?? { changed: 0 };
+  store.dispatch(redStoreChangeProcessed({ id: 'hr_e1', changed }));
+  await expect.poll(deletions, { timeout: 3000 }).toEqual(['DELETE remove/1/sections/pril/b.txt']);
+
+  await userEvent.keyboard('{Escape}');
+  expect(selToolboxShow(store.getState())).toBe(false);
+});
