@@ -126,7 +126,8 @@ const HEADINGS: Readonly<Record<string, string>> = {
   'ziadanka-medirex-ina-cytologia': 'Žiadanka na cytologické vyšetrenie - Medirex',
   'ziadanka-sl': 'Žiadanka na zobrazovacie vyšetrenie',
 };
-export const heading = ({ src, printTitle }: QvPrint): HTMLElement => h('h1', HEADINGS[src] ?? printTitle);
+/** How many pages an official form has helps to choose it, and says nothing about this sheet. */
+export const heading = ({ src, printTitle }: QvPrint): HTMLElement => h('h1', HEADINGS[src] ?? printTitle.replace(/ \(\d strany\)$/, ''));
 
 /** A picture that the practice keeps for its prints. It comes with the print, as far as the user wants it there. */
 export function picture({ pictures }: Printed['options'], name: keyof PrintPictures): HTMLElement | undefined {

@@ -33,6 +33,10 @@ function wordsOf(section: HTMLElement, data: DekurzJSON | undefined): Content {
   ];
 }
 
+/** The date and the room for the signature of the patient, or of who signs for him. */
+export const patientSignature = (given: Printed): HTMLElement =>
+  signature(given, { withName: false, caption: 'podpis pacienta alebo jeho zákonného zástupcu', withStamp: false });
+
 const sheet = (given: Printed, words: Content): HTMLElement =>
   h(
     'section.sheet.letter',
@@ -40,7 +44,7 @@ const sheet = (given: Printed, words: Content): HTMLElement =>
     h('h1', 'Informovaný súhlas pacienta'),
     patientBlock(given.patient, { isSafe: isOn(given.options.safeRC) }),
     words,
-    signature(given, { withName: false, caption: 'podpis pacienta alebo jeho zákonného zástupcu', withStamp: false }),
+    patientSignature(given),
     signature(given, { withDate: false }),
   );
 

@@ -1,7 +1,7 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, patientBlock, report, signature } from './base.ts';
-import { consent } from './consent.ts';
+import { consent, patientSignature } from './consent.ts';
 import { records, rich, rows, sections } from './entry.ts';
 
 /**
@@ -29,13 +29,37 @@ const ofDeathCertificate = named(`hlasenie_SU nebezpecna_choroba spopolnenie spo
 /** Patients show the confirmation to their employers. */
 const onlyForInsurer = named('dg dgPlatnostOd dovodDpn alkohol dovodPlatnostOd formData sent error');
 
+/** What patients agree on with the practice. The rest of the section is a note for the practice. */
+const AGREEMENTS: Readonly<Record<string, string>> = {
+  'dohoda-starostlivost': 'Pacient a uvedený poskytovateľ sa dohodli, že poskytovateľ bude pacientovi poskytovať zdravotnú starostlivosť.',
+  'dohoda-starostlivost-odstupenie': 'Dohoda o poskytovaní zdravotnej starostlivosti medzi pacientom a uvedeným poskytovateľom sa končí.',
+  'dohoda-starostlivost-odstupenie-karta':
+    'Odstupujem od dohody o poskytovaní zdravotnej starostlivosti s predchádzajúcim lekárom a žiadam, aby moju zdravotnú dokumentáciu odovzdal uvedenému poskytovateľovi, ktorý ju preberá.',
+};
+const note = named('comment');
+
 /** What of a section doesn't stand on its paper, and what not on its second one if it holds two. */
 const APART: Readonly<Record<string, readonly [(name: string) => boolean, (name: string) => boolean]>> = {
   't-sposobilost-vodica': [ofDriver, (name) => !ofDriver(name)],
   't-drzanie-zbrane': [ofGunOwner, (name) => !ofGunOwner(name)],
   edpn: [onlyForInsurer, () => true],
+  kp: [note, () => true],
+  xkp: [note, () => true],
   'u-umrtie': [(name) => !ofDeath(name) && !ofDeathCertificate(name), ofDeathCertificate],
 };
+
+/** What a patient is asked where he declares something. An answer that nobody has typed he writes by hand. */
+const ASKED: Readonly<Record<string, string>> = {
+  't-sposobilost-vodica': `ziadana_skupina drzitel_opravnenia_skupiny vodic_skupiny zdravotny_stav lieky alkohol_pouzivanie
+    navykove_latky_pouzivanie`,
+  't-drzanie-zbrane': 'ochorenia lieky',
+};
+const TO_FILL_IN = { value: '.'.repeat(80), props: {} };
+
+function withQuestions(code: string, record: DekurzSectionRecord): DekurzSectionRecord {
+  const open = (ASKED[code] ?? '').split(/\s+/).filter((name) => name && !textOf(record, name));
+  return { ...record, value: { ...record.value, ...Object.fromEntries(open.map((name) => [name, TO_FILL_IN])) } };
+}
 
 type Paper = 'first' | 'second' | 'declaration';
 
@@ -43,6 +67,7 @@ type Paper = 'first' | 'second' | 'declaration';
 function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSectionRecord, which: Paper): DekurzJSON {
   const isOnOther = APART[code]?.[which === 'first' ? 0 : 1];
   const value = Object.fromEntries(Object.entries(record.value).filter(([name]) => !isOnOther?.(name)));
+  if (code === 'b-pd' && value.cena?.value) value.cena = { ...value.cena, value: `${value.cena.value} €` };
   const next = code === 'oc' ? records(data, 'oc', 'ol').find((each) => each.record.order > record.order) : undefined;
   const person = code === 'u-umrtie' && which === 'first' && data?.['b-rd'];
   return { [code]: [{ ...record, value }], ...(next?.code === 'ol' && { ol: [next.record] }), ...(person && { 'b-rd': person }) };
@@ -57,11 +82,13 @@ const draw = (codes: readonly string[], which: Paper): Promise<void> =>
     const { patient, entry, doctor, options } = given;
     const isAnonymous = isOn(options.odosielatel);
     const isDeclaration = which === 'declaration';
+    const agreement = AGREEMENTS[print.src];
     // Like the form that is sold on paper, in place of the simple one.
     const table = Number(options.version) === 2 ? 'table.values.boxes' : 'table.values';
     const sheets = records(entry?.data, ...codes).map(({ code, record }) => {
       const diagnosis = lastBefore(entry?.data?.vd, record) ?? entry?.data?.vd?.[0];
-      const written = sections(contentOf(entry?.data, code, record, which)).flatMap(rows);
+      const asked = isDeclaration ? withQuestions(code, record) : record;
+      const written = sections(contentOf(entry?.data, code, asked, which)).flatMap(rows);
       // Headings that say for which of the papers something is asked.
       const lines = code === 'u-umrtie' ? written.filter((line) => !line.matches('.heading')) : written;
       return h(
@@ -71,10 +98,12 @@ const draw = (codes: readonly string[], which: Paper): Promise<void> =>
         Boolean(options.adresat) && field('Adresát', rich(options.adresat), 'wide'),
         patientBlock(patient),
         WITH_DIAGNOSIS.has(code) && field('Diagnóza', textOf(diagnosis, 'id'), 'wide'),
+        Boolean(agreement) && h('p', agreement),
         h(table, h('tbody', lines)),
+        Boolean(agreement) && patientSignature(given),
         isDeclaration
           ? signature(given, { withName: false, caption: 'podpis pacienta', withStamp: false })
-          : signature(given, { withDate: !isAnonymous, withName: !isAnonymous }),
+          : signature(given, { withDate: !isAnonymous && !agreement, withName: !isAnonymous }),
       );
     });
     const paper = isOn(options.horizontal) ? A4_LANDSCAPE : options.pageFormat === 'A5' ? A5 : A4;

@@ -1,5 +1,5 @@
 import { rows, sections } from 'reports/entry';
-import { form } from 'reports/form';
+import { declaration, form } from 'reports/form';
 import { sickLeave } from 'reports/sick-leave';
 import type { DekurzJSON } from 'shared/entry-json';
 import { expect, test, vi } from 'vitest';
@@ -95,6 +95,23 @@ test('a form for glasses tells the eyes apart, and says nothing of what is empty
   const [section] = sections({ oku: [{ id: 1, order: 0, props: { type: 'oku' }, value }] });
   const told = section && rows(section).map(({ textContent }) => textContent?.replace(/[\s\u200b]/g, ''));
   expect(told).toEqual(['okuliaredodiaľky', 'vpravo:', 'SPH:-1,5', 'vľavo:', 'SPH:-2,0']);
+});
+
+test('patients sign what they agree to and what they declare; what they have not answered yet has room for it', async () => {
+  const section = (type: string, value: object) => [{ id: 1, order: 0, props: { type }, value }];
+  const entry = {
+    kp: section('kp', { comment: field('dlžník') }),
+    't-drzanie-zbrane': section('t-drzanie-zbrane', { lieky: field('žiadne') }),
+  };
+  const print = (src: string) =>
+    vi.stubGlobal('qvprint', { src, printTitle: 'Tlačivo', data: { ...given, s: { ...given.s, data: entry } } });
+  print('dohoda-starostlivost');
+  await form('kp');
+  expect(document.body.textContent).toMatch(/dohodli.*podpis pacienta.*podpis lekára/s);
+  expect(document.body.textContent).not.toContain('dlžník');
+  print('zbrojny-preukaz-vyhlasenie');
+  await declaration('t-drzanie-zbrane');
+  expect(document.body.textContent).toMatch(/ochorenia[^.]*\.{40,}.*lieky.*žiadne.*podpis pacienta/s);
 });
 
 test('a certificate names the vaccine of its own vaccination only', async () => {
