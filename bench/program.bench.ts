@@ -117,7 +117,7 @@ export const rows: readonly BenchRow[] = [
     name: 'scripts of the first page, compressed',
     goal: '200 kB',
     run: async () => ({
-      value: `${Math.round(sizeOf('page', 'application', 'home') / 1000)} kB`,
+      value: `${Math.round(sizeOf('page', 'application', 'stack') / 1000)} kB`,
       baseline: `${Math.round(sizeOf('page') / 1000)} kB before it is known who is logged in`,
     }),
   },

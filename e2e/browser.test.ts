@@ -35,16 +35,16 @@ async function logIn(): Promise<Page> {
   await until('the server of the page', () => page.getByLabel('Server', { exact: true }).inputValue());
   await page.getByLabel('Heslo').fill('demo');
   await page.keyboard.press('Enter');
-  await page.getByRole('heading', { name: 'Nástenka' }).waitFor();
+  await page.getByRole('heading', { name: 'Čakáreň' }).waitFor();
   return page;
 }
 
 test('without the desktop program the page has its own login, which a reload ends unless it is kept', async () => {
   const page = await logIn();
-  expect(await page.title()).toMatch(/^Nástenka \| doktor \| UI v[\d.]+ \| MD [\d.]+ @/);
+  expect(await page.title()).toMatch(/^Čakáreň \| doktor \| UI v[\d.]+ \| MD [\d.]+ @/);
   await page.evaluate(() => localStorage.setItem('keep_login', 'true'));
   await page.reload();
-  await page.getByRole('heading', { name: 'Nástenka' }).waitFor();
+  await page.getByRole('heading', { name: 'Čakáreň' }).waitFor();
   await page.evaluate(() => localStorage.removeItem('keep_login'));
   await page.reload();
   await page.getByLabel('Heslo').waitFor();

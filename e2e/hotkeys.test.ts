@@ -19,7 +19,18 @@ afterEach(async () => {
 
 /** What the keys are called by the help, and by the display. */
 const NAMES: Readonly<Record<string, string>> = {
-  ...{ '↑': 'Up', '↓': 'Down', '+': 'KP_Add', '-': 'KP_Subtract', ins: 'Insert', del: 'Delete', esc: 'Escape', end: 'End', tab: 'Tab' },
+  ...{
+    '↑': 'Up',
+    '↓': 'Down',
+    '+': 'KP_Add',
+    '-': 'KP_Subtract',
+    ins: 'Insert',
+    del: 'Delete',
+    esc: 'Escape',
+    end: 'End',
+    home: 'Home',
+    tab: 'Tab',
+  },
 };
 const keysOf = (chord: string): string[] =>
   (chord.trim().match(/(?<=\+|^)\+|[^+]+/g) ?? []).map((name) => NAMES[name] ?? (/^f\d+$/.test(name) ? name.toUpperCase() : name));
@@ -55,7 +66,7 @@ function look(): string {
         ? `with ${expanded} open`
         : place?.matches('[contenteditable]')
           ? text(place)
-          : ((place as HTMLInputElement | null)?.value ?? '');
+          : String((place as HTMLInputElement | null)?.value || ''); // that of a row in a list is a number
     return `${mode}: ${name ?? 'nothing'} ${value.replace(/\s+/g, ' ')}`.trim();
   }
   const selection = getSelection();
@@ -243,8 +254,20 @@ const AT_THE_END: Walk = [
   ['ctrl+shift+f6', 'history: História with…'],
 ];
 
+/** Back in the waiting room: its keys work where the focus is in no row, too. Nobody is moved by hand unless the user wants that. */
+const IN_WAITING_ROOM: Walk = [
+  ['f7', 'Čakáreň…'],
+  ['esc', 'Čakáreň: Čakáreň'],
+  ['ctrl+home', 'Čakáreň: Čakáreň'],
+  ['ctrl+alt+z', 'Čakáreň: nothing'],
+  ['ctrl+alt+z', 'Čakáreň: nothing'],
+  ['alt+o, alt+c', 'Čakáreň…'],
+  ['alt+h', 'Čakáreň: Vyhľadávanie…'],
+  ["'nov 1950", 'Čakáreň: Vyhľadávanie nov 1950'],
+];
+
 /** Here the browser's own work is what is wanted, or there is none. */
-const LEFT_TO_BROWSER = ['ctrl+c', 'ctrl+x', 'ctrl+v', 'ctrl+shift+v', 'alt+l', 'esc', 'end', 'shift+Home'];
+const LEFT_TO_BROWSER = ['ctrl+c', 'ctrl+x', 'ctrl+v', 'ctrl+shift+v', 'alt+l', 'esc', 'end', 'ctrl+home', 'shift+Home'];
 
 const MODIFIERS = ['Control', 'Alt', 'Shift'];
 type Heard = Window & { heard: { key: string; isPrevented: boolean }[] };
@@ -357,6 +380,9 @@ test('every key that the help lists does its work in the real window, and the br
     ['f8', 'r · s | · o · vd · vv · z'],
   ]);
   await walk(AT_THE_END);
+  await walk(IN_WAITING_ROOM);
+  await page.getByRole('option', { name: 'Nováková Zuzana' }).waitFor();
+  await walk([['alt+c', 'Čakáreň: Poznámka']]);
 
   await hit('shift+esc');
   await page.locator('.tile').first().waitFor();

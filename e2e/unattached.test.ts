@@ -47,7 +47,7 @@ test('an entry of the past can be read and copied in the program as it is starte
   Object.assign(user.env, { DISPLAY: display.name, VESK_HEADLESS: '', VESK_BROWSER_ARGUMENTS: '' });
 
   launch = user.launch();
-  await until('the first page', async () => (await title()).startsWith('Nástenka'), 60);
+  await until('the first page', async () => (await title()).startsWith('Čakáreň'), 60);
   const call = await user.otherWorkstation();
   const { user: account } = await call('hello');
   const { id: patientId } = await call('patients', { code: '1', lastName: 'Dávna' });

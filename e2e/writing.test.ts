@@ -30,7 +30,7 @@ test('a sentence is where it was written: after another patient, and after the w
 
   // After a reload no patient is open, and none is begun.
   await page.reload();
-  await page.getByRole('heading', { name: 'Nástenka' }).waitFor();
+  await page.getByRole('heading', { name: 'Čakáreň' }).waitFor();
   await page.waitForFunction(() => 'safeQuit' in window);
   expect(await openPatient(page, 'nov')).toBe(first);
   expect(await entryOf(page)).toBe('Pacient sa cíti lepšie ako doma');

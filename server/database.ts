@@ -131,6 +131,7 @@ const SCHEMA = [
    CREATE INDEX appointmentFinish ON appointment (finish);`,
   // Entries with files, few beside the others: a file is kept as long as one of them names it.
   `CREATE INDEX hrFiles ON hr (id) WHERE instr(record, '"md://') > 0;`,
+  `CREATE INDEX hrSickLeave ON hr (record ->> 'time') WHERE record -> '$.data.edpn' IS NOT NULL;`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

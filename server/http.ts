@@ -214,7 +214,6 @@ export function createHttp(log: Log): FastifyInstance {
 
 /** Requests still to be built whose names would pass for ids of records. */
 const AWAITED = [
-  ['GET', '/hrs/edpn-get-active'],
   ['GET', '/hrs/query-cases'],
   ['DELETE', '/hrs/doklad-delete'],
   ['GET', '/patients/kapitacie-porovnanie'],

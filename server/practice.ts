@@ -4,6 +4,7 @@ import type { Attachments } from '#attachments';
 import type { OutsideWork } from '#closing';
 import type { CodeLists } from '#code-lists';
 import type { Database } from '#database';
+import type { ticketQueues } from '#demo/queues';
 import type { Log } from '#log';
 import type { Outbox } from '#outbox';
 import type { Pages } from '#pages';
@@ -37,5 +38,7 @@ export interface Practice {
   readonly outbox: Outbox;
   readonly outsideWork: OutsideWork;
   readonly socialInsurance: SocialInsurance;
+  /** Only a made-up practice has a queue-ticket service. */
+  readonly tickets: ReturnType<typeof ticketQueues> | undefined;
   readonly log: Log;
 }

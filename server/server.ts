@@ -23,6 +23,7 @@ import { queryRoutes } from '#api/queries';
 import { sequenceRoutes } from '#api/sequences';
 import { taskRoutes } from '#api/tasks';
 import { terminologyRoutes } from '#api/terminology';
+import { waitingRoomRoutes } from '#api/waiting-room';
 import { Appointments } from '#appointments';
 import { ATTACHMENTS, Attachments } from '#attachments';
 import { openBackups } from '#backup';
@@ -35,6 +36,8 @@ import { addCodeLists } from '#demo/code-lists/index';
 import { planHistories, writeHistories } from '#demo/histories';
 import { addPatients } from '#demo/patients';
 import { demoLists } from '#demo/practices';
+import { ticketQueues } from '#demo/queues';
+import { fillWaitingRoom } from '#demo/waiting-room';
 import { isDiskFull } from '#errors';
 import { createHttp, serveApi } from '#http';
 import { serveIndications } from '#indications';
@@ -156,6 +159,7 @@ async function run(options: Options): Promise<void> {
     outbox,
     outsideWork: outsideWork(options.data, isMadeUp),
     socialInsurance: socialInsurance(isMadeUp),
+    tickets: isMadeUp ? ticketQueues(db) : undefined,
     reminders,
     replicas: store,
     log,
@@ -200,11 +204,12 @@ async function run(options: Options): Promise<void> {
       terminologyRoutes,
       outsideServices,
       patientMessages,
+      waitingRoomRoutes,
     ])
       family(api, practice);
   });
   serveReplication(app, { accounts, db, log, store });
-  serveUi(app);
+  serveUi(app, options.data);
   serveIndications(app, codeLists);
 
   try {
@@ -236,7 +241,12 @@ async function run(options: Options): Promise<void> {
     }, minutes * 60_000).unref();
   regularly(1, 'sending reminders', () => reminders.run());
   regularly(24 * 60, 'clearing the journal', () => forgetOldJournal(db)); // some servers run for months
-  writeHistories(practice, () => stopping).catch((error: unknown) => log.error('the demo practice is incomplete', error));
+  const withPersons = async () => {
+    if (isMadeUp) await fillWaitingRoom(practice);
+  };
+  writeHistories(practice, { isOver: () => stopping, withPersons }).catch((error: unknown) =>
+    log.error('the demo practice is incomplete', error),
+  );
 }
 
 async function main(): Promise<void> {

@@ -1,4 +1,4 @@
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import files from '@fastify/static';
 import type { FastifyInstance } from 'fastify';
 
@@ -8,7 +8,7 @@ const built = basename(root) === 'dist' ? root : join(root, 'dist');
 const pages = join(built, 'client');
 
 /** The UI pages under `/ui/`. */
-export function serveUi(app: FastifyInstance): void {
+export function serveUi(app: FastifyInstance, data: string): void {
   app.register(files, {
     root: pages,
     prefix: '/ui/',
@@ -19,6 +19,8 @@ export function serveUi(app: FastifyInstance): void {
   });
   // Print windows open them by addresses beside the UI page.
   app.register(files, { root: join(built, 'reports'), prefix: '/ui/data/reports/', decorateReply: false });
+  // The practice's own picture, if it has put one into its data folder. It stands where names are not to be seen.
+  app.get('/public/logo.jpg', async (_request, reply) => reply.sendFile('logo.jpg', resolve(data)));
   // The router takes "/ui" and "/ui/" for one; the page's relative addresses need the slash.
   app.get('/ui', (request, reply) =>
     request.url.startsWith('/ui/') ? reply.sendFile('index.html') : reply.redirect(request.url.replace('/ui', '/ui/')),

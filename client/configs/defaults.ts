@@ -22,7 +22,18 @@ export const prefDefaults = {
   messagesDisplayMode: 0,
   historyLoadEzRecords: 1,
   editorButtonsSections: 'vd,vv,r',
-  stackOrderById: 'desc',
   ambKnihaDays: 30,
   edpnVychadzky: '08:00-10:00,16:00-18:00',
+} as const;
+
+/** The same for the group `stack_prefs`: the waiting room. */
+export const stackDefaults = {
+  auto_add_patient_after_open: 0,
+  auto_add_patient_after_close: 1,
+  auto_add_patient_after_new_hr: 1,
+  /** How the names are written: `PATIENT_DISPLAY`. */
+  patient_display: 0,
+  /** "desc" shows the latest arrival first, "asc" the earliest; an empty text lets the user sort by hand. */
+  order_by_id: 'desc',
+  show_edpn_state: 1,
 } as const;

@@ -57,6 +57,7 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['F2', 'Nová sekcia\nVyber z čisel.', true],
     ['F3', 'Vyber z\nhistorie', true],
     ['F4', 'Vlož\nvzor', true],
+    ['F7', 'Čakareň', true],
     ['F8', 'Kalendár', true],
     ['F9', 'Lab ako text\nHist. dekurz', true],
     ['F12', 'Zmazať\nsekciu', true],
@@ -66,12 +67,14 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Ctrl+-', 'Zavri\nvšetky', true],
     ['Ctrl+Enter', 'Edituj\notvorený', true],
     ['Alt+Enter', 'Edituj\nuzavretý', true],
+    ['F7', 'Čakareň', true],
     ['F8', 'Kalendár', true],
   ],
   'search@patient': [
     ['Alt+V', 'Verozi'],
     ['Alt+H', 'História'],
     ['Alt+R', 'Verozi a Hist.'],
+    ['Alt+C', 'Do čakárne'],
   ],
   'search@liek': [
     ['Enter', 'Vyber'],
@@ -79,22 +82,38 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Alt+4', 'Generika'],
   ],
 };
-const byMode: Readonly<Record<string, readonly ShownKey[]>> = {
-  demographics: [
-    ['F2', 'Možnosti', true],
-    ['Alt+K, Alt+R', 'História / Verozi'],
-  ],
-};
 const byRoute: Readonly<Record<string, readonly ShownKey[]>> = {
   calendar: [
     ['DvojKlik', 'Vlož objednanie'],
     ['PravýKlik', 'Možnosti'],
     ['Ctrl+Shift+K', '4 mesačný\nkalendár', true],
+    ['F7', 'Čakareň', true],
+  ],
+  stack: [
+    ['DvojKlik / Enter', 'Otvor\npacienta', true],
+    ['PravýKlik', 'Možnosti'],
+    ['Ctrl+Del', 'Zmazať\nz čakárne', true],
+    ['Shift+Tab', 'Označ ako\nvybavené', true],
+    ['Ctrl+↑', 'Vybav\nskôr', true],
+    ['Ctrl+↓', 'Vybav\nneskôr', true],
+  ],
+  template: [
+    ['F1', 'Nový\nriadok', true],
+    ['F2', 'Nová sekcia\nVyber z čisel.', true],
+    ['F7', 'Čakareň', true],
+    ['Alt+Shift+A', 'Akcie', true],
+  ],
+};
+const byMode: Readonly<Record<string, readonly ShownKey[]>> = {
+  demographics: [
+    ['F2', 'Možnosti', true],
+    ['F7', 'Čakareň', true],
+    ['Alt+K, Alt+R', 'História / Verozi'],
   ],
 };
 const noKeys: readonly ShownKey[] = [];
 
-/** The keys of the focused place, else those of the patient card's mode. */
+/** The keys of the focused place, else those of the page or of the patient card's mode. */
 export const getKeysToShow = ({ app, patient }: StoreState): readonly ShownKey[] =>
   byFocus[app.currentFocus ?? ''] ??
   byRoute[app.currentRoute.name ?? ''] ??

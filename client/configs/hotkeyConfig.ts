@@ -14,7 +14,7 @@ import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping } from '#libs/type-ahead';
-import { flushEditors } from '#libs/view-models';
+import { flushEditors, getVmRef } from '#libs/view-models';
 import { selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
@@ -32,7 +32,6 @@ import { forgetField } from '#resources/navigation/components/search-end';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
 import { openDialog } from '#services/dialogs';
 import { auth, path } from '#services/endpoints';
-import { hasRoute } from '#services/router';
 
 const { MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
 
@@ -84,7 +83,7 @@ function toggleCalendar(): void {
   const state = globalState();
   if (selRouteName(state) !== 'calendar') createCbNavigateTo('calendar')();
   else if (selCurrentPatient(state)) createCbGotoPatient()();
-  else createCbNavigateTo(hasRoute('stack') ? 'stack' : 'home')();
+  else createCbNavigateTo('stack')();
 }
 
 /** Letters behind the key belong to the panel, never to the entry that still has the caret. */
@@ -94,6 +93,17 @@ async function toggleMaskPanel(): Promise<void> {
   const loaded = await loadPart(() => import('#resources/navigation/components/mask-panel.tsx'));
   if (loaded) loaded.toggleByKey();
   else giveUp?.();
+}
+
+/** What is open above the list has the key first. */
+function isInWaitingRoom(): boolean {
+  const { app, search } = globalState();
+  return Boolean(getVmRef('stackPage')) && !search.isOpen && !app.sidebar.open;
+}
+
+function focusWaitingRoom(): void {
+  const page = getVmRef('stackPage');
+  if (page) page.mainFocus?.();
 }
 
 // --- Administrator
@@ -151,6 +161,8 @@ export const globalHotkeyHelp: HotkeyTable = {
   finishSessionForceNotEVysetrenie: keys('pagePacientCloseDekurzNotEVysetrenie', { caption: 'Uzatvoriť dekurz (bez eVysetrenie)' }),
   finishSessionRunPlugins: keys('pagePacientRunPlugins', { caption: 'Odoslať predpisy/komunikáciu' }),
   showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
+  showStack: keys('pageStack', { caption: 'Čakáreň', category: 'Obrazovky', exec: createCbNavigateTo('stack') }),
+  _showStack: keys('_pageStack', { exec: createCbNavigateTo('stack') }),
   showCalendar: keys('pageCalendar', { caption: 'Kalendár', category: 'Obrazovky', exec: toggleCalendar }),
   _showCalendar: keys('_pageCalendar', { exec: toggleCalendar }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
@@ -230,6 +242,12 @@ export const globalHotkeyHelp: HotkeyTable = {
   }),
   expandAllSections: keys('expandAllSessions', { caption: 'Rozbaliť históriu' }),
   collapseAllSections: keys('collapseAllSessions', { caption: 'Zbaliť históriu' }),
+  // The waiting room handles these itself.
+  stackMovePatientUp: keys('stackMovePatientUp', { caption: 'Vybav skôr', category: 'Čakáreň' }),
+  stackMovePatientDown: keys('stackMovePatientDown', { caption: 'Vybav neskôr', category: 'Čakáreň' }),
+  stackMovePatientFirst: keys('stackMovePatientFirst', { caption: 'Vybav hneď', category: 'Čakáreň' }),
+  stackMovePatientBetweenLists: keys('stackMovePatientToList', { caption: 'Vybavené/Čakajúci', category: 'Čakáreň' }),
+  stackToggleSecureMode: keys('stackToggleSecureMode', { caption: 'Mód súkromia', category: 'Čakáreň' }),
   reloadPatientDemogr: keys('reloadPatientDemogr', {
     caption: 'devReloadPatient',
     category: 'Dev',
@@ -244,6 +262,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     isEnabled: isAdmin,
     exec: () => auth.find(path`${selCurrentUser(globalState()).id}/settings/reload`),
   }),
+  globalEscape: keys('globalEscape', { isEnabled: isInWaitingRoom, exec: focusWaitingRoom }),
   showSessionJson: keys('showSessionJson', { exec: () => eventAggregator.publish('toggleSessionJson', undefined) }),
   userLogout: keys('userLogout', { caption: 'Odhlásiť', exec: () => dispatch(serCuLogout()) }),
   devicesGetData: keys('devicesGetData', { caption: 'Zoznam zariadení', category: 'Verozi editor', exec: searches('zdroj') }),

@@ -17,6 +17,13 @@ const routes: readonly RouteRecord[] = [
     page: () => import('#pages/patient.tsx'),
   },
   {
+    name: 'stack',
+    route: ['', 'index', 'stack/:focusReasonOn?'],
+    title: 'Čakáreň',
+    menu: { icon: 'schedule' },
+    page: () => import('#pages/stack.tsx'),
+  },
+  {
     name: 'calendar',
     route: 'calendar',
     title: 'Kalendár',
@@ -25,7 +32,7 @@ const routes: readonly RouteRecord[] = [
   },
   {
     name: 'home',
-    route: ['', 'index', 'home'],
+    route: 'home',
     title: 'Nástenka',
     menu: { icon: 'dashboard' },
     page: () => import('#pages/home.tsx'),

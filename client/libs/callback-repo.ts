@@ -1,9 +1,11 @@
-import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
+import { buildPersonFromStore, isTempPatientId, isTempSessionId, type Person } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import type { Appointment } from 'shared/md';
+import type { PatientRecord } from 'shared/records';
 import type { SearchItem } from 'shared/search-result';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
+import { keepTypingForNote } from '#libs/type-ahead';
 import { flushEditors } from '#libs/view-models';
 import {
   redSetPageHistoryShowYears,
@@ -49,6 +51,7 @@ import {
 } from '#reducers/patient';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import { serDisposePatientNow } from '#reducers/store-changes';
+import { type AddOptions, stackRepo } from '#sagas/apis/stack';
 
 // What menus, keys, results and buttons do when they are chosen. Each function here makes such a callback; it looks at the store
 // when it is called, not when it is made.
@@ -253,6 +256,29 @@ export const createCbDeleteAppo =
   ): Callback =>
   () =>
     dispatch(sagaDeleteAppointment({ data, source, ...options }));
+
+// --- Waiting room ---------------------------------------------------------------------------------------------------
+
+/** Answers whether the patient is in the waiting room now. The user is told when he isn't. */
+const addToStack = async (person: Person, options?: AddOptions): Promise<boolean> => {
+  // Whom the server doesn't have yet nobody else could open.
+  if (!person.patientId || isTempPatientId(person.patientId)) return false;
+  return stackRepo.add(person as Parameters<typeof stackRepo.add>[0], options);
+};
+
+export const createCbAddPatientFromStoreToStack = (patient: PatientRecord, options?: AddOptions) => () =>
+  addToStack(buildPersonFromStore(patient), options);
+
+/** The patient waits, and the caret stands in his note: what is typed on the way there belongs to it. */
+export const createCbAddToStackAndShow =
+  (person: Person): Callback =>
+  async () => {
+    flushEditors();
+    const patientId = person.patientId ?? '';
+    const giveUp = keepTypingForNote(patientId);
+    if (!(await addToStack(person))) return giveUp();
+    createCbNavigateTo('stack', { focusReasonOn: patientId }, (error) => error && giveUp())();
+  };
 
 // --- Closing the current entry --------------------------------------------------------------------------------------
 

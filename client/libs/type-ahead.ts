@@ -2,6 +2,7 @@ import { isCommand } from 'shared/keys';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatientId } from '#reducers/patient';
+import { selStackSecureMode } from '#reducers/stack';
 import { dialogActive } from '#services/dialogs';
 
 /** What isn't there by then is not coming. */
@@ -111,6 +112,9 @@ export function keepTyping(turnOf: (active: Element | null) => Turn): () => void
   return stop;
 }
 
+/** Where patients are chosen: that place may keep the focus until their card is shown. */
+const CHOSEN_IN = '.search-bar, .stack-patients';
+
 const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.session-view .dekurz'));
 
 /**
@@ -131,7 +135,7 @@ export function keepTypingFor(patientId: string): () => void {
   return keepTyping((active) => {
     const areFree = models && !models.patientDataModel.isFrozen() && !models.sessionDataModel.isFrozen();
     const isOpen = areFree && selCurrentPatientId(globalState()) === patientId;
-    if (!isOpen || active === document.body || (!hasBegun && active?.closest('.search-bar'))) return 'wait';
+    if (!isOpen || active === document.body || (!hasBegun && active?.closest(CHOSEN_IN))) return 'wait';
     hasBegun ||= inEntry(active);
     return hasBegun ? 'type' : 'drop';
   });
@@ -142,6 +146,20 @@ export function keepTypingForAddress(): void {
   let hasBegun = false;
   keepTyping((active) => {
     hasBegun ||= active?.id === 'address';
+    return hasBegun ? 'type' : 'wait';
+  });
+}
+
+/**
+ * Who is taken into the waiting room appears there with the next change of the list: what is typed until then is his note.
+ * Answers what ends it when he doesn't come.
+ */
+export function keepTypingForNote(patientId: string): () => void {
+  let hasBegun = false;
+  return keepTyping((active) => {
+    const row = document.querySelector<HTMLElement>(`[data-patient="${CSS.escape(patientId)}"]`);
+    if (row?.hidden || selStackSecureMode(globalState())) return 'drop';
+    hasBegun ||= Boolean(row?.contains(active) && active?.matches('input'));
     return hasBegun ? 'type' : 'wait';
   });
 }

@@ -42,6 +42,8 @@ export interface ViewModel {
   isHalfDone?(): boolean;
   signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
   focusEditor?(): void;
+  /** Leads the keys to what the page is about. */
+  mainFocus?(): void;
   /** The page may open a closed entry for writing the next time it is shown. */
   allowEditClosed?(): void;
   /** The section in which the caret is, or was last. */

@@ -24,7 +24,7 @@ import { TemplateModel, type TemplateValues } from '#resources/models/template';
 import { OpenTemplate } from '#resources/template/open-template';
 import { firstProblem, isFilled } from '#resources/validation/sharedValidationRules';
 import { templatesRepo } from '#sagas/apis/templates';
-import { hasRoute, type RouteParams } from '#services/router';
+import type { RouteParams } from '#services/router';
 
 /** The template of an id, else a new one, which may have been prepared. What was written last is stored before anything is read. */
 async function openTemplate(id = 'new'): Promise<TemplateModel> {
@@ -64,7 +64,7 @@ function actionsOf(model: TemplateModel): readonly SpeedDialItem[] {
   const save = () => {
     blurActiveElement();
     if (selCurrentPatientId(globalState())) createCbGotoPatient()();
-    else createCbNavigateTo(hasRoute('stack') ? 'stack' : 'home')();
+    else createCbNavigateTo('stack')();
   };
   const remove = async () => {
     blurActiveElement();

@@ -1,7 +1,10 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
 import equal from 'fast-deep-equal';
 import type { Identity, StackDatabase, StackSync } from 'shared/md';
-import { prefDefaults } from '#configs/defaults';
+import type { PatientSummary } from 'shared/patient-summary';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import toBoolean from 'shared/to-boolean';
+import { stackDefaults } from '#configs/defaults';
 import { selCurrentUserIdentity, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { action, noMembers, reducer, remote } from '#reducers/slice';
@@ -22,6 +25,7 @@ export interface StackChip {
   readonly text: string;
   readonly detail?: string;
   readonly cssClass?: 'success' | 'warning' | 'error';
+  readonly color?: string;
 }
 
 /** A patient in a waiting room: a document of its replicated store. */
@@ -54,8 +58,7 @@ export interface StackState {
   readonly patientsList: readonly string[];
   readonly pastPatientsList: readonly string[];
   readonly patients: Readonly<Record<string, StackItem>>;
-  /** False until the saved choice is restored. */
-  readonly filter: StackFilter | false;
+  readonly filter: StackFilter;
   /** What the queue-ticket service last sent. */
   readonly veduvedu: unknown;
   /** Hides names from people who look over the shoulder. */
@@ -85,35 +88,42 @@ export const sagaStackReconnect = action<StackDatabase>('SAGA_STACK_RECONNECT');
 export const remoteStackReconnect = remote('STACK_RECONNECT');
 export const remoteStackSetSyncMode = remote('STACK_SET_SYNC_MODE');
 export const sagaPublishCurrentPatientSummaryToStack = action<{
-  readonly patient: unknown;
-  readonly sessions: unknown;
-  readonly summary: unknown;
-  readonly validationErrors?: readonly unknown[];
+  readonly patient?: PatientRecord;
+  readonly sessions: readonly HrDocument[];
+  readonly summary?: PatientSummary;
+  readonly validationErrors?: readonly { readonly error: string }[];
 }>('SAGA_PUBLISH_CURRENT_PATIENT_SUMMARY_TO_STACK');
+
+/** How this computer last showed the waiting room. Known before anything is drawn, so that no hidden name is seen for a moment. */
+const stored = (key: string) => globalThis.localStorage?.getItem(key);
+const storedFilter = Number(stored('stackFilter')) as StackFilter;
 
 const initial: StackState = {
   synced: false,
   patientsList: [],
   pastPatientsList: [],
   patients: {},
-  filter: false,
+  filter: [FILTER_PRESENT, FILTER_PAST].includes(storedFilter as 1 | 2) ? storedFilter : FILTER_ALL,
   veduvedu: false,
-  secureMode: false,
+  secureMode: toBoolean(stored('stackSecureMode')),
 };
 
-/** What the waiting room is sorted by; patients without it come last. */
-function placeOf({ number, order }: StackItem, orderById: string | null): number {
-  const place = orderById === 'desc' ? -(number ?? Number.NaN) : orderById === 'asc' ? number : order;
-  return place === undefined || Number.isNaN(place) ? Number.POSITIVE_INFINITY : place;
-}
+const LAST = Number.POSITIVE_INFINITY;
+const byNumber = (one = LAST, other = LAST) => (one === other ? 0 : one - other);
+/** Patients without a number come last. */
+const byArrival = (one: StackItem, other: StackItem) => byNumber(one.number, other.number) || (one.ct ?? '').localeCompare(other.ct ?? '');
+const latestFirst = (one: StackItem, other: StackItem) =>
+  (one.number === undefined) === (other.number === undefined) ? byArrival(other, one) : byArrival(one, other);
+/** Nobody has a place of his own before somebody is moved: until then, and behind those, they wait as they came. */
+export const byHand = (one: StackItem, other: StackItem): number => byNumber(one.order, other.order) || byArrival(one, other);
 
 export const stack = reducer(initial, (on) => {
   on(redStackSetData, (state, data, root) => {
     if (!data) return;
     const orderById = selStackOrderById(root);
-    const places = Object.entries(data.patients).map(([id, item]) => ({ id, item, place: placeOf(item as StackItem, orderById) }));
-    places.sort((one, other) => (one.place === other.place ? 0 : one.place - other.place));
-    const idsOf = (past: boolean) => places.filter(({ item }) => Boolean(item.past) === past).map(({ id }) => id);
+    const compare = orderById === 'desc' ? latestFirst : orderById === 'asc' ? byArrival : byHand;
+    const sorted = Object.entries(data.patients as StackState['patients']).sort(([, one], [, other]) => compare(one, other));
+    const idsOf = (past: boolean) => sorted.filter(([, item]) => Boolean(item.past) === past).map(([id]) => id);
     Object.assign(state, { patients: data.patients, patientsList: idsOf(false), pastPatientsList: idsOf(true) });
   });
   on(redStackSetFilter, (state, filter) => {
@@ -170,9 +180,13 @@ const shown = weakMapMemoize(
 export const selStackPatients = ({ stack: { patientsList, pastPatientsList, patients } }: StoreState) =>
   shown(patientsList, pastPatientsList, patients);
 
+type StackPrefs = Readonly<Record<keyof typeof stackDefaults, unknown>>;
+const withDefaults = weakMapMemoize((prefs: object): StackPrefs => ({ ...stackDefaults, ...prefs }));
+/** What the user has chosen for the waiting room. */
+export const selStackPrefs = (state: StoreState): StackPrefs => withDefaults(selUserPrefs(state, 'stack_prefs'));
 /** "desc" and "asc" sort by arrival, an empty text by hand. */
 export const selStackOrderById = (state: StoreState): string | null =>
-  state.currentUser.userName ? String(selUserPrefs(state, 'stack_prefs').order_by_id ?? prefDefaults.stackOrderById) : null;
+  state.currentUser.userName ? String(selStackPrefs(state).order_by_id) : null;
 export const selStackSyncMode = (state: StoreState): number | null =>
   state.currentUser.userName ? (state.currentUser.stackSyncMode ?? SYNC_MODE_FILTERED) : null;
 

@@ -13,6 +13,7 @@ import watchPrintSettings from '#sagas/print-settings-sagas';
 import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import searchSagas from '#sagas/search-sagas';
+import stackSagas from '#sagas/stack-sagas';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
 import watchToolboxSagas from '#sagas/toolbox-sagas';
 
@@ -50,6 +51,7 @@ const watchers = {
   detailSagas,
   monthSagas,
   watchToolboxSagas,
+  stackSagas,
 };
 const RESTART = 1000;
 

@@ -171,6 +171,19 @@ describe('waiting room', () => {
     expect(selStackPatients(state)).toBe(selStackPatients(reduce(state, redAppBusy())));
   });
 
+  test('before anybody is moved by hand, they wait as they came', () => {
+    const arrivals = items(
+      { number: 3 },
+      { number: 1 },
+      { ct: '2026-01-05T08:10' },
+      { number: 2 },
+      { ct: '2026-01-05T08:05' },
+      { order: 0 },
+    );
+    const state = reduce(loggedIn({ prefs: { stack_prefs: { order_by_id: '' } } }), redStackSetData(arrivals));
+    expect(state.stack.patientsList).toEqual(['p5', 'p1', 'p3', 'p0', 'p4', 'p2']);
+  });
+
   test('chips are laid over each other, empty ones go', () => {
     const chips = (update: object) =>
       reduce(

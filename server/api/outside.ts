@@ -4,6 +4,7 @@ import { writeAudit } from '#audit';
 import type { Database } from '#database';
 import { innerOf, textOf } from '#http';
 import type { Practice } from '#practice';
+import type { Connection } from '#push';
 
 // What pages tell about themselves; these frames ask for nothing.
 const NOTICES = new Set([
@@ -30,13 +31,26 @@ function noteMessage(db: Database, payload: unknown): void {
 }
 
 /** Requests to services outside the practice come over the push channel, and are answered there. */
-export function outsideServices(_api: FastifyInstance, { db, push, outbox, log }: Practice): void {
+export function outsideServices(_api: FastifyInstance, { db, push, outbox, log, tickets }: Practice): void {
   /** How many each user has sent in the present minute. */
   const counts = new Map<string, number>();
   setInterval(() => counts.clear(), MINUTE).unref();
 
+  /** The page that called a ticket gets its patient, all see how the queues go on. */
+  function callTicket(payload: unknown, { id }: Connection): void {
+    const { idradu, posun, toStack } = innerOf(payload);
+    const called = tickets?.call(idradu, posun);
+    push.send('VEDUVEDU_DATA', tickets?.state());
+    if (!called) return;
+    const { rc = '', priezvisko = '', meno = '', tel = '' } = called;
+    const patient = { code: rc, lastName: priezvisko, firstName: meno, phone: tel };
+    push.send('OPEN_NEW_PATIENT', { patient, toStack: toStack === true }, (each) => each.id === id);
+  }
+
   push.onFrame(({ msg, payload, identity }, from) => {
+    if (tickets && msg === 'LOGIN_INFO') push.send('VEDUVEDU_DATA', tickets.state(), ({ id }) => id === from.id);
     if (NOTICES.has(msg)) return;
+    if (tickets && msg === 'UI_CASENKA_CALL') return callTicket(payload, from);
     const { id: accountId, userName } = from.session.account;
     const count = (counts.get(accountId) ?? 0) + 1;
     counts.set(accountId, count);

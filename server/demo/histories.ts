@@ -53,14 +53,21 @@ function authorsOf(accounts: Accounts): Readonly<Record<Author, Doctor>> | undef
 
 const AT_ONCE = 10;
 
+interface Surroundings {
+  /** The server ends. */
+  readonly isOver: () => boolean;
+  /** Runs when the patients with stories of their own have them. */
+  readonly withPersons: () => Promise<void>;
+}
+
 /**
  * Gives the demo patients some years of entries while the server already works. A patient gets all of his or none, and
  * what a stop interrupts goes on with the next start.
  */
-export async function writeHistories(practice: Practice, isOver: () => boolean): Promise<void> {
+export async function writeHistories(practice: Practice, { isOver, withPersons }: Surroundings): Promise<void> {
   const { accounts, appointments, codeLists, db, records, replicas } = practice;
   const stored = db.get<{ value: string }>('SELECT value FROM setting WHERE name = ?', PENDING);
-  if (!stored) return;
+  if (!stored) return withPersons();
   // The entry library is big, and only a new practice needs it.
   const [{ historian }, { writeTemplates }] = await Promise.all([import('#demo/entries'), import('#demo/templates')]);
   const { done, ids }: Pending = JSON.parse(stored.value);
@@ -74,7 +81,12 @@ export async function writeHistories(practice: Practice, isOver: () => boolean):
     patient && dateDifference(new Date(), new Date(String(patient.birthDate)), 'Y') > 74;
   const longest = ids.slice(personNames.length).find((id) => isOld(patientOf(id)));
 
+  let hasPersons = false;
   for (let next = done; next < ids.length; next += AT_ONCE) {
+    if (!hasPersons && next >= personNames.length) {
+      hasPersons = true;
+      await withPersons();
+    }
     const entries: Incoming[] = [];
     for (const [index, id] of ids.slice(next, next + AT_ONCE).entries()) {
       const patient = patientOf(id);

@@ -68,7 +68,7 @@ declare module 'pouchdb-core' {
     get(id: string, options: { readonly open_revs: 'all'; readonly revs: true }): Promise<readonly { readonly ok?: WithHistory }[]>;
     put(document: StoredDocument): Promise<WriteResult>;
     /** Those of the ids that are there; of a deleted one there is no document. */
-    allDocs(options: { readonly keys: readonly string[]; readonly include_docs: true }): Promise<{
+    allDocs(options: { readonly keys?: readonly string[]; readonly include_docs: true }): Promise<{
       readonly rows: readonly { readonly id: string; readonly doc?: StoredDocument | null }[];
     }>;
     bulkDocs(documents: readonly StoredDocument[], options: { readonly new_edits: boolean }): Promise<readonly WriteResult[]>;

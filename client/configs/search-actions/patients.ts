@@ -1,19 +1,23 @@
-import { isTempSessionId } from 'shared/cleverData';
+import { buildPersonFromSearch, type FoundPerson, isTempSessionId } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
-import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
 import { idsOf, propsOf, type SearchItem } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { closeSearchBar, isInContext, type ResultAction, type SearchActions, textOf } from '#configs/search-actions/base';
-import { cmdCalendarRezervuj, createCbGotoPatient, createCbNavigateTo, createCbSearchTerms } from '#libs/callback-repo';
+import {
+  cmdCalendarRezervuj,
+  createCbAddToStackAndShow,
+  createCbGotoPatient,
+  createCbNavigateTo,
+  createCbSearchTerms,
+} from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { type ForPatient, forNewAppointments, redChangeDefaultPatient } from '#reducers/appointments';
 import { selCurrentUser, selPreferredPatientMode, selUserPrefs } from '#reducers/current-user';
-import { redAddUiMessage } from '#reducers/messages';
 import {
   type PatientMode,
   type SwitchPatient,
@@ -24,11 +28,17 @@ import {
   serSwitchCurrentPatient,
 } from '#reducers/patient';
 import { redSearchSaveUi, sagaSearchPopupDetail, selSearchContext, selSearchContextParams } from '#reducers/search';
+import { tellReason } from '#resources/components/open-from-stack';
+
+/** A patient is chosen. */
+function closeSearch(focusedIndex: number): void {
+  const clears = selCurrentUser(globalState()).prefs?.clearAfterPatientLoad;
+  dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
+}
 
 /** Closes the search bar and then opens the patient. */
 function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
-  const clears = selCurrentUser(globalState()).prefs?.clearAfterPatientLoad;
-  dispatch(redSearchSaveUi({ isOpen: false, focusedIndex, ...(Boolean(clears) && { query: '' }) }));
+  closeSearch(focusedIndex);
   const giveUp = keepTypingFor(item.itemId);
   const cbDone = (error?: unknown) => {
     // Where there is no entry to write in, the caret that the keys wait for may never come.
@@ -82,8 +92,6 @@ function historyForErrand(): SwitchPatient {
   return errand?.focusSessionId ? { focusSessionId: errand.focusSessionId, ...inHand(errand) } : {};
 }
 
-const REASON = 30_000;
-
 const actions: readonly ResultAction[] = [
   {
     id: 'initCurrentPatient',
@@ -91,11 +99,8 @@ const actions: readonly ResultAction[] = [
     icon: 'assignment_ind',
     invisible: true,
     callback: ([item], { focusedIndex, followParams }) => {
-      const reason = followParams?.reasonComment;
-      if (reason) {
-        dispatch(redAddUiMessage({ text: `správa z čakárne: ${escapeHtml(String(reason))}`, patient: item.itemId, autoremove: REASON }));
-      }
-      openPatient(item, focusedIndex, undefined, { reload: true });
+      const cbDone = (error: unknown) => error || tellReason(item.itemId, String(followParams?.reasonComment ?? ''));
+      openPatient(item, focusedIndex, undefined, { reload: true, cbDone });
     },
   },
   {
@@ -127,6 +132,15 @@ const actions: readonly ResultAction[] = [
     callback: ([item], { focusedIndex, followParams }) => {
       const title = followParams?.title;
       openPatient(item, focusedIndex, patientModes.MODE_SPLIT, typeof title === 'string' ? { defaultSessionTitle: title } : {});
+    },
+  },
+  {
+    id: 'add-to-stack',
+    label: 'Zaradiť do čakárne',
+    keyShortcut: hotkeyMap.sbAddToCakaren,
+    callback: ([item], { focusedIndex }) => {
+      closeSearch(focusedIndex);
+      setTimeout(createCbAddToStackAndShow(buildPersonFromSearch(item as unknown as FoundPerson)));
     },
   },
   {

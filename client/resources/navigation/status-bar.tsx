@@ -40,7 +40,7 @@ function onBlur(): void {
 
 /** As if the user had pressed the key where he is. */
 function press(label: string): void {
-  const keys = { ...keyEventOf(label), bubbles: true, cancelable: true };
+  const keys = { ...keyEventOf(label.split(' / ').at(-1) ?? ''), bubbles: true, cancelable: true };
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', keys));
 }
 

@@ -1,4 +1,4 @@
-import { isForeignHr } from 'shared/cleverData';
+import { buildPersonFromStore, isForeignHr } from 'shared/cleverData';
 import { historyModes, hrStates, hrTypes, patientModes, testHrState } from 'shared/cs/entries';
 import { htmlToLines } from 'zavuvavez/clean-html';
 import { JSONToDekurz, JSONToSectionsArray } from 'zavuvavez/data';
@@ -8,6 +8,7 @@ import { offeredTags } from '#configs/search-tags';
 import {
   cbCloseDekurz,
   cbDekurzDraft,
+  createCbAddToStackAndShow,
   createCbGotoPatient,
   createCbHrDelete,
   createCbNavigateToEditClosedDekurz,
@@ -254,6 +255,16 @@ export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): rea
       keyShortcut: hotkeyMap.sbActionPrint,
       isAvailable: () => offeredTags.includes('tlac') && !lists(historyModes.MODE_SESSIONS_BIN),
       callback: () => showPrintOutputs?.exec?.(),
+    },
+    {
+      label: 'Zaradiť do čakárne',
+      icon: 'queue',
+      keyShortcut: hotkeyMap.sbAddToCakaren,
+      isAvailable: () => listsEntries() && Boolean(selCurrentPatient(globalState())?.id),
+      callback: () => {
+        const patient = selCurrentPatient(globalState());
+        if (patient) void createCbAddToStackAndShow(buildPersonFromStore(patient))();
+      },
     },
     {
       label: 'Uzavrieť výkazníctvo',

@@ -1,18 +1,14 @@
 import { getStackDbSuffix } from 'shared/cleverUtils';
 import { moveDate, startOf } from 'shared/dates';
 import { newId } from 'shared/new-id';
-import toBoolean from 'shared/to-boolean';
 import type { Failure } from '#libs/errors';
 import { dispatch, globalState } from '#libs/store';
 import { selCurrentUser, selInstallation } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
-  FILTER_ALL,
+  byHand,
   redStackSetData,
-  redStackSetFilter,
-  redStackSetSecureMode,
   redStackSetSynced,
-  type StackFilter,
   type StackItem,
   SYNC_DISABLED,
   SYNC_MODE_ALL,
@@ -127,11 +123,8 @@ function buildStackSetupPayload(forceSyncMode: number | false): StackSetupPayloa
   };
 }
 
-/** Opens the waiting rooms, as the user last looked at them. */
+/** Opens the waiting rooms. */
 export async function initStack(forceSyncMode: number | false = false): Promise<void> {
-  // Before any name can be shown.
-  dispatch(redStackSetFilter(Number(localStorage.getItem('stackFilter') ?? FILTER_ALL) as StackFilter));
-  if (toBoolean(localStorage.getItem('stackSecureMode'))) dispatch(redStackSetSecureMode(true));
   console.log('initStack: post to worker');
   await ask('setup', buildStackSetupPayload(forceSyncMode)).catch((error) => console.error('initStack', error));
 }
@@ -301,7 +294,7 @@ const reorderPatients = (patient: PatientRef, direction: string): Promise<boolea
     const item = findInStore(patient);
     if (!item) return;
     const items = Object.values(selStackPatientsMap(globalState())).toSorted(
-      (one, other) => Number(one.past ?? false) - Number(other.past ?? false) || (one.order ?? last) - (other.order ?? last) || 0,
+      (one, other) => Number(one.past ?? false) - Number(other.past ?? false) || byHand(one, other),
     );
     const place = items.indexOf(item);
     const target = { up: place - 1, down: place + 1, first: 0 }[direction];

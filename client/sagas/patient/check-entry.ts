@@ -6,10 +6,12 @@ import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
 import { logOf } from 'shared/summary/_log';
 import * as summaryUtils from 'shared/summary-utils';
 import type { PlanEntry } from 'shared/validation-plan';
+import { call } from 'typed-redux-saga';
 import { openPrompt, type PromptResult } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
 import type { ViewModel } from '#libs/view-models';
 import { selCurrentIdentityValidators, selCurrentUser, selCurrentUserIdentity, selListLekari } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
 import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient';
 import { HrFindings } from '#resources/navigation/components/dialogs/hr-findings.tsx';
@@ -25,9 +27,8 @@ export interface HrValidationMessage {
 type Chosen = Readonly<Record<string, { readonly enabled?: boolean } | undefined>>;
 
 /** The checks that the identity has chosen for entries of this type, else those of its specialisation. */
-async function chooseChecks(type: string): Promise<readonly PlanEntry[]> {
+async function chooseChecks(type: string, state: StoreState): Promise<readonly PlanEntry[]> {
   const { allValidations, getValidationPlan } = await import('shared/validation-plan'); // only for who closes entries
-  const state = globalState();
   const chosen = selCurrentIdentityValidators(state, type) as Chosen | null;
   if (!chosen)
     return getValidationPlan(selCurrentUserIdentity(state)?.info.specialization, type).filter(({ enabled }) => enabled !== false);
@@ -39,7 +40,7 @@ async function chooseChecks(type: string): Promise<readonly PlanEntry[]> {
 }
 
 /** The state as it is now, whatever happens while the checks are at work. */
-function contextOf(summary: PatientSummary, state = globalState()): ValidationContext {
+function contextOf(summary: PatientSummary, state: StoreState): ValidationContext {
   return {
     ...summaryUtils,
     selCurrentUser: () => selCurrentUser(state),
@@ -67,15 +68,51 @@ export interface ToCheck {
 
 const byTime = (one: HrDocument, other: HrDocument) => (one.time < other.time ? -1 : one.time > other.time ? 1 : 0);
 
-export async function checkHr({ patient, entry, patientInfo, entries }: ToCheck): Promise<HrValidationMessage[]> {
-  // Of the entry as it stands: the summary on the screen may be older than the last word.
-  const { data } = await sumUp({ patient, entries, patientInfo }, globalState());
-  const context = contextOf(data);
+interface Given {
+  /** As it was when the patient was open. */
+  readonly state?: StoreState;
+  /** Without one the entries are summed up: what is on the screen may be older than the last word. */
+  readonly summary?: PatientSummary;
+  /** The ids of the checks that are wanted; without it all. */
+  readonly only?: readonly string[];
+}
+
+export async function checkHr(
+  { patient, entry, patientInfo, entries }: ToCheck,
+  { state = globalState(), summary, only }: Given = {},
+): Promise<HrValidationMessage[]> {
+  const context = contextOf(summary ?? (await sumUp({ patient, entries, patientInfo }, state)).data, state);
   const known = { ...patientInfo, tdLog: logOf(entries.toSorted(byTime), ['td', 'xtd']) };
-  const checks = await chooseChecks(entry.type);
+  const checks = (await chooseChecks(entry.type, state)).filter(({ f }) => !only || only.includes(f.id));
   const helper = new HrHelper(entry);
   const outcomes = await Promise.allSettled(checks.map(({ f, opts = {} }) => f(patient, entry, helper, known, entries, opts, context)));
   return outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? messagesOf(outcome.reason) : []));
+}
+
+/** What the waiting room warns of when a patient is left: procedures that could not be billed like that. */
+const OF_PROCEDURES = [
+  'validateVdEmpty',
+  'validateOdMissing',
+  'validateOdMissingK',
+  'validateVvAllowed',
+  'validateVvCompatibility',
+  'validateVv250d',
+  'validatePNCislo',
+];
+
+/** Checks the procedures of several entries of one patient. */
+export function* workSerValidateSessions(
+  sessions: readonly HrDocument[],
+  about: Omit<ToCheck, 'entry'>,
+  given: Omit<Given, 'only'>,
+): Generator<unknown, readonly { readonly hrId: HrDocument['id']; readonly error: string }[]> {
+  const found: { hrId: HrDocument['id']; error: string }[] = [];
+  for (const entry of sessions) {
+    if (!entry.data?.vv) continue;
+    const messages = yield* call(checkHr, { ...about, entry }, { ...given, only: OF_PROCEDURES });
+    found.push(...messages.map(({ text }) => ({ hrId: entry.id, error: text })));
+  }
+  return found;
 }
 
 interface Purpose {

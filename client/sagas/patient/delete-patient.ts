@@ -28,7 +28,6 @@ import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { workCleanPatientStore } from '#sagas/store-changes-saga';
 import { Busy } from '#services/Busy';
-import { hasRoute } from '#services/router';
 
 const WRONG = { text: 'Zadali ste nesprávne kontrolné heslo', severity: 10, autoremove: 5000 };
 
@@ -68,7 +67,7 @@ export function* workSagaDevDeletePatient({ payload: { patientId } }: ReturnType
     yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange }));
     yield* put(redCleanPatientData(current));
     yield* put(redSearchSaveUi({ clear: true }));
-    yield* workSerNavigateTo(serNavigateTo({ route: hasRoute('stack') ? 'stack' : 'home' }));
+    yield* workSerNavigateTo(serNavigateTo({ route: 'stack' }));
     yield* workCleanPatientStore();
   } catch (error) {
     yield* handleErrorFromSaga(refKey, error);

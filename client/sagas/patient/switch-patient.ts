@@ -3,9 +3,10 @@ import { isTempPatientId, isTempSessionId } from 'shared/cleverData';
 import { hrStates, hrTypesDontCheckAge, patientModes, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
-import { call, delay, put, select } from 'typed-redux-saga';
+import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { prefDefaults } from '#configs/defaults';
 import config from '#configs/saga';
+import { createCbAddPatientFromStoreToStack } from '#libs/callback-repo';
 import { createError, extendError } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
@@ -57,6 +58,7 @@ import {
   sessionIsDeleted,
 } from '#reducers/patient';
 import type { Action } from '#reducers/slice';
+import { selStackPrefs } from '#reducers/stack';
 import { redStoreDismissChange } from '#reducers/store-changes';
 import {
   destroyModel,
@@ -72,9 +74,10 @@ import { type CallerRef, workSagaSafeFlushEditorsToStore, workSerNavigateTo, wor
 import { workLeaveClosedEntry, workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
 import { entryInQuestion, findStoreKey, workSagaEditorEmpty } from '#sagas/patient/empty-entry';
 import { workApplyDefaultSessionFilter, workHistoryExpandSessions } from '#sagas/patient/history';
+import { workTellOfLeft } from '#sagas/patient/left-patient';
 import { workRefreshHrFromMd } from '#sagas/patient/push-models';
 import { type Decided, workDecideRefused, workDecideRefusedChange } from '#sagas/patient/refusals';
-import { announce, handleErrorFromSaga } from '#sagas/saga-helpers';
+import { announce, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import { disposePatient, workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
 import { veskAcl } from '#services/ability';
 import { Busy } from '#services/Busy';
@@ -345,7 +348,11 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
   const opened = yield* whatIsOpen(); // what was saved for the first time has the server's id now
   if (isTempPatientId(patientId) && !patientChanged) patientId = opened.patientId;
   const leaving = before.patientId !== patientId;
-  if (leaving) yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null, [oneTimeSummaryWarning]: null }));
+  if (leaving) {
+    const left = yield* select();
+    if (opened.patientId) yield* spawn(runSafely, 'workTellOfLeft', () => workTellOfLeft(left));
+    yield* put(redSetOncePerPatient({ [oneTimeWarningHrAge]: null, [oneTimeSummaryWarning]: null }));
+  }
   for (const model of leaving ? liveModels : sessionId === false ? documentModels : []) destroyModel(model);
   if (!patientId) {
     yield* showNobody(undefined);
@@ -376,6 +383,9 @@ function* switchPatient(request: SwitchPatient, ref: CallerRef): Generator<unkno
       }
     }
     if (patientChanged) yield* put(sagaCalculatePatientBilance({ patient: true, sessions: true, patientChanged: true }));
+    const record = yield* select(selPatient, patientId);
+    if (leaving && record && (yield* select(selStackPrefs)).auto_add_patient_after_open)
+      yield* spawn(createCbAddPatientFromStoreToStack(record, { lazy: true }));
 
     const { mode, claimed } = yield* openEntry(request, patientId, kept, before);
     yield* workLeaveClosedEntry();

@@ -59,7 +59,7 @@ test('a visit is checked, closed and shown in the history, with the barcode of i
   expect(await prescribed()).toMatchObject({ status: { value: '1' }, barcode: { value: expect.stringMatching(/^\d{13}$/) } });
   const [shown] = Object.values(page.state().patient.sessions[page.patientId() ?? '']?.items ?? {});
   expect([shown?.state, shown?.data?.r?.[0]?.value.status?.value, page.pending()]).toEqual([1, '1', []]);
-  expect(add.mock.calls).toEqual([[expect.objectContaining({ patientId, reason: 'angína' }), { targetList: 'pastPatientsList' }]]);
+  expect(add.mock.lastCall).toEqual([expect.objectContaining({ patientId, reason: 'angína' }), { targetList: 'pastPatientsList' }]);
 });
 
 test('what the national service would refuse is told, and the entry is closed without it', async () => {

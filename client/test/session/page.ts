@@ -8,6 +8,7 @@ import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate, sagaCuLoad } from '../../reducers/current-user.ts';
 import { redPatientPartialUpdate, redUpsertPatient } from '../../reducers/patient.ts';
 import { redStoreChangeSave } from '../../reducers/store-changes.ts';
+import { stackRepo } from '../../sagas/apis/stack.ts';
 import rootSaga from '../../sagas/index.ts';
 import { openDialogs } from '../../services/dialogs.ts';
 import { apiS, path } from '../../services/endpoints.ts';
@@ -51,6 +52,8 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   serverInfo.endpointUrl = url;
   serverInfo.username = userName;
   storeLogin(await server.login(userName));
+  // The waiting room belongs to a worker of the browser.
+  vi.spyOn(stackRepo, 'add').mockResolvedValue(true);
   const { store, run } = createPageStore();
   const currentUser = await fetchUserData();
   store.dispatch(redCuUpdate({ currentUser }));

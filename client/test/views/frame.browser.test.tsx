@@ -52,20 +52,20 @@ test('the main menu is worked by keys; who leaves it goes on writing where he wa
   getSelection()?.collapse(text.firstChild, 6);
 
   await press('{Alt>}m{/Alt}');
-  await until(() => expect(focused()).toContain('Nástenka')); // the page that is shown
-  await press('{ArrowDown}');
-  expect(focused()).toContain('Pacient');
+  await until(() => expect(focused()).toContain('Čakáreň')); // the page that is shown
   await press('{ArrowUp}');
-  expect(focused()).toContain('Nástenka');
+  expect(focused()).toContain('Pacient');
+  await press('{ArrowDown}');
+  expect(focused()).toContain('Čakáreň');
   await press('{Escape}');
   await until(() => expect(document.activeElement).toBe(text));
   await press('!');
   expect(text.textContent).toBe('bolesť! hlavy');
 
   await press('{Alt>}m{/Alt}');
-  await until(() => expect(focused()).toContain('Nástenka'));
+  await until(() => expect(focused()).toContain('Čakáreň'));
   await press('{Enter}');
-  expect(put(serNavigateTo)).toMatchObject([{ payload: { route: 'home' } }]);
+  expect(put(serNavigateTo)).toMatchObject([{ payload: { route: 'stack' } }]);
   expect(store.getState().app.sidebar.open).toBe(false);
   text.remove();
 });

@@ -9,17 +9,16 @@ import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
-import { selRouteName, setCurrentFocus, statusBarMessage } from '#reducers/app';
+import { setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
-import { currentSearch, forgetField, giveUp } from '#resources/navigation/components/search-end';
+import { currentSearch, forgetField, giveUp, isHomePage } from '#resources/navigation/components/search-end';
 import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
 const isText = (press: globalThis.KeyboardEvent) => press.key.length === 1 && !isCommand(press);
-const isHomePage = () => selRouteName(globalState()) === 'home';
 
 /** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
 const loadPanel = () => loadPart(() => import('#resources/navigation/components/search-panel.tsx'));
@@ -56,7 +55,7 @@ function useKeysOfPage(activate: () => void, editor: Editor): void {
     const onKey = (event: globalThis.KeyboardEvent) => {
       if (event.defaultPrevented || dialogActive() || actionDropdownActive()) return;
       const isSearch = matchesKey(hotkeyMap.search, event);
-      if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage())) return;
+      if (!isSearch && !(isText(event) && document.activeElement === document.body && isHomePage(globalState()))) return;
       if (isSearch) {
         event.preventDefault();
         forgetField();
@@ -73,7 +72,7 @@ function useKeysOfPage(activate: () => void, editor: Editor): void {
 /** One line that finds patients, medicines, templates, sections of the history and all else, and what can be done with them. */
 export function SearchBar() {
   const { query, isOpen, focusEditor, follow, results, focusedIndex, token } = useSelector(selSearchState);
-  const isHome = useSelector(selRouteName) === 'home';
+  const isHome = useSelector(isHomePage);
   const [text, setText] = useState('');
   const bar = useRef<HTMLElement>(null);
   const editor = useRef<EditorLineCtl>(null);

@@ -3,9 +3,13 @@ import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { selRouteName } from '#reducers/app';
+import type { StoreState } from '#reducers/index';
 import { FOCUS_SELECT, redSearchSaveUi, type SearchState, sagaSearchEmit, selSearchState } from '#reducers/search';
 
 /** How a search ends: with a choice for the field that asked, or given up. */
+
+/** Where all that is typed is a search, unless something on the page has the focus: there is nothing else to write. */
+export const isHomePage = (state: StoreState): boolean => ['home', 'stack'].includes(selRouteName(state) ?? '');
 
 export const currentSearch = (): SearchState => selSearchState(globalState());
 
@@ -54,7 +58,7 @@ export function giveUp(returnsFocus: boolean): void {
   closeSearch();
   if (!returnsFocus) return;
   // On the start page there is no other place to type: there the next text takes the place of this one.
-  if (selRouteName(globalState()) === 'home') dispatch(redSearchSaveUi({ focusEditor: FOCUS_SELECT }));
+  if (isHomePage(globalState())) dispatch(redSearchSaveUi({ focusEditor: FOCUS_SELECT }));
   else blurActiveElement();
   eventAggregator.publish('EVENT_SEARCH_BLUR', undefined);
 }

@@ -1,0 +1,182 @@
+import './stack.css';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useSelector } from 'react-redux';
+import { matchesKey } from 'shared/keys';
+import logo from 'shared/logo.svg';
+import { globalHotkeyHelp } from '#configs/hotkeyConfig';
+import hotkeyMap from '#configs/hotkeyMap';
+import { offeredTags } from '#configs/search-tags';
+import { isAnswered } from '#libs/answered-actions';
+import { createCbDispatchSearch } from '#libs/callback-repo';
+import { dispatch, globalState } from '#libs/store';
+import { setVmRef, unsetVmRef } from '#libs/view-models';
+import { changeLayout, sagaOpenKnihaAmb, sagaSetSpeedDialItems } from '#reducers/app';
+import { endCharacter } from '#reducers/search';
+import {
+  FILTER_ALL,
+  FILTER_PAST,
+  FILTER_PRESENT,
+  redStackSetFilter,
+  redStackSetSecureMode,
+  type StackFilter,
+  sagaStackClear,
+  sagaStackSync,
+  selPastPatientsCount,
+  selPatientsCount,
+  selStackFilter,
+  selStackPatients,
+  selStackPrefs,
+  selStackSecureMode,
+  selStackVeduvedu,
+} from '#reducers/stack';
+import { serDisposePatientNow } from '#reducers/store-changes';
+import { openFromStack } from '#resources/components/open-from-stack';
+import { qvTooltip } from '#resources/components/qv-tooltip';
+import { StackEdpnSummary } from '#resources/components/stack-edpn-summary.tsx';
+import { StackPatients, type StackPatientsHandle } from '#resources/components/stack-patients.tsx';
+import { StackVeduvedu } from '#resources/components/stack-veduvedu.tsx';
+import { dialogActive } from '#services/dialogs';
+import type { RouteParams } from '#services/router';
+
+function openNext(): void {
+  const next = selStackPatients(globalState()).find(({ past }) => !past);
+  if (next) openFromStack(next);
+}
+
+function setFilter(filter: StackFilter): void {
+  localStorage.setItem('stackFilter', String(filter));
+  dispatch(redStackSetFilter(filter));
+}
+
+function toggleSecureMode(): void {
+  const isOn = !selStackSecureMode(globalState());
+  if (isOn) localStorage.setItem('stackSecureMode', '1');
+  else localStorage.removeItem('stackSecureMode');
+  dispatch(redStackSetSecureMode(isOn));
+}
+
+const clear = () => void dispatch(sagaStackClear());
+
+const speedDial = () => [
+  {
+    label: 'Tlač',
+    icon: 'print',
+    keyShortcut: hotkeyMap.sbActionPrint,
+    isAvailable: () => offeredTags.includes('tlac'),
+    callback: () => globalHotkeyHelp.showPrintOutputs?.exec?.(),
+  },
+  {
+    label: 'Akcia',
+    icon: 'play_circle_outline',
+    keyShortcut: hotkeyMap.sbActionActions,
+    isAvailable: () => offeredTags.includes('akcia'),
+    callback: () => globalHotkeyHelp.showActions?.exec?.(),
+  },
+  { label: 'Vyprázdniť čakáreň', icon: 'delete_sweep', isAvailable: () => !selStackSecureMode(globalState()), callback: clear },
+];
+
+/** Who waits for the doctor. While it is shown, nobody's record is open. */
+export default function StackPage({ params: { focusReasonOn } }: { readonly params: RouteParams }) {
+  const isSecure = useSelector(selStackSecureMode);
+  const list = useRef<StackPatientsHandle>(null);
+  useEffect(() => {
+    dispatch(changeLayout({ showSummary: false }));
+    dispatch(serDisposePatientNow({ _from: 'stack.attached', forceNavigate: true, ignoreError: false }));
+    dispatch(sagaSetSpeedDialItems({ items: speedDial() }));
+    setVmRef('stackPage', { viewModel: { mainFocus: () => list.current?.quickFocus() } });
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || dialogActive() || !matchesKey(hotkeyMap.stackToggleSecureMode, event)) return;
+      event.preventDefault();
+      toggleSecureMode();
+    };
+    document.addEventListener('keydown', onKey);
+    return () => {
+      document.removeEventListener('keydown', onKey);
+      unsetVmRef('stackPage');
+    };
+  }, []);
+  return (
+    <section className="stack-page">
+      <Bar />
+      {isSecure ? (
+        <div className="curtain">
+          {/* The practice's own, if the server has one. */}
+          <img
+            src="../public/logo.jpg"
+            alt=""
+            onError={({ currentTarget }) => currentTarget.src.includes('public/') && Object.assign(currentTarget, { src: logo })}
+          />
+        </div>
+      ) : (
+        <div className="columns">
+          <Widgets />
+          <StackPatients ref={list} noteOf={focusReasonOn} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Bar() {
+  const waiting = useSelector(selPatientsCount);
+  const done = useSelector(selPastPatientsCount);
+  const active = useSelector(selStackFilter);
+  const isSecure = useSelector(selStackSecureMode);
+  const count = (filter: StackFilter, value: number, title: string): ReactNode => (
+    <button type="button" className="chip" aria-pressed={active === filter} title={title} onClick={() => setFilter(filter)}>
+      {value}
+    </button>
+  );
+  const openBook = ({ shiftKey }: { readonly shiftKey: boolean }) => {
+    if (shiftKey) createCbDispatchSearch(`@tlac id=ambulantna-kniha-grid${endCharacter}`, { follow: 'settings' })();
+    else dispatch(sagaOpenKnihaAmb());
+  };
+  const button = (icon: string, title: string, onClick: () => void, isHidden = false) => (
+    <button type="button" className="icon" aria-label={title} title={title} hidden={isHidden} onClick={onClick}>
+      {icon}
+    </button>
+  );
+  return (
+    <header>
+      <button type="button" className="icon" aria-label="Ďalší pacient" title="Ďalší pacient" disabled={waiting === 0} onClick={openNext}>
+        navigate_next
+      </button>
+      {isAnswered(sagaOpenKnihaAmb.type) && (
+        <button type="button" className="chip" title={'Otvoriť ambulantnú knihu\nShift+klik cez nastavenia'} onClick={openBook}>
+          Amb. kniha
+        </button>
+      )}
+      <span className="counts">
+        {count(FILTER_PRESENT, waiting, 'Čakajúci pacienti')}+{count(FILTER_PAST, done, 'Vybavení pacienti')}=
+        {count(FILTER_ALL, waiting + done, 'Pacienti spolu')}
+      </span>
+      {button('sync', 'Synchronizovať čakáreň', () => void dispatch(sagaStackSync()))}
+      {button('delete_sweep', 'Vyprázdniť čakáreň', clear, isSecure)}
+      {button(isSecure ? 'keyboard_arrow_down' : 'keyboard_arrow_up', qvTooltip('stackToggleSecureMode'), toggleSecureMode)}
+    </header>
+  );
+}
+
+/** Beside the list: the tickets of those who aren't here yet, and sick leaves that end. */
+function Widgets() {
+  const hasTickets = Boolean(useSelector(selStackVeduvedu));
+  const { show_edpn_state: hasNotices } = useSelector(selStackPrefs);
+  const [showsNotices, setShowsNotices] = useState(false);
+  if (!hasTickets && !hasNotices) return null;
+  return (
+    <aside className={hasTickets || showsNotices ? 'widgets' : 'widgets closed'}>
+      <StackVeduvedu />
+      {Boolean(hasNotices) &&
+        (showsNotices ? (
+          <StackEdpnSummary onClose={() => setShowsNotices(false)} />
+        ) : (
+          <div className="edpn">
+            eDPN:{' '}
+            <button type="button" className="link" onClick={() => setShowsNotices(true)}>
+              Nahraj prehľad
+            </button>
+          </div>
+        ))}
+    </aside>
+  );
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { newFolder, page, startServer } from './server-process.ts';
+
+const DAY = 86_400_000;
+const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
+const notice = (idDpn: string, dates: Record<string, string>) => ({
+  id: 0,
+  order: 0,
+  props: { type: 'edpn' },
+  value: {
+    idDpn: { value: idDpn, props: {} },
+    ...Object.fromEntries(Object.entries(dates).map(([name, propValue]) => [name, { value: '', props: { propValue } }])),
+  },
+});
+
+test('sick leaves that go on are found by their next check-up, with what was written of them last', async () => {
+  const { call, make } = await page(await startServer(newFolder()));
+  const { id: patientId } = await make('patients', { code: '7551011234', lastName: 'Malá', birthDate: '1975-01-01T11:00:00.000Z' });
+  const write = (time: string, ...edpn: object[]) => make('hrs', { patientId, time, type: 'examination', state: 0, data: { edpn } });
+  await write(inDays(-9), notice('PN1', { trvanieDpn: inDays(-2) }), notice('PN2', { trvanieDpn: inDays(1) }));
+  await write(inDays(-2), notice('PN1', { trvanieDpn: inDays(3) }), notice('PN2', { praceschopnyOd: inDays(0) }));
+  await write(inDays(-1), notice('PN3', { trvanieDpn: inDays(40) }));
+
+  const day = (days: number) => inDays(days).slice(0, 10);
+  const ask = async (rest = '') => (await call('GET', `hrs/edpn-get-active?dateFrom=${day(-14)}&dateTo=${day(14)}${rest}`)).body;
+  const [found, ...others] = await ask('&patientData=true');
+  expect([found.trvanieDpn.slice(0, 10), found.patientData.lastName, others]).toEqual([day(3), 'Malá', []]);
+  expect(await ask()).toEqual([{ patientId, trvanieDpn: found.trvanieDpn }]);
+});
