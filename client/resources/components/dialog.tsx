@@ -18,7 +18,7 @@ interface DialogFrame {
 }
 
 const FOCUSABLE =
-  ':is(a[href], button, input, select, textarea, iframe, [contenteditable="true"], [tabindex="0"]):not(:disabled, [inert] *)';
+  ':is(a[href], button, input, select, textarea, iframe, [contenteditable="true"], [tabindex="0"]):not(:disabled, [tabindex="-1"], [inert] *)';
 
 const isVisible = (element: Element) => element.getClientRects().length > 0;
 const LISTS = '.editor-dropdown, .mantine-Popover-dropdown';

@@ -28,8 +28,7 @@ test('single days are marked by the keys alone, in their order', async () => {
   await show(null);
   const answer = openDialog(PromptCalendarView, { picker: 'multi' });
   await expect.element(page.getByRole('button', { name: 'Potvrdiť' })).toHaveFocus();
-  (document.querySelector('.months [tabindex="0"]') as HTMLElement).focus();
-  await userEvent.keyboard(' {ArrowDown} {ArrowLeft} {ArrowLeft} {ArrowRight} ');
+  await userEvent.keyboard('{Tab} {ArrowDown} {ArrowLeft} {ArrowLeft} {ArrowRight} ');
   await expect.element(page.getByLabelText('počet označených dní')).toHaveValue('3');
   await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
   const { output } = await answer;
