@@ -38,8 +38,8 @@ export class RenderedEntries {
         if (typeof res === 'string')
           element.innerHTML = res; // written by the worker, which escapes all data
         else element.textContent = error ? 'Záznam sa nepodarilo zobraziť.' : '';
-        foldGroups(element);
         if (this.#mask && !answer.rep) applySectionMask(element, ...this.#mask);
+        foldGroups(element);
         if (isFirst) this.#onFilled(element);
       }),
       // The entry that is being written, as its editor holds it.
@@ -67,7 +67,11 @@ export class RenderedEntries {
   /** Shows of all entries, but for their accounting copies, what the masks leave. */
   applyMask(masks: MaskMap, base: SectionMask): void {
     this.#mask = [masks, base];
-    for (const element of new Set(this.#elements.values())) if (!this.#tasks.get(element)?.rep) applySectionMask(element, masks, base);
+    for (const element of new Set(this.#elements.values())) {
+      if (this.#tasks.get(element)?.rep) continue;
+      applySectionMask(element, masks, base);
+      foldGroups(element);
+    }
   }
 
   /** The element leaves the page. */

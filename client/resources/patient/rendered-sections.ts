@@ -27,10 +27,10 @@ function membersOf(head: HTMLElement): readonly HTMLElement[] {
   return membersOfGroup(type, all.slice(all.indexOf(head) + 1), typeOf);
 }
 
-/** Collapsed groups show their heads alone. */
+/** Collapsed groups show their heads alone. Where a mask hides the head, nobody could open them: they show what it leaves. */
 export function foldGroups(body: Element): void {
   for (const head of body.querySelectorAll<HTMLElement>('.group-parent'))
-    for (const member of membersOf(head)) member.classList.toggle('hidden', head.classList.contains('collapsed'));
+    for (const member of membersOf(head)) member.classList.toggle('hidden', head.matches('.collapsed:not(._dh)'));
 }
 
 function fold(icon: Element): void {

@@ -41,10 +41,12 @@ export function followTooltips(area: HTMLElement): () => void {
   area.addEventListener('pointerover', onPointer);
   area.addEventListener('pointerleave', hide);
   area.addEventListener('scroll', hide);
+  area.addEventListener('keydown', hide); // an entry that opens now would begin under it
   return () => {
     hide();
     area.removeEventListener('pointerover', onPointer);
     area.removeEventListener('pointerleave', hide);
     area.removeEventListener('scroll', hide);
+    area.removeEventListener('keydown', hide);
   };
 }

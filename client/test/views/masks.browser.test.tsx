@@ -82,6 +82,21 @@ test('the history shows one test alone, and all again once the user wants that',
   await expect.element(page.getByText('Skrytých dekurzov: 4')).toBeVisible();
 });
 
+test('results stay in view when a mask hides the head under which they were folded', async () => {
+  const data = { 'b-lv': [section('b-lv', 0, {})], lv: [lab('GLU', 1)] };
+  const { store } = await showHistory([{ ...day(0), data }]);
+  store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: 'e0', key: 'sessions' }));
+  store.dispatch(showMaskPanel(true));
+  const result = page.getByText('[GLU] test');
+  await expect.element(result).toBeVisible();
+  (document.querySelector('.dekurz .section-collapse') as HTMLElement).click();
+  await expect.element(result).not.toBeVisible();
+  store.dispatch(redDetailChangeMask({ 'b-lv': { hide: true } }));
+  await expect.element(result).toBeVisible();
+  store.dispatch(redDetailChangeMask({}));
+  await expect.element(result).not.toBeVisible();
+});
+
 test('entries are ticked by key and mouse; with Shift all or none', async () => {
   const { handle } = await showHistory([day(0), day(1), day(2)]);
   const ticked = () => handle.current?.chosenEntries().map(({ id }) => id);
