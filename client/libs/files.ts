@@ -59,6 +59,21 @@ export async function uploadFile(file: File, folder: string, thumb?: Blob): Prom
   return { ...files.file, thumb: files.thumb?.path ?? null };
 }
 
+/** Says whose files they are now. Those that did not come are named one by one. */
+export async function addPatientFiles(code: string, patient: string, files: readonly File[]): Promise<void> {
+  const stored: string[] = [];
+  for (const file of files) {
+    try {
+      stored.push(nameOfFile(await uploadFile(file, code)));
+    } catch (error) {
+      await tellFileFailure('pridať', file.name, error);
+    }
+  }
+  if (stored.length === 0) return;
+  const text = `K pacientovi <b>${escapeHtml(patient)}</b> pribudlo: ${escapeHtml(stored.join(', '))}`;
+  dispatch(redAddUiMessage({ text, severity: 1, when: new Date(), autoremove: 10_000 }));
+}
+
 /** Deletes what no entry refers to any more. Answers the files that are gone; of the others the user is told. */
 export async function deleteFiles(addresses: readonly string[]): Promise<readonly string[]> {
   const gone: string[] = [];

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { selMessagesItems } from '../../reducers/messages.ts';
+import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { redStoreChangeProcessed, redStoreChangeSave, selReduxStoreChanges } from '../../reducers/store-changes.ts';
 import { selToolboxFiles, selToolboxShow, toolboxCleanEditorFiles, toolboxShow } from '../../reducers/toolbox.ts';
+import { Summary } from '../../resources/navigation/components/summary.tsx';
 import { Toolbox } from '../../resources/navigation/toolbox.tsx';
 import watchToolboxSagas from '../../sagas/toolbox-sagas.ts';
 import { show } from './page.tsx';
@@ -54,6 +56,21 @@ test('dropped files all find their place; those without room and those that fail
   await expect
     .poll(texts)
     .toEqual(expect.arrayContaining([expect.stringContaining('e.txt'), expect.stringMatching(/b\.txt.*Disk je plný/)]));
+});
+
+test('scans dropped on the summary go to the patient who was open then', async () => {
+  const { store } = await show(<Summary />);
+  for (const id of ['1', '2']) store.dispatch(redUpsertPatient({ id, data: { id, code: id, lastName: `Malý ${id}` } }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '1' }));
+  await expect.element(page.getByRole('region', { name: 'Sumár zdravotného stavu' })).toBeVisible();
+  refuse = 'b.txt';
+  drop('.summary', scan('a.txt'), scan('b.txt'), scan('c.txt'));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '2' }));
+  const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
+  await expect
+    .poll(texts)
+    .toEqual(expect.arrayContaining([expect.stringMatching(/Malý 1.*a\.txt, c\.txt/), expect.stringMatching(/b\.txt.*Disk je plný/)]));
+  expect(asked.filter((each) => each.startsWith('POST'))).toEqual(Array(3).fill('POST upload/1'));
 });
 
 test('the keys of the panel move and delete a file, which the server keeps until the entry is saved without it', async () => {

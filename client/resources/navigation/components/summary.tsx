@@ -1,17 +1,25 @@
 import './summary.css';
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { getSpecLekara } from 'shared/cleverUtils';
 import type { PatientSummary } from 'shared/patient-summary';
 import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
 import { eventAggregator } from '#libs/page-events';
-import { dispatch } from '#libs/store';
+import { documentsAreLocal } from '#libs/plugin-data';
+import { dispatch, globalState } from '#libs/store';
 import type { Chip, ChipAction, ChipItem } from '#libs/summary-chips/chip';
 import { availableOf } from '#libs/user-action';
 import { selLayout, setSummarySpeeddial } from '#reducers/app';
 import { selConfigSumar, selCurrentUserIdentity } from '#reducers/current-user';
-import { sagaOpenPatientOverview, selCurrentPatientId, selCurrentPatientSummary, selCurrentPatientSummaryStatus } from '#reducers/patient';
+import {
+  sagaOpenPatientOverview,
+  selCurrentPatient,
+  selCurrentPatientId,
+  selCurrentPatientSummary,
+  selCurrentPatientSummaryStatus,
+} from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { Html } from '#resources/components/html.tsx';
 import { Icon } from '#resources/components/icon.tsx';
@@ -161,6 +169,40 @@ function openSummaryMenu(anchor: Element | null): void {
   actionDropdown.open(anchor, [{ ...overview, callback: () => dispatch(sagaOpenPatientOverview({})) }], { search: true });
 }
 
+/** Puts dropped files with those of the patient who is open now. */
+async function takeFiles(files: readonly File[]): Promise<void> {
+  const patient = selCurrentPatient(globalState());
+  if (!patient?.code || files.length === 0) return;
+  const { addPatientFiles } = await import('#libs/files');
+  await addPatientFiles(patient.code, buildFullNameFromPatientDoc(patient), files);
+}
+
+/** The bar takes files, unless the practice keeps them in folders of the computer. */
+function useFileDrop() {
+  const [isOver, setOver] = useState(false);
+  const isTaken = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files') && !documentsAreLocal();
+  return {
+    isOver,
+    dropping: {
+      onDragOver: (event: DragEvent) => {
+        if (!isTaken(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'copy';
+        setOver(true);
+      },
+      onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
+      },
+      onDrop: (event: DragEvent) => {
+        setOver(false);
+        if (!isTaken(event)) return;
+        event.preventDefault();
+        void takeFiles([...event.dataTransfer.files]);
+      },
+    },
+  };
+}
+
 /** What matters of the open patient at a glance. A right click on a chip, or the menu key, tells what can be done. */
 export function Summary() {
   const groups = useChips();
@@ -179,9 +221,14 @@ export function Summary() {
     dispatch(setSummarySpeeddial({ visible: false }));
     openSummaryMenu(menu.current);
   }, [isAsked]);
+  const { isOver, dropping } = useFileDrop();
   if (!hasPatient) return null;
   return (
-    <section className={`summary state-${status?.state ?? 'done'}`} aria-label="Sumár zdravotného stavu">
+    <section
+      className={`summary state-${status?.state ?? 'done'} ${isOver ? 'over' : ''}`}
+      aria-label="Sumár zdravotného stavu"
+      {...dropping}
+    >
       <h2>
         Sumár zdravotného stavu
         <button
