@@ -64,8 +64,9 @@ export interface SequenceOptions {
   readonly patchable?: boolean;
 }
 
-/** A document number from a series of the practice. */
+/** A document number from a series of the practice. A copied document gets one of its own. */
 export class FieldSequence extends Field {
+  override _dontCopy = true;
   _prefix = '';
   _pattern = '';
 
@@ -93,6 +94,7 @@ FieldSequence.prototype._our = 'FieldSequence';
 
 /** The same from a series that the section chooses, which stands in the props of the value. */
 export class FieldSequenceDynamic extends FieldModalDialog {
+  override _dontCopy = true;
   readonly options: object;
 
   constructor(name?: string, title?: string, help?: string, options: object = {}) {

@@ -5,7 +5,7 @@ import { Section } from '../sections.ts';
 import { isChosen, now } from './definitions.ts';
 
 const noticeNumber = (name: string) =>
-  new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true }).dontCopy();
+  new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true });
 
 /** What belongs to the patient goes to no other one with a copy. */
 const ofPatient = (name: string, title: string, help = '') => new Field(name, title, help).dontCopy();
