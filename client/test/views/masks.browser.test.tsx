@@ -20,7 +20,7 @@ const section = (type: string, order: number, value: object, props = {}) =>
 const list = (name: string) => page.getByLabelText(name);
 
 test('the lists of the panel are put in order when they are left, and are there the next day', async () => {
-  const { store } = await show(<MaskPanel />);
+  const { store, render } = await show(<MaskPanel />);
   const mask = () => store.getState().detail.mask;
   await userEvent.click(list('Skry:'));
   await userEvent.keyboard('vd, nič , lv.typ = GLU ,r{Enter}');
@@ -28,8 +28,9 @@ test('the lists of the panel are put in order when they are left, and are there 
   expect(mask()).toEqual({ vd: { hide: true }, lv: conditional, r: { hide: true } });
   await expect.element(list('Skry:')).toHaveValue('dg,lv.typ=GLU,r');
   await userEvent.click(list('Nedôležité:'));
-  await userEvent.keyboard('r{Tab}');
-  expect(mask()).toEqual({ vd: { hide: true }, lv: conditional, r: { hide: true, priority: -1 } });
+  await userEvent.keyboard('r');
+  render(null); // closed by its key
+  await vi.waitFor(() => expect(mask()).toEqual({ vd: { hide: true }, lv: conditional, r: { hide: true, priority: -1 } }));
 
   const nextDay = await show(<MaskPanel />);
   await expect.element(list('Skry:')).toHaveValue('dg,lv.typ=GLU,r');

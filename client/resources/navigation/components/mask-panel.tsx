@@ -75,6 +75,7 @@ export function MaskPanel() {
   const [chosen, setChosen] = useState<{ readonly id: string; readonly mask: unknown }>();
   const [text, setText] = useState<MaskText>(() => textOfMask(mask, shortcuts));
   const panel = useRef<HTMLElement>(null);
+  const finish = useRef<() => void>(undefined);
 
   useLayoutEffect(() => {
     restoreMask();
@@ -86,6 +87,7 @@ export function MaskPanel() {
     }
     takesFocus = false;
     return () => {
+      finish.current?.();
       if (current?.contains(document.activeElement)) setTimeout(leave);
     };
   }, []);
@@ -99,6 +101,12 @@ export function MaskPanel() {
     const typed = maskOfText(text, shortcuts);
     if (equal(typed, mask)) setText(textOfMask(mask, shortcuts));
     else dispatch(redDetailChangeMask(typed));
+  };
+  // A key may close the panel while a list is being written.
+  finish.current = () => {
+    if (equal(text, textOfMask(mask, shortcuts))) return;
+    keepMaskText(text);
+    apply();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const { nativeEvent } = event;
