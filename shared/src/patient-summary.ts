@@ -5,7 +5,7 @@ import type { HrDocument, PatientRecord } from './records.ts';
 import { certificates } from './summary/_certificate.ts';
 import { idOf } from './summary/_collectors.ts';
 import { lastVisit, lastVisitCount } from './summary/_last-visit.ts';
-import { decideOnLog } from './summary/_rule-helper.ts';
+import { decideOnLog, ofWomen } from './summary/_rule-helper.ts';
 import ab from './summary/ab.ts';
 import balikLog from './summary/accounting.ts';
 import anam from './summary/anam.ts';
@@ -59,10 +59,10 @@ const collectors: Readonly<Record<string, SummaryCollector>> = {
   hypertenzia,
   lipidemia,
   compoundHyperLipidObezita,
-  'gyn-all': gynAll,
-  'gyn-tehotenstvo': gynTehotenstvo,
-  'gyn-sono': gynSono,
-  'gyn-poradne': gynPoradne,
+  'gyn-all': ofWomen(gynAll),
+  'gyn-tehotenstvo': ofWomen(gynTehotenstvo),
+  'gyn-sono': ofWomen(gynSono),
+  'gyn-poradne': ofWomen(gynPoradne),
   'pedo-pp': pedoPp,
   'pedo-oc': pedoOc,
   stomatologiaAll,

@@ -101,6 +101,8 @@ test('a pregnancy: expected dates, counselling, the next ultrasound; none is gue
     const [sono] = (await summaryOf(weeks(week), gynaecologist))['gyn-sono'];
     expect([week, dueIn(sono.poznamky[0].d)]).toEqual([week, expected]);
   }
+  const man = { ...gynaecologist, patient: { gender: 'male' as const } };
+  expect((await summaryOf([entryOf({ M: 1 }, [VD('J06.9')])], man))['gyn-all']).toBeUndefined();
   const early = await summaryOf(weeks(10), gynaecologist);
   expect(noteOf(early['gyn-poradne'])).toEqual([['TP', 2]]);
   expect(early['gyn-tehotenstvo'][0].label).toMatch(

@@ -1,4 +1,5 @@
 import { toDecimal } from '../clever-utils/texts.ts';
+import { verifyRC } from '../cleverData.ts';
 import { type DateUnit, dateDifference, formatDate, moveDate } from '../dates.ts';
 import { HrHelper } from '../hr-helper.ts';
 import type { HrDocument, PatientRecord } from '../records.ts';
@@ -100,6 +101,15 @@ export const isLasting = (summary: PatientSummary, diagnosis: unknown): boolean 
   Boolean(diagnosis) && (summary.td ?? []).some(({ id }) => plain(id) === plain(diagnosis));
 
 export const vekPacienta = ({ birthDate }: PatientRecord): number => (birthDate ? getAge(new Date(birthDate)) : Number.NaN);
+
+/** Empty if nobody knows. */
+export const genderOf = ({ gender, rc, code }: PatientRecord): string => gender || (rc && verifyRC(code).gender) || '';
+
+/** What only women have. */
+export const ofWomen =
+  (collect: SummaryCollector): SummaryCollector =>
+  (run) =>
+    genderOf(run.patient) === 'male' ? undefined : collect(run);
 
 const lastNote = ({ poznamky }: LastingDiagnosis) => poznamky.reduce((last, { d }) => (d && d > last ? d : last), '');
 
