@@ -1,7 +1,8 @@
 import { escapeHtml } from 'shared/escape-html';
-import { call, put, select } from 'typed-redux-saga';
+import { call, put, race, select, take } from 'typed-redux-saga';
 import { extendError } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
+import { primusOpen } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
 import { selCurrentPatientId, selCurrentPatientSessionId } from '#reducers/patient';
@@ -16,7 +17,12 @@ function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChan
   const answer = yield* call(mdPatchSequenceChangeVars, sequenceName, pattern, sequenceResult, { date, onlyForward });
   if ('err' in answer) {
     const message = `Nepodarilo zmeniť ćiselný rad pre "${sequenceName}".`;
-    yield* handleErrorFromSaga(key, yield* call(extendError, answer.err, { details: { message, severity: 5, autoremove: 8000 } }));
+    const error = yield* call(extendError, answer.err, { details: { message, severity: 5, autoremove: 8000 } });
+    yield* handleErrorFromSaga(key, error);
+    if (error?.details.statusCode) return;
+    // The server hasn't heard of the number, and would give it again. Others may have taken further ones until it does.
+    const { isBack } = yield* race({ isBack: take(primusOpen), isReplaced: take(sagaSequenceChangeVars) });
+    if (isBack) yield* put(sagaSequenceChangeVars({ ...payload, onlyForward: true }));
     return;
   }
   const text = `ďalšie číslo z číselného radu "${escapeHtml(sequenceName)}" bude "${escapeHtml(answer.next)}"`;

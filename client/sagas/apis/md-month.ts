@@ -80,7 +80,6 @@ export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
 
 export const mdBuildPatientInfo = () => orError(() => apiS.post(path`patientInfos/build-all`, { speakToUi: true }));
 
-/** Lets a number series go on behind a number that the user has typed. */
 /** The series goes on behind a number that was typed. */
 export const mdPatchSequenceChangeVars = (
   sequenceName: string,
