@@ -122,13 +122,15 @@ export const findLatestTd = (diagnoses: readonly LastingDiagnosis[], patterns: r
 const payerOf = (billTo: string | null | undefined) => String(billTo ?? '').slice(0, 2);
 
 /** The latest entry that the rule speaks of, and for what it was found. */
-function findRelevant({ $findRelevantHr: wanted, ignoreBillTo }: SummaryRule, payers: readonly string[], { summary, entries }: SummaryRun) {
+async function findRelevant({ $findRelevantHr: wanted, ignoreBillTo }: SummaryRule, payers: readonly string[], run: SummaryRun) {
+  const { summary, entries, pause } = run;
   const nothing = { vv: null, vd: null, relevantHr: undefined };
   if (!wanted) return nothing;
   const code = wanted.vv ? 'vv' : 'vd';
   for (const entry of entries.toReversed()) {
     const { data, billTo } = entry;
     if (!data?.[code] || (!ignoreBillTo && !(billTo && payers.includes(payerOf(billTo))))) continue;
+    await pause();
     let helper: HrHelper | undefined;
     for (const section of data[code]) {
       const id = String(section.value?.id?.props?.id ?? '');
@@ -212,7 +214,7 @@ export const itemFactMinimal = (item: SummaryItem, _: SummaryRule, { latestRelev
 
 /** Goes through rules about the doctor, the patient and what was done last. */
 export function decideOnVv(rules: readonly SummaryRule[]): SummaryCollector {
-  return (run) => {
+  return async (run) => {
     const { summary, patient, stateInfo } = run;
     const { info } = stateInfo.currentUserIdentity ?? {};
     const diagnoses = summary.td ?? [];
@@ -231,7 +233,7 @@ export function decideOnVv(rules: readonly SummaryRule[]): SummaryCollector {
         tdDispMimo: String(found?.dispenzarizacia) === '0',
       };
       if (!compliesWith(about, $testCtx)) continue;
-      const relevant = findRelevant(rule, payers, run);
+      const relevant = await findRelevant(rule, payers, run);
       const known: RuleContext = {
         ...about,
         ...relevant,

@@ -43,8 +43,12 @@ const bodyMassIndex = ({ weight, height }: Fields): string | undefined => {
 };
 
 /** The measurements of all entries together, the newest of each. What was computed of an older one doesn't stand beside a newer. */
-function measurements(placed: readonly Placed[]): SummaryFact[] {
-  const facts = placed.map((each) => factOf(each, 'zfp', new SectionHelper('zfp', each.section).buildFieldValueMap(true)));
+async function measurements({ entries, pause }: SummaryRun): Promise<SummaryFact[]> {
+  const facts: SummaryFact[] = [];
+  for (const each of sectionsIn(entries, 'zfp')) {
+    facts.push(factOf(each, 'zfp', new SectionHelper('zfp', each.section).buildFieldValueMap(true)));
+    await pause();
+  }
   const last = facts.at(-1);
   if (!last) return [];
   const data: Record<string, unknown> = {};
@@ -90,7 +94,7 @@ export default (async (run) => {
     factOf(each, 'sonogv', { TP: chosen(each.section, 'TP'), CLR: textIn(each.section, 'CLR') }),
   );
   if (sonogv.length > 0) lists.sonogv = sonogv;
-  const zfp = measurements(sectionsIn(run.entries, 'zfp'));
+  const zfp = await measurements(run);
   if (zfp.length > 0) lists.zfp = zfp;
 
   for (const each of placed('oc')) {
