@@ -231,6 +231,10 @@ const ON_PAGE: Walk = [
 ];
 
 const AT_THE_END: Walk = [
+  ['ctrl+s', 'dialog Export pacienta…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
+  ['ctrl+shift+s', 'dialog Import dát…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
   ['ctrl+p', 'split: Vyhľadávanie @tlac'],
   ['esc', 'r · s | · o · vd · vv · z'],
   ['f5', 'split: Vyhľadávanie @tlac'],

@@ -10,11 +10,12 @@ import {
   createCbSearchTerms,
 } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
+import { exportTemplates } from '#libs/found-templates';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping } from '#libs/type-ahead';
-import { flushEditors, getVmRef } from '#libs/view-models';
+import { blurActiveElement, flushEditors, getVmRef } from '#libs/view-models';
 import { selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import {
@@ -24,6 +25,7 @@ import {
   selCurrentPatientId,
   selCurrentPatientSessionId,
   selSeesHistory,
+  serExportPatient,
   serReloadPatientIfExists,
 } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
@@ -66,6 +68,26 @@ const isOffered = (tag: string) => () => offeredTags.includes(tag);
 /** Only where the patients' documents are folders of this computer. */
 const hasDocuments = () => Boolean(globalThis.host?.sendSync('documents-is-active') && selCurrentPatient(globalState())?.code);
 const documentsOfPatient = () => ({ code: selCurrentPatient(globalState())?.code ?? '', patientId: selCurrentPatientId(globalState()) });
+
+/** What is marked among the search results, while they are shown; else the open patient. */
+async function exportData(): Promise<void> {
+  const state = globalState();
+  if (!state.search.isOpen) {
+    blurActiveElement();
+    const patientId = selCurrentPatientId(state);
+    if (patientId) dispatch(serExportPatient({ patientId }));
+    return;
+  }
+  const { results, selectedIds } = state.search;
+  const marked = results.filter(({ classId, itemId }) => classId === 'vzor' && selectedIds.includes(itemId));
+  if (marked.length > 0) await exportTemplates(marked);
+}
+
+async function openImport(): Promise<void> {
+  flushEditors();
+  const loaded = await loadPart(() => import('#resources/components/prompt-import-data.tsx'));
+  if (loaded) await openDialog(loaded.PromptImportData, { title: 'Import dát' });
+}
 
 async function openKeyHelp(): Promise<void> {
   const loaded = await loadPart(() => import('#resources/hotkeys/hotkey-help.tsx'));
@@ -154,6 +176,8 @@ export const globalHotkeyHelp: HotkeyTable = {
   }),
   showPrintOutputs: keys('sbActionPrint', { caption: 'Tlačové výstupy', isEnabled: isOffered('tlac'), exec: searches('tlac') }),
   showActions: keys('sbActionActions', { caption: 'Akcie', isEnabled: isOffered('akcia'), exec: searches('akcia') }),
+  exportPatientData: keys('exportData', { caption: 'Export dát pacienta', exec: exportData }),
+  importPatientData: keys('importData', { caption: 'Import dát pacienta', exec: openImport }),
   searchInPage: keys('searchInPage', { isEnabled: () => Boolean(globalThis.host), exec: searchInPage }),
   // The patient card has these keys in its speed dial.
   finishSession: keys('pagePacientCloseDekurz', { caption: 'Uzatvoriť dekurz' }),

@@ -3,7 +3,6 @@ import '../resources/entry/session.css';
 import { Textarea, TextInput } from '@mantine/core';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { sessionInfo } from '#configs/session-info';
-import { isAnswered } from '#libs/answered-actions';
 import { createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
@@ -91,12 +90,7 @@ function actionsOf(model: TemplateModel): readonly SpeedDialItem[] {
   return [
     { label: 'Uložiť', icon: 'save', isAvailable, callback: save },
     { label: 'Zmazať', icon: 'delete', style: 'danger', isAvailable, callback: () => void remove() },
-    {
-      label: 'Exportovať',
-      icon: 'import_export',
-      isAvailable: () => isAvailable() && isAnswered(sagaExportVzor.type),
-      callback: () => void exportIt(),
-    },
+    { label: 'Exportovať', icon: 'import_export', isAvailable, callback: () => void exportIt() },
     { label: 'Kopírovať', icon: 'content_copy', isAvailable, callback: () => void copy() },
   ];
 }

@@ -26,7 +26,10 @@ import {
   sagaCreatePatientDone,
   sagaCreatePatientMd,
   sagaEditorEmpty,
+  sagaExportHr,
+  sagaExportVzor,
   sagaHrIndex,
+  sagaImportVzor,
   sagaModelConflictDecision,
   sagaMultiplyHrs,
   sagaNavigateToHr,
@@ -50,6 +53,7 @@ import {
   serDeleteHrs,
   serDevDeleteHrs,
   serDevDeletePatient,
+  serExportPatient,
   serFilterSessions,
   serHrAlterOnMd,
   serHrAppendDekurz,
@@ -61,6 +65,7 @@ import {
   serHrAppendXpn,
   serHrAppendXr,
   serHrUpdateRecommendation,
+  serImportPatient,
   serMergePatient,
   serNavigateToVzor,
   serPatientDataChanged,
@@ -136,6 +141,13 @@ import {
   workSerSessionTest,
 } from '#sagas/patient-sagas-close';
 import {
+  workSagaExportHr,
+  workSagaExportVzor,
+  workSagaImportVzor,
+  workSerExportPatient,
+  workSerImportPatient,
+} from '#sagas/patient-sagas-impexp';
+import {
   workLeaveReporting,
   workOpenReporting,
   workSagaReportingLoadOrPrecreate,
@@ -196,6 +208,9 @@ export const serialMap: SerialMap = {
   [serReportingKill.type]: workSerReportingKill,
   [serCreateVzor.type]: workSerCreateVzor,
   [serNavigateToVzor.type]: workSerNavigateToVzor,
+  [serExportPatient.type]: workSerExportPatient,
+  [sagaExportHr.type]: workSagaExportHr, // which saves first
+  [serImportPatient.type]: workSerImportPatient,
   [remoteSagaSessionClosed.type]: workRemoteSagaSessionEnded,
   [remoteSagaSessionCanceled.type]: workRemoteSagaSessionEnded,
 };
@@ -263,6 +278,8 @@ export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaPatientInfoRefresh, workSagaPatientInfoRefresh);
   yield* takeEach(sagaPatientInfoUpdate, workSagaPatientInfoUpdate);
   yield* takeEach(sagaMultiplyHrs, workMultiplyHrs);
+  yield* takeEach(sagaExportVzor, workSagaExportVzor);
+  yield* takeEach(sagaImportVzor, workSagaImportVzor);
   yield* takeEach(sagaPatientSendMessage, function* (action) {
     const { workSagaPatientSendMessage } = yield* call(() => import('#sagas/patient/send-message'));
     yield* workSagaPatientSendMessage(action);

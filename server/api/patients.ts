@@ -86,9 +86,10 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
     return exportPatient(practice, textOf(patientId) ?? '', wanted);
   });
   api.post('/patients/import', bundles, async (request, reply) => {
-    const { data, handlePatient } = recordOf(request.body);
+    const { data, handlePatient, openPatientId: named } = recordOf(request.body);
     const { spark } = senderOf(request);
-    const openPatientId = pages.of(spark)?.patientId;
+    // What the page has told of itself may be older than what its user sees.
+    const openPatientId = textOf(named) ?? pages.of(spark)?.patientId;
     const handling = { handlePatient: Number(handlePatient), spark, openPatientId, rights: rightsOf(accounts, request) };
     const { patientId, kept } = importPatient(practice, recordOf(data), handling);
     const text = `Import nezmenil uzavreté dekurzy ani dekurzy iných lekárov, hoci priniesol ich novšie znenie. Ich počet: ${kept}.`;

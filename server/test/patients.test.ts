@@ -128,6 +128,8 @@ test('a patient moves to another installation, and two records of one patient be
   expect((await to.call('GET', `patients/${id}`)).body.lastName).toBe('Zmenená');
   const onlyEntries = (await from.call('GET', `patients/export?patientId=${patient.id}&hrIds[]=shared&excludePatient=true`)).body;
   expect([Object.keys(onlyEntries), (await take(onlyEntries)).status]).toEqual([['__'], 409]); // nobody is open
+  const meant = { data: onlyEntries, handlePatient: 1, handleHr: 2, openPatientId: other.id };
+  expect((await to.call('POST', 'patients/import', meant)).body).toBe(other.id);
 
   await to.call('PATCH', `patients/merge?targetId=${other.id}&sourceIds[]=${id}`);
   const merged = (await to.call('GET', `patients/${other.id}/hrs`)).body;

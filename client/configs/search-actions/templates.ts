@@ -1,4 +1,4 @@
-import { propsOf, type SearchItem } from 'shared/search-result';
+import { propsOf } from 'shared/search-result';
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import {
   type BulkAction,
@@ -11,14 +11,13 @@ import {
   searchFor,
   textOf,
 } from '#configs/search-actions/base';
-import { isAnswered } from '#libs/answered-actions';
 import { createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
+import { exportTemplates, fetchTemplates } from '#libs/found-templates';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
-import { sagaExportVzor, selSeesSessionEditor, serCreateVzor } from '#reducers/patient';
-import type { Template } from '#sagas/apis/templates';
+import { selSeesSessionEditor, serCreateVzor } from '#reducers/patient';
 
 /** Asks, and then deletes. Whoever changes his mind is back where he was. */
 async function confirmDeletion(body: string, remove: () => Promise<unknown>): Promise<void> {
@@ -47,18 +46,11 @@ const forEditor = (look: Pick<ResultAction, 'label' | 'icon'>, action: string): 
   },
 });
 
-/** The templates as they are stored, without what ties them to this store. */
-async function fetchTemplates(items: readonly SearchItem[]): Promise<readonly Template[]> {
-  const { rows } = await (await templateStore()).templatesRepo.getByIds(items.map((item) => String(idOf(item))));
-  return rows.map(({ doc: { _id, _rev, ...template } }) => template);
-}
-
 const exportAction: BulkAction = {
   label: 'exportovať',
   icon: 'import_export',
   keyShortcut: lastKeyStroke('sbActionExport'),
-  isAvailable: () => isAnswered(sagaExportVzor.type),
-  callback: async (items) => dispatch(sagaExportVzor({ data: await fetchTemplates(items) })),
+  callback: exportTemplates,
 };
 
 /** Templates of entries, and masks of the history. */

@@ -192,10 +192,12 @@ export const serDevDeletePatient = action<{ readonly patientId: string }>('SER_D
 export const serMergePatient = action<{ readonly targetId: string; readonly sourceIds: readonly string[] }>('SER_MERGE_PATIENT');
 export const serExportPatient = action<{ readonly patientId: string }>('SER_EXPORT_PATIENT');
 export const serImportPatient = action<{
-  readonly patientJSON: unknown;
+  readonly patientJSON: Readonly<Record<string, unknown>>;
+  /** 2 overwrites the data of a patient who is here already. */
   readonly handlePatient?: number;
   readonly handleHr?: number;
-  readonly createDummyPatient?: boolean;
+  /** The entries go to a new patient, of this surname. */
+  readonly createDummyPatient?: boolean | string;
 }>('SER_IMPORT_PATIENT');
 export const sagaExportHr = action<{ readonly hrIds: readonly string[] }>('SAGA_EXPORT_HR');
 export const sagaOpenPatientOverview = action<{
@@ -210,7 +212,7 @@ export const sagaOpenPatientOverview = action<{
 export const serCreateVzor = action<{ readonly data: Readonly<Record<string, unknown>> }>('SER_CREATE_VZOR');
 export const serNavigateToVzor = action<{ readonly id: string }>('SER_NAVIGATE_TO_VZOR');
 export const sagaExportVzor = action<{ readonly data: readonly unknown[] }>('SAGA_EXPORT_VZOR');
-export const sagaImportVzor = action<{ readonly dataJSON: unknown }>('SAGA_IMPORT_VZOR');
+export const sagaImportVzor = action<{ readonly dataJSON: readonly object[] }>('SAGA_IMPORT_VZOR');
 
 // --- What is known about the patient --------------------------------------------------------------------------------
 

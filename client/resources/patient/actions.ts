@@ -32,6 +32,7 @@ import {
   redSetCurrentHistoryMode,
   redToggleSessionExpanded,
   type SessionRecord,
+  sagaExportHr,
   sagaMultiplyHrs,
   sagaReportingReset,
   selCurrentHistoryMode,
@@ -239,6 +240,13 @@ export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): rea
     const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
     dispatch(serPrepareNewHr({ switch: true, targetMode }));
   };
+  /** The ticked entries, else the patient with all of his. */
+  const exportChosen = () => {
+    const hrIds = showsHistory() ? chosenEntries().flatMap((entry) => entry.id || entry['@tempId'] || []) : [];
+    const { patientId } = selPlace(globalState());
+    if (hrIds.length > 0) dispatch({ ...sagaExportHr({ hrIds }), place: { patientId } });
+    else globalHotkeyHelp.exportPatientData?.exec?.();
+  };
   const isWriting = () => listsEntries() && isIn(MODE_SPLIT, MODE_SESSION) && Boolean(selCurrentPatientSession(globalState()));
   const isReporting = () => listsEntries() && isAReportingMode(selCurrentPatientMode(globalState()));
   /** The closed entry that a copy can be made of. */
@@ -335,6 +343,14 @@ export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): rea
         const patientId = selCurrentPatientId(globalState());
         if (patientId) dispatch(serDevDeletePatient({ patientId }));
       },
+    },
+    {
+      label: 'Export dát pacienta',
+      icon: 'import_export',
+      tags: 'special',
+      keyShortcut: hotkeyMap.exportData,
+      isAvailable: () => Boolean(selCurrentPatientId(globalState())) && !lists(historyModes.MODE_SESSIONS_BIN),
+      callback: exportChosen,
     },
     {
       label: 'Uprav bežné výkazníctvo',

@@ -240,16 +240,23 @@ export const mdExportPatient = (patientId: string, hrIds?: readonly string[]) =>
 
 /**
  * Takes over what another installation has exported. With a placeholder only its entries count: they go to a new patient of
- * that surname, whose data will follow.
+ * that surname, whose data will follow. Entries without a patient go to the one who is open.
  */
-export const mdImportPatient = (data: Body, handlePatient: number, handleHr: number, placeholder?: boolean | string) =>
+export const mdImportPatient = (
+  data: Body,
+  handlePatient: number,
+  handleHr: number,
+  placeholder?: boolean | string,
+  openPatientId?: string | null,
+) =>
   orError(() => {
     const surname = typeof placeholder === 'string' ? placeholder : undefined;
     const taken = placeholder ? { __: data.__, ...prepareDummyPatient(surname) } : data;
-    return apiS.post<unknown>(path`patients/import`, { data: taken, handlePatient: placeholder ? 1 : handlePatient, handleHr });
+    const handling = { handlePatient: placeholder ? 1 : handlePatient, handleHr, ...(openPatientId && { openPatientId }) };
+    return apiS.post<unknown>(path`patients/import`, { data: taken, ...handling });
   });
 
-interface ExchangeBundle {
+export interface ExchangeBundle {
   readonly type: 'pacient' | 'vzor';
   /** A word from the sender. */
   readonly msg: string;

@@ -1,6 +1,6 @@
 import './wizards.css';
 import { Button, NativeSelect, TextInput } from '@mantine/core';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { dateDifference, formatDate, moveDate } from 'shared/dates';
 import type { FieldValue } from 'shared/entry-json';
 import { htmlToText } from 'zavuvavez/clean-html';
@@ -17,7 +17,7 @@ import {
 import type { Schedule, ScheduleCode } from 'zavuvavez/medication';
 import { openPrompt } from '#libs/dialogs';
 import { Dialog } from '#resources/components/dialog.tsx';
-import { fieldOfHotkey, highliteHotkey } from '#resources/converters/highlite-hotkey.tsx';
+import { highliteHotkey, useAltKeys } from '#resources/converters/highlite-hotkey.tsx';
 import { getDefaultOption, vazbaJednotkaDavkovania } from '#resources/converters/vazba-jednotka-davkovania';
 import type { WizardModel } from '#resources/editor/wizards';
 import { daysAhead, lastingDays, repeatsUntil } from '#resources/editor/wizards/repeats';
@@ -220,28 +220,15 @@ export default function MedicationSchedule({ model, dialog }: DialogProps<Wizard
     set({ isTimed });
     focus(isTimed ? 'hours' : 'morning');
   };
-  const hotkeys = useRef<(event: KeyboardEvent) => (() => void) | undefined>(undefined);
-  hotkeys.current = (event) =>
-    fieldOfHotkey(event, [
-      ...csTypDavkovania.map((type) => [type.hotkey ?? '', () => chooseType(type.id)] as const),
-      ...(isFixed
-        ? ([
-            ['p', () => chooseTimed(false)],
-            ['č', () => chooseTimed(true)],
-          ] as const)
-        : []),
-    ]);
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      const choose = hotkeys.current?.(event);
-      if (!choose) return;
-      event.preventDefault();
-      event.stopPropagation();
-      choose();
-    };
-    document.addEventListener('keydown', onKey, { capture: true });
-    return () => document.removeEventListener('keydown', onKey, { capture: true });
-  }, []);
+  useAltKeys(dialog, [
+    ...csTypDavkovania.map((type) => [type.hotkey ?? '', () => chooseType(type.id)] as const),
+    ...(isFixed
+      ? ([
+          ['p', () => chooseTimed(false)],
+          ['č', () => chooseTimed(true)],
+        ] as const)
+      : []),
+  ]);
 
   const confirm = async (mode: 'normal' | 'repeat') => {
     setChecked(mode);

@@ -18,7 +18,7 @@ import { globalState } from '#libs/store';
 import { selCurrentPzsSequences } from '#reducers/current-user';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
-import { fieldOfHotkey, highliteHotkey } from '#resources/converters/highlite-hotkey.tsx';
+import { highliteHotkey, useAltKeys } from '#resources/converters/highlite-hotkey.tsx';
 import type { WizardModel } from '#resources/editor/wizards';
 import { isInt } from '#resources/validation/sharedValidationRules';
 import { fetchSequence, postSequence, setN } from '#sagas/apis/md-doklad';
@@ -118,28 +118,17 @@ export default function SequenceDynamic({ model, dialog }: DialogProps<WizardMod
     else dialog.ok(isDone as unknown as object);
   };
 
-  const keys = useRef<(event: KeyboardEvent) => (() => unknown) | undefined>(undefined);
-  keys.current = (event) =>
-    fieldOfHotkey<() => unknown>(event, [
-      ['p', () => field.current?.select()],
-      ['n', () => confirm('series')],
-      ['d', () => confirm('document')],
-    ]);
+  useAltKeys(dialog, [
+    ['p', () => field.current?.select()],
+    ['n', () => confirm('series')],
+    ['d', () => confirm('document')],
+  ]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a document without a number is offered one as the dialog opens
   useEffect(() => {
     isOpen.current = true;
     if (!before) void propose();
-    const onKey = (event: KeyboardEvent) => {
-      const run = keys.current?.(event);
-      if (!run) return;
-      event.preventDefault();
-      event.stopPropagation();
-      run();
-    };
-    document.addEventListener('keydown', onKey, { capture: true });
     return () => {
       isOpen.current = false;
-      document.removeEventListener('keydown', onKey, { capture: true });
     };
   }, []);
 
