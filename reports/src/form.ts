@@ -2,7 +2,7 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, patientBlock, report, signature } from './base.ts';
 import { consent, patientSignature } from './consent.ts';
-import { records, rich, rows, sections } from './entry.ts';
+import { codeAndName, records, rich, rows, sections } from './entry.ts';
 
 /**
  * Forms for who treats the patient or pays for it. Employers, offices and the police have no right to his diagnoses, and some
@@ -56,6 +56,10 @@ const ASKED: Readonly<Record<string, string>> = {
 };
 const TO_FILL_IN = { value: '.'.repeat(80), props: {} };
 
+/** A patient is driven for the diagnosis before the order, if none was typed into it. Its code is enough for who drives him. */
+const withReason = (record: DekurzSectionRecord, diagnosis: DekurzSectionRecord | undefined): DekurzSectionRecord =>
+  textOf(record, 'kod') ? record : { ...record, value: { ...record.value, kod: { value: codeAndName(diagnosis).code, props: {} } } };
+
 function withQuestions(code: string, record: DekurzSectionRecord): DekurzSectionRecord {
   const open = (ASKED[code] ?? '').split(/\s+/).filter((name) => name && !textOf(record, name));
   return { ...record, value: { ...record.value, ...Object.fromEntries(open.map((name) => [name, TO_FILL_IN])) } };
@@ -87,8 +91,8 @@ const draw = (codes: readonly string[], which: Paper): Promise<void> =>
     const table = Number(options.version) === 2 ? 'table.values.boxes' : 'table.values';
     const sheets = records(entry?.data, ...codes).map(({ code, record }) => {
       const diagnosis = lastBefore(entry?.data?.vd, record) ?? entry?.data?.vd?.[0];
-      const asked = isDeclaration ? withQuestions(code, record) : record;
-      const written = sections(contentOf(entry?.data, code, asked, which)).flatMap(rows);
+      const full = code === 't-prikaz-na-prepravu' ? withReason(record, diagnosis) : isDeclaration ? withQuestions(code, record) : record;
+      const written = sections(contentOf(entry?.data, code, full, which)).flatMap(rows);
       // Headings that say for which of the papers something is asked.
       const lines = code === 'u-umrtie' ? written.filter((line) => !line.matches('.heading')) : written;
       return h(

@@ -114,6 +114,16 @@ test('patients sign what they agree to and what they declare; what they have not
   expect(document.body.textContent).toMatch(/ochorenia[^.]*\.{40,}.*lieky.*žiadne.*podpis pacienta/s);
 });
 
+test('an order of transport names the diagnosis before it, unless another one was typed into it', async () => {
+  const order = (order: number, kod: string) => ({ id: order, order, props: { type: 'x' }, value: { do: field('FN'), kod: field(kod) } });
+  const entry = { vd: data.vd, 't-prikaz-na-prepravu': [order(1, ''), order(2, 'S93.4')] };
+  const about = { ...given, s: { ...given.s, data: entry } };
+  vi.stubGlobal('qvprint', { src: 'prikaz-na-prepravu', printTitle: 'Príkaz', data: about });
+  await form('t-prikaz-na-prepravu');
+  const sheets = [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent);
+  expect(sheets).toEqual([expect.stringMatching(/Diagnóza.*F32\.1/s), expect.stringMatching(/Diagnóza.*S93\.4/s)]);
+});
+
 test('a certificate names the vaccine of its own vaccination only', async () => {
   const section = (order: number, type: string, value: string) => ({
     id: order,

@@ -18,6 +18,7 @@ export const PERFORMANCES = `
 63 200 Kontrolné vyšetrenie po cielenej liečbe
 70 45 Odoslanie poistenca na odborné vyšetrenie
 71.TDPN 40 Vystavenie preukazu o trvaní dočasnej pracovnej neschopnosti
+74 150 Vystavenie lekárskeho posudku o bolestnom a o sťažení spoločenského uplatnenia
 102 180 Vyšetrenie v poradni pre tehotné
 103 210 Vyšetrenie v poradni pre tehotné s rizikom
 105 610 Preventívna prehliadka poistenca
