@@ -171,13 +171,22 @@ function createPrintMenu(
 const LEFT_PATIENCE_MS = 30_000;
 const UNSEEN = '@media screen { html { opacity: 0 !important } }';
 
-/** Nobody sees the form any more, but it still gets to its printer. */
-async function finishUnseen(print: PrintWindow): Promise<void> {
-  const { window } = print;
+/** A form prints through the page of its user, which is gone. From now on it asks the host itself. */
+const WITHOUT_USER = `{
+  const { bus } = host;
+  const { emit } = bus;
+  bus.emit = (name, payload, to) => (name === 'qvPrintAll' ? host.send('ui-print-all', { opts: payload }) : emit(name, payload, to));
+}`;
+
+/** Nobody sees the form any more, but it still gets to its printer, or the user learns that it didn't. */
+async function finishUnseen(host: Host, print: PrintWindow): Promise<void> {
+  const { window, options } = print;
   const cover = `void document.documentElement.append(Object.assign(document.createElement('style'), { textContent: '${UNSEEN}' }))`;
-  await Promise.allSettled([window.setState('minimized'), window.evaluate(cover)]);
+  await Promise.allSettled([window.setState('minimized'), window.evaluate(cover), window.evaluate(WITHOUT_USER)]);
   for (const end = Date.now() + LEFT_PATIENCE_MS; print.isPrinting && !window.closed && Date.now() < end; ) await pause(200);
+  const isLate = print.isPrinting && !window.closed;
   await window.close();
+  if (isLate) void tellFailure(host, `Po odhlásení sa nedotlačilo: ${options.printTitle || options.title}`);
 }
 
 /** The windows without a patient: the program's own, boxes, and those that nobody sees. */
@@ -323,7 +332,7 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
     const close = (window: ShellWindow) => {
       const print = prints.get(window.name);
       if (print) print.isLeft = true;
-      return print?.isPrinting ? finishUnseen(print) : window.close();
+      return print?.isPrinting ? finishUnseen(host, print) : window.close();
     };
     for (const { status, ...failure } of await Promise.allSettled(left.map(close)))
       if (status === 'rejected') log('error', 'a window of who has logged out is still open', failure);

@@ -32,11 +32,16 @@ const REPORT = `<meta charset="utf-8"><title>Tlač</title><script type="module">
   await (data.waits ? new Promise((draw) => Object.assign(globalThis, { draw })) : new Promise((resolve) => setTimeout(resolve, 300)));
   if (data.p) document.body.append(Object.assign(document.createElement('div'), { textContent: 'Pacient ' + data.p.lastName }));
   else document.body.textContent = 'Tlačivo sa nepodarilo zobraziť.';
-  const print = (asked) => host.send('ui-print-all', { opts: {
-    printWindowName: host.windowName, deviceName: profile?.printerId, copiesCount: profile?.copies, ...asked } });
+  const print = (asked) => host.bus.emit('qvPrintAll', {
+    printWindowName: host.windowName, deviceName: profile?.printerId, copiesCount: profile?.copies, ...asked }, 'main');
   host.on('dispatch-print', print);
   if (autoPrint) setTimeout(print, 500);
 </script><body></body>`;
+
+/** Passes on what reports want printed, as long as its user is there. */
+const UI_PAGE = `<title>Karta</title><script>
+  host.bus.on('qvPrintAll', (opts) => globalThis.isLeft || host.send('ui-print-all', { opts }));
+</script>`;
 
 describe.skipIf(!hasCups)('print windows', () => {
   let cups: Awaited<ReturnType<typeof startCups>>;
@@ -52,7 +57,7 @@ describe.skipIf(!hasCups)('print windows', () => {
   beforeAll(async () => {
     [cups, display] = await Promise.all([startCups(), startXvfb()]);
     folder = mkdtempSync(join(tmpdir(), 'prints-'));
-    const pages = { 'ui/main.html': '<title>Karta</title>', 'ui/data/reports/print.html': REPORT };
+    const pages = { 'ui/main.html': UI_PAGE, 'ui/data/reports/print.html': REPORT };
     running = await startShell(pages, { display: display.name });
     const { shell } = running;
     const desktop = createDesktop({ name: 'Vesk', command: [], environment: cups.environment });
@@ -135,12 +140,14 @@ describe.skipIf(!hasCups)('print windows', () => {
   test('who logs in next sees no form of before, and what was on its way to the printer gets there', async () => {
     const printing = await open('Žltý', { autoPrint: true, waits: true });
     const [seen, other] = [await open('Modrý'), await open('Biely', { name: 'web-link' })];
+    await main.evaluate('globalThis.isLeft = true');
     logOut();
     await until(() => expect([seen.closed, other.closed, printing.closed, main.closed]).toEqual([true, true, false, false]));
     await until(async () => expect((await printing.bounds()).state).toBe('minimized'));
     await printing.evaluate('draw()');
     await until(() => expect(printed()).toEqual(['Pacient Žltý']));
     await until(() => expect(printing.closed).toBe(true));
+    await main.evaluate('globalThis.isLeft = false');
   }, 180_000);
 
   test('the menu prints, saves and closes, and is on no paper', async () => {
