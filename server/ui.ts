@@ -7,15 +7,22 @@ const root = dirname(import.meta.dirname);
 const built = basename(root) === 'dist' ? root : join(root, 'dist');
 const pages = join(built, 'client');
 
+/**
+ * Built files carry their content's hash in the name; pages are asked for anew, so an update is seen at once. Buttons keep their
+ * pictures while the server is away.
+ */
+function cachingOf(path: string): string {
+  if (path.startsWith(join(pages, 'assets'))) return 'public, max-age=31536000, immutable';
+  return path.endsWith('.svg') ? 'public, max-age=86400' : 'no-cache';
+}
+
 /** The UI pages under `/ui/`. */
 export function serveUi(app: FastifyInstance, data: string): void {
   app.register(files, {
     root: pages,
     prefix: '/ui/',
     cacheControl: false,
-    // Built files carry their content's hash in the name; pages are asked for anew, so an update is seen at once.
-    setHeaders: (reply, path) =>
-      void reply.setHeader('cache-control', path.startsWith(join(pages, 'assets')) ? 'public, max-age=31536000, immutable' : 'no-cache'),
+    setHeaders: (reply, path) => void reply.setHeader('cache-control', cachingOf(path)),
   });
   // Print windows open them by addresses beside the UI page.
   app.register(files, { root: join(built, 'reports'), prefix: '/ui/data/reports/', decorateReply: false });
