@@ -1,5 +1,5 @@
 import './stack.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import logo from 'shared/logo.svg';
@@ -11,6 +11,8 @@ import { createCbDispatchSearch } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { changeLayout, sagaOpenKnihaAmb, sagaSetSpeedDialItems } from '#reducers/app';
+import { selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
 import { endCharacter } from '#reducers/search';
 import {
   FILTER_ALL,
@@ -27,7 +29,6 @@ import {
   selStackPatients,
   selStackPrefs,
   selStackSecureMode,
-  selStackVeduvedu,
 } from '#reducers/stack';
 import { serDisposePatientNow } from '#reducers/store-changes';
 import { openFromStack } from '#resources/components/open-from-stack';
@@ -157,14 +158,17 @@ function Bar() {
   );
 }
 
-/** Beside the list: the tickets of those who aren't here yet, and sick leaves that end. */
+/** It is big, and nobody waits for it: the list comes first. */
+const DayCalendar = lazy(() => import('#resources/calendar/day-calendar.tsx'));
+
+/** Beside the list: the day's appointments, the tickets of those who aren't here yet, and sick leaves that end. */
 function Widgets() {
-  const hasTickets = Boolean(useSelector(selStackVeduvedu));
   const { show_edpn_state: hasNotices } = useSelector(selStackPrefs);
+  const { showCalendarOnStack } = useSelector((state: StoreState) => selUserPrefs(state, 'calendar_prefs'));
   const [showsNotices, setShowsNotices] = useState(false);
-  if (!hasTickets && !hasNotices) return null;
+  if (Number(showCalendarOnStack ?? 1) === 0) return null;
   return (
-    <aside className={hasTickets || showsNotices ? 'widgets' : 'widgets closed'}>
+    <aside className="widgets">
       <StackVeduvedu />
       {Boolean(hasNotices) &&
         (showsNotices ? (
@@ -177,6 +181,11 @@ function Widgets() {
             </button>
           </div>
         ))}
+      {!(hasNotices && showsNotices) && (
+        <Suspense>
+          <DayCalendar />
+        </Suspense>
+      )}
     </aside>
   );
 }

@@ -4,9 +4,10 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { formatDate, moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
+import type { PatientRecord } from 'shared/records';
 import { pickDate } from 'zavuvavez/date-picker';
 import { isAnswered } from '#libs/answered-actions';
-import { createCbDispatchSearch, createCbGotoPatient, inCalendar } from '#libs/callback-repo';
+import { createCbAddPatientFromStoreToStack, createCbDispatchSearch, createCbGotoPatient, inCalendar } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
 import {
   type DateRange,
@@ -41,15 +42,18 @@ const STORED_MODE = 'stackMode';
 const fromHere = (action: string, payload: object) => inCalendar(action, { ...payload, redirect: 'stack' });
 const book = (date: Date) => fromHere('createAppointment', { date })();
 
-type AddToStack = (patientId: string) => void;
+/** The patient of an appointment of today; nothing where the server has told none. */
+const addToStack = ({ patientData }: Appointment) =>
+  patientData ? createCbAddPatientFromStoreToStack(patientData as PatientRecord) : undefined;
 
-function menuOf(appointment: Appointment, addToStack: AddToStack): ContextMenuItem[] {
+function menuOf(appointment: Appointment): ContextMenuItem[] {
   const { ref, patient, start = new Date() } = appointment;
   const patientId = ref?.patientId;
   const search = createCbDispatchSearch(patient ?? '');
+  const add = addToStack(appointment);
   const ofPatient: ContextMenuItem[] = patientId
     ? [
-        { label: 'Pridaj do čakárne', callback: () => addToStack(patientId) },
+        { label: 'Pridaj do čakárne', isAvailable: () => Boolean(add), callback: () => void add?.() },
         { label: 'Otvor pacienta', callback: createCbGotoPatient(patientId) },
         {
           label: 'Informácie',
@@ -68,7 +72,7 @@ function menuOf(appointment: Appointment, addToStack: AddToStack): ContextMenuIt
 }
 
 /** Two clicks on an appointment open its patient, on free time book it; the right button tells what else there is. */
-function followDay(area: HTMLElement, addToStack: AddToStack): () => void {
+function followDay(area: HTMLElement): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   const onDoubleClick = (event: MouseEvent) => {
@@ -82,7 +86,7 @@ function followDay(area: HTMLElement, addToStack: AddToStack): () => void {
     const patientId = ref?.patientId;
     if (!patientId) {
       if (patient) createCbDispatchSearch(patient)();
-    } else if (event.ctrlKey) addToStack(patientId);
+    } else if (event.ctrlKey) void addToStack(found.appointment)?.();
     else if (event.shiftKey && isAnswered(sagaShowPatientInfo.type)) dispatch(sagaShowPatientInfo({ patientId }));
     else createCbGotoPatient(patientId)();
   };
@@ -90,7 +94,7 @@ function followDay(area: HTMLElement, addToStack: AddToStack): () => void {
     event.preventDefault();
     const found = appointmentAt(event);
     const at = timeAt(event);
-    const items = found ? menuOf(found.appointment, addToStack) : at && !at.isDay && [{ label: 'Objednať', callback: () => book(at.time) }];
+    const items = found ? menuOf(found.appointment) : at && !at.isDay && [{ label: 'Objednať', callback: () => book(at.time) }];
     if (items) contextMenu.open(items, event.clientX, event.clientY);
   };
   area.addEventListener('dblclick', onDoubleClick, { signal });
@@ -103,8 +107,15 @@ const scrollTime = () => formatDate(moveDate(new Date(), -30, 'm'), 'HH:00:00');
 
 const isNever = () => false;
 
+/** Whoever writes beside the calendar is not disturbed. Today's patients come along, to be put among those who wait. */
+const loadOf = (dateRange: DateRange) => ({
+  dateRange,
+  patientData: dateRange.start.toDateString() === new Date().toDateString(),
+  isQuiet: true,
+});
+
 /** Who is booked for a day, beside those who wait. */
-export function DayCalendar({ addToStack }: { readonly addToStack: AddToStack }) {
+export default function DayCalendar() {
   const appointments = useSelector(selAppointments);
   const types = useSelector(selAppointmentTypes);
   const cals = useSelector(selAppointmentCals);
@@ -117,8 +128,6 @@ export function DayCalendar({ addToStack }: { readonly addToStack: AddToStack })
   const area = useRef<HTMLDivElement>(null);
   const chip = useRef<HTMLButtonElement>(null);
   const range = useRef<DateRange>(undefined);
-  const add = useRef(addToStack);
-  add.current = addToStack;
 
   const events = useMemo(() => {
     const past = new Set(patients.filter(({ past: isPast }) => isPast).map(({ id }) => id));
@@ -148,21 +157,17 @@ export function DayCalendar({ addToStack }: { readonly addToStack: AddToStack })
     datesSet: ({ start, end, view: { title: text } }) => {
       range.current = { start, end };
       setTitle(text);
-      const patientData = start.toDateString() === new Date().toDateString();
-      dispatch(sagaFetchAppointments({ patientData, dateRange: { start, end } }));
+      dispatch(sagaFetchAppointments(loadOf({ start, end })));
     },
   }));
   useFreshAppointments(
     isNever,
-    useCallback(() => range.current, []),
+    useCallback(() => range.current && loadOf(range.current), []),
   );
   useEffect(() => {
     const { current: element } = area;
     const stops = element
-      ? [
-          followDay(element, (patientId) => add.current(patientId)),
-          followAppointmentInfo(element, (id) => selAppointments(globalState()).find((each) => each.id === id)),
-        ]
+      ? [followDay(element), followAppointmentInfo(element, (id) => selAppointments(globalState()).find((each) => each.id === id))]
       : [];
     return () => {
       for (const stop of stops) stop();

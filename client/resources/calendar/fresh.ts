@@ -1,17 +1,16 @@
 import { useEffect } from 'react';
 import { dispatch } from '#libs/store';
-import { type DateRange, sagaFetchAppointments } from '#reducers/appointments';
+import { sagaFetchAppointments } from '#reducers/appointments';
 import { dialogActive } from '#services/dialogs';
 
 const PAUSE = 60_000;
 
 /** While a calendar is on the screen it follows what colleagues book. Whoever is just changing something is left alone. */
-export function useFreshAppointments(isInUse: () => boolean, rangeOf?: () => DateRange | undefined): void {
+export function useFreshAppointments(isInUse: () => boolean, loadOf?: () => Parameters<typeof sagaFetchAppointments>[0]): void {
   useEffect(() => {
     const load = () => {
       if (document.hidden || dialogActive() || isInUse()) return;
-      const dateRange = rangeOf?.();
-      dispatch(sagaFetchAppointments({ isQuiet: true, ...(dateRange && { dateRange }) }));
+      dispatch(sagaFetchAppointments({ ...loadOf?.(), isQuiet: true }));
     };
     const timer = setInterval(load, PAUSE);
     window.addEventListener('focus', load);
@@ -19,5 +18,5 @@ export function useFreshAppointments(isInUse: () => boolean, rangeOf?: () => Dat
       clearInterval(timer);
       window.removeEventListener('focus', load);
     };
-  }, [isInUse, rangeOf]);
+  }, [isInUse, loadOf]);
 }
