@@ -1,6 +1,6 @@
 import './calendar.css';
 import type { CalendarApi, CalendarOptions, EventInput } from '@fullcalendar/react';
-import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { dateDifference, endOf, formatDate, moveDate, startOf } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
@@ -42,7 +42,10 @@ import {
   selCalendarEditMode,
   selDefaultAppoType,
   selForPatient,
+  selPlannedVv,
 } from '#reducers/appointments';
+import type { StoreState } from '#reducers/index';
+import { selCurrentPatientSummary } from '#reducers/patient';
 import { endCharacter } from '#reducers/search';
 import { AppointmentCalendar, appointmentOf } from '#resources/calendar/appointment-calendar.tsx';
 import { followAppointmentInfo } from '#resources/calendar/appointment-info';
@@ -50,6 +53,7 @@ import { endAtSlot, momentOf, titleOf } from '#resources/calendar/appointments';
 import { useFreshAppointments } from '#resources/calendar/fresh';
 import { followMouse, type PageActions } from '#resources/calendar/mouse';
 import { executeAction, isFormOpen, saveAppointment } from '#resources/calendar/operations';
+import { describePackages, type PackageLog } from '#resources/calendar/packages';
 import { calendarSettings, MODE_MULTIPLE, MODE_SINGLE } from '#resources/calendar/settings';
 import { isOneCalendarShown, type NamedCalendar, namedCalendars, shownAppointments } from '#resources/calendar/shown';
 import { type EditedTitle, TitleEditor } from '#resources/calendar/title-editor.tsx';
@@ -221,6 +225,9 @@ export default function CalendarPage() {
   const moved = useSelector(selAppointmentToMove);
   const waiting = useSelector(selAppointmentAction);
   const calendars = useMemo(() => namedCalendars(cals), [cals]);
+  const packageLog = useSelector((state: StoreState) => selCurrentPatientSummary(state)?.balikLog);
+  const plannedVv = useSelector(selPlannedVv);
+  const packages = useMemo(() => describePackages(packageLog as PackageLog, plannedVv as never), [packageLog, plannedVv]);
   const [wantsColumns, setWantsColumns] = useState(() => Number(localStorage.getItem(STORED_MODE)) === MODE_MULTIPLE);
   const isMultiple = wantsColumns && calendars.length > 1;
   const [title, setTitle] = useState('');
@@ -302,11 +309,17 @@ export default function CalendarPage() {
     return () => {
       for (const stop of stops) stop();
       document.removeEventListener('keydown', onKey);
+    };
+  }, []);
+  // Before the next page begins to load what it shows.
+  useLayoutEffect(
+    () => () => {
       dispatch(sagaCleanAppointments());
       dispatch(redSetAppointmentToMove());
       if (!isFormOpen()) dispatch(redSetCalendarEditMode(false));
-    };
-  }, []);
+    },
+    [],
+  );
   const { code } = forPatient;
   useEffect(() => {
     const items = [
@@ -454,6 +467,11 @@ export default function CalendarPage() {
               vedľa seba
             </label>
           </fieldset>
+        )}
+        {packages.text && (
+          <span className="chip" title={packages.title}>
+            {packages.text}
+          </span>
         )}
         <button
           type="button"

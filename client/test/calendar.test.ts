@@ -2,6 +2,7 @@ import type { Appointment } from 'shared/md';
 import { expect, test } from 'vitest';
 import { redChangeDefaultPatient, redSetAppointmentCals, redSetAppointmentTypes } from '../reducers/appointments.ts';
 import { dblclickAction, dblclickHint, endAtSlot, minutesOf, quickAppointment, usualCalendar } from '../resources/calendar/appointments.ts';
+import { describePackages } from '../resources/calendar/packages.ts';
 import { shownAppointments } from '../resources/calendar/shown.ts';
 import { loggedIn, reduce } from './store.ts';
 
@@ -87,4 +88,16 @@ test('each view shows its own appointments, and those that are for all', () => {
   expect(shown({ editMode: true })).toEqual(['Objednania: code-bg-O background']);
   expect(shown({ selected: { week: [], month: null } })).toHaveLength(4); // periods of several calendars aren't mixed
   expect(shown({ mode: 'month', selected: { week: ['s'], month: 'a' } })).toEqual(ofA);
+});
+
+test('what is left of bought packages stands beside what is planned', () => {
+  const log = {
+    a: { vvMap: { H2: { count: 1 }, 160: { count: 2 }, X: { count: 0 } } },
+    b: { vvMap: { H2: { count: 3 }, Y: { count: 1 } } },
+  };
+  const planned = { H2: { count: 1, title: 'Masáž' }, Z: { count: 5, title: 'iný' } };
+  const { text, title } = describePackages(log, planned);
+  expect(text).toBe('160: 2/0; H2: 4/1; X: 0/0');
+  expect(title.split('\n')[1]).toBe('Výkon H2 (Masáž): Nevyčerpané 4, Naplánované: 1');
+  expect(describePackages()).toEqual({ text: '', title: '' });
 });

@@ -1,6 +1,6 @@
 import './day-calendar.css';
 import type { CalendarOptions } from '@fullcalendar/react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { formatDate, moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
@@ -171,9 +171,10 @@ export default function DayCalendar() {
       : [];
     return () => {
       for (const stop of stops) stop();
-      dispatch(sagaCleanAppointments());
     };
   }, []);
+  // Before the next page begins to load what it shows.
+  useLayoutEffect(() => () => void dispatch(sagaCleanAppointments()), []);
 
   const api = () => view.current?.getCalendarView();
   const toMode = (next: (typeof MODES)[number]) => {
