@@ -196,6 +196,19 @@ const COMPUTED: readonly DemoTemplate[] = [
       ),
     ],
   },
+  {
+    ...{ shortcut: 'vysl', title: 'Výsledky sú v poriadku', description: 'správa pacientovi', tags: ['tvk'] },
+    sections: [
+      [
+        'sablona',
+        {
+          type: { value: 'Email', props: { value: 'email' } },
+          subject: 'Výsledky vyšetrenia',
+          text: 'Dobrý deň,<br>Vaše výsledky sú v poriadku. Kontrola podľa dohody.',
+        },
+      ],
+    ],
+  },
 ];
 
 /** The chips of a patient's summary offer them when the check is due. */
