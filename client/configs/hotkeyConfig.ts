@@ -18,6 +18,7 @@ import { keepTyping } from '#libs/type-ahead';
 import { blurActiveElement, flushEditors, getVmRef } from '#libs/view-models';
 import { selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
+import { sagaMemoEdit, sagaMemoView } from '#reducers/memo';
 import {
   type PatientMode,
   sagaOpenPatientOverview,
@@ -231,6 +232,8 @@ export const globalHotkeyHelp: HotkeyTable = {
       if (loaded) await openDialog(loaded.PromptCalendarView, undefined);
     },
   }),
+  editPacientMemo: keys('editPacientMemo', { isEnabled: hasPatient, exec: () => dispatch(sagaMemoEdit()) }),
+  viewPacientMemo: keys('viewPacientMemo', { isEnabled: hasPatient, exec: () => dispatch(sagaMemoView()) }),
   openPatientOverview: keys('openPatientOverview', {
     caption: 'Prehľad dát pacienta',
     category: 'Karta pacienta',

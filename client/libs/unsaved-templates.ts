@@ -4,13 +4,13 @@ import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { serNavigateToVzor } from '#reducers/patient';
 
-/** A template that is being written. */
+/** A template that is being written, or a memo. */
 interface Written {
-  /** Answers whether the store has all of it. */
+  /** Answers whether all of it is kept. */
   save(): Promise<boolean>;
 }
 
-/** Those that this computer hasn't stored yet, whether their page is still open or not. */
+/** Those that aren't stored yet, whether they are still open or not. */
 export const unsavedTemplates = new Set<Written>();
 
 let send: (() => Promise<void>) | undefined;

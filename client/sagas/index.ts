@@ -6,6 +6,7 @@ import watchApplicationSagas, { serialMap as applicationSerialMap } from '#sagas
 import watchAppointments from '#sagas/appointment-sagas';
 import watchCurrentUserSagas, { serialMap as userSerialMap } from '#sagas/current-user-sagas';
 import detailSagas from '#sagas/detail-sagas';
+import watchMemoSagas from '#sagas/memo-sagas';
 import watchMessagesSagas from '#sagas/messages-sagas';
 import monthSagas from '#sagas/month-sagas';
 import patientSagas, { serialMap as patientSerialMap } from '#sagas/patient-sagas';
@@ -51,6 +52,7 @@ const watchers = {
   detailSagas,
   monthSagas,
   watchToolboxSagas,
+  watchMemoSagas,
   stackSagas,
 };
 const RESTART = 1000;

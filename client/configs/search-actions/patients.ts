@@ -18,6 +18,7 @@ import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { type ForPatient, forNewAppointments, redChangeDefaultPatient } from '#reducers/appointments';
 import { selCurrentUser, selPreferredPatientMode, selUserPrefs } from '#reducers/current-user';
+import { sagaMemoEdit } from '#reducers/memo';
 import {
   type PatientMode,
   type SwitchPatient,
@@ -141,6 +142,15 @@ const actions: readonly ResultAction[] = [
     callback: ([item], { focusedIndex }) => {
       closeSearch(focusedIndex);
       setTimeout(createCbAddToStackAndShow(buildPersonFromSearch(item as unknown as FoundPerson)));
+    },
+  },
+  {
+    id: 'memo-edit',
+    label: 'Sumárny dekurz',
+    icon: 'format_color_fill',
+    callback: ([item], { focusedIndex }) => {
+      closeSearchBar(focusedIndex);
+      dispatch(sagaMemoEdit({ patientId: item.itemId, searchItem: item }));
     },
   },
   {

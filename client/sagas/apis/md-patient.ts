@@ -149,7 +149,8 @@ export interface MemoDescriptor {
 }
 
 export const memoGet = (descriptor: MemoDescriptor): Promise<HrDocument | null> => apiS.find(path`hrs/memo-get`, { descriptor });
-export const memoCreate = (descriptor: MemoDescriptor, doc: HrDocument): Promise<HrDocument> =>
+/** Answers the memo that there is, or a new one. */
+export const memoCreate = (descriptor: MemoDescriptor, doc: Partial<HrDocument>): Promise<HrDocument> =>
   apiS.post(path`hrs/memo-create`, { descriptor, doc });
 export const memoUpdate = (descriptor: MemoDescriptor, doc: HrDocument): Promise<HrDocument> =>
   apiS.post(path`hrs/memo-update`, { descriptor, doc });
