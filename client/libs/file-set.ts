@@ -45,9 +45,12 @@ async function add(file: File, config: Config, replaced: StoredFile | undefined)
   const before = presentSet(config);
   if (before && !replaced && (before.files ?? []).length >= mostFiles(before)) return false;
   try {
-    const problem = before && (await problemOf(file, config));
-    if (problem) warn(problem);
-    if (!before || problem) return true;
+    if (!before) throw new Error('the panel was left before the file had its turn');
+    const problem = await problemOf(file, config);
+    if (problem) {
+      warn(problem);
+      return true;
+    }
     const stored = await uploadFile(file, config.saver?.path ?? '', await thumbOf(file, config));
     const set = presentSet(config);
     if (!set) {

@@ -1,6 +1,7 @@
 import { call, delay, put, select } from 'typed-redux-saga';
 import { deleteFiles, downloadFile, listFiles } from '#libs/files';
 import { documentsAreLocal, qvDocumentsRefresh } from '#libs/plugin-data';
+import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatient } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
 import {
@@ -19,9 +20,21 @@ import { takeEach } from '#sagas/saga-helpers';
 /** How deep the folders of a patient's sections lie. */
 const DEPTH = 3;
 const PAUSE = 1000;
+const PATIENCE = 5000;
+
+function* hasChanges(): Generator<unknown, boolean> {
+  return Object.keys(yield* select(selReduxStoreChanges)).length > 0;
+}
 
 /** Out of a listed folder. What an entry still refers to stays, there and in the panel. */
 function* workDelete({ payload }: ReturnType<typeof toolboxDeleteFiles>): Generator<unknown, void> {
+  // An entry that isn't saved yet may name it, too: the server knows only of those that are.
+  for (let waited = 0; waited < PATIENCE && (yield* hasChanges()); waited += PAUSE) yield* delay(PAUSE);
+  if (yield* hasChanges()) {
+    const text = 'Súbor zatiaľ nebol zmazaný: najprv sa musia uložiť zmeny v dekurzoch.';
+    yield* put(redAddUiMessage({ id: 'delete-file', text, severity: 5, autoremove: 10_000 }));
+    return;
+  }
   const gone = yield* call(deleteFiles, payload);
   const set = yield* select(selToolboxFiles);
   if (set) yield* put(toolboxSetFiles({ ...set, files: (set.files ?? []).filter(({ path }) => !gone.includes(path)) }));
@@ -39,7 +52,7 @@ function* workClean({ payload }: ReturnType<typeof toolboxCleanEditorFiles>): Ge
   const unused = payload.deletedFiles.filter((path) => !named.has(path));
   if (unused.length === 0) return;
   do yield* delay(PAUSE);
-  while (Object.keys(yield* select(selReduxStoreChanges)).length > 0);
+  while (yield* hasChanges());
   yield* call(deleteFiles, unused);
 }
 
