@@ -94,11 +94,15 @@ const together = (asked: readonly Action<Load | undefined>[]): Load => ({
 /** Loads one after another, so that an older answer never replaces a newer one. What is asked meanwhile is loaded next. */
 function* watchLoads(): Generator<unknown, never> {
   const asked = yield* actionChannel<Action<Load | undefined>>(sagaFetchAppointments.type, buffers.expanding());
+  let ofDay: Load = {};
   while (true) {
     const first = yield* take(asked);
     yield* delay(BURST);
     const load = together([first, ...(yield* flush(asked))]);
-    yield* runSafely(sagaFetchAppointments.type, () => workLoad(load));
+    if (load.dateRange) ofDay = load;
+    // After a change the waiting room sees its own day again.
+    const isOfDay = !load.dateRange && (yield* select(selRouteName)) === 'stack';
+    yield* runSafely(sagaFetchAppointments.type, () => workLoad(isOfDay ? { ...load, ...ofDay } : load));
   }
 }
 const BURST = 10;
