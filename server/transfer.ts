@@ -39,6 +39,8 @@ interface Handling {
   readonly spark: string | undefined;
   /** Whose the entries are when the bundle holds no patient. */
   readonly openPatientId: string | undefined;
+  /** Who answers for entries that name nobody. */
+  readonly ownerId: string;
   readonly rights: Rights;
 }
 
@@ -53,7 +55,7 @@ interface Imported {
  * entry that is here already gives way only to a newer one, as far as the user may change it and it isn't closed.
  */
 export function importPatient({ db, records }: Practice, bundle: Incoming, handling: Handling): Imported {
-  const { handlePatient, spark, openPatientId, rights } = handling;
+  const { handlePatient, spark, openPatientId, ownerId, rights } = handling;
   const { __: _records, id: givenId, mt: _mt, ...data } = bundle;
   const accept = <T>(next: T) => next;
 
@@ -76,8 +78,8 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
 
   return db.transaction(() => {
     const patient = takePatient();
-    const memoOf = (ownerId: unknown) =>
-      records.list('hr', 'patientId', patient.id).find((entry) => isMemo(entry) && entry.ownerId === ownerId);
+    const memoOf = (author: unknown) =>
+      records.list('hr', 'patientId', patient.id).find((entry) => isMemo(entry) && entry.ownerId === author);
     /** The bundle's entries as they are here now, by their ids in it. */
     const taken = new Map<string, { readonly id: string; readonly isReportable: boolean }>();
     const kept = new Set<string>();
@@ -87,7 +89,8 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
     /** Stores a record of the bundle, unless the one that is here has to stay. */
     function take(kind: 'hr' | 'reporting', { id, mt, ...record }: Incoming, more: Incoming, isFree: (known: Stored) => boolean) {
       checkTime();
-      const own = { ...record, ...more, time: record.time || new Date().toISOString(), patientId: patient.id, code: patient.code };
+      const missing = { ...(!record.time && { time: new Date().toISOString() }), ...(!record.ownerId && { ownerId }) };
+      const own = { ...record, ...more, ...missing, patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
       if (known?.patientId !== patient.id)
         return { known: undefined, id: records.create(kind, { ...own, ...(!known && { id }) }, { spark }, accept).id };

@@ -90,7 +90,8 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
     const { spark } = senderOf(request);
     // What the page has told of itself may be older than what its user sees.
     const openPatientId = textOf(named) ?? pages.of(spark)?.patientId;
-    const handling = { handlePatient: Number(handlePatient), spark, openPatientId, rights: rightsOf(accounts, request) };
+    const ownerId = identityOf(accounts, request).code;
+    const handling = { handlePatient: Number(handlePatient), spark, openPatientId, ownerId, rights: rightsOf(accounts, request) };
     const { patientId, kept } = importPatient(practice, recordOf(data), handling);
     const text = `Import nezmenil uzavreté dekurzy ani dekurzy iných lekárov, hoci priniesol ich novšie znenie. Ich počet: ${kept}.`;
     if (kept > 0)

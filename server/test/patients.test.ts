@@ -130,6 +130,9 @@ test('a patient moves to another installation, and two records of one patient be
   expect([Object.keys(onlyEntries), (await take(onlyEntries)).status]).toEqual([['__'], 409]); // nobody is open
   const meant = { data: onlyEntries, handlePatient: 1, handleHr: 2, openPatientId: other.id };
   expect((await to.call('POST', 'patients/import', meant)).body).toBe(other.id);
+  const unowned = { __: { hrs: { data: [{ id: 'unowned', data: {} }] } } };
+  await to.call('POST', 'patients/import', { ...meant, data: unowned });
+  expect((await to.call('GET', 'hrs/unowned')).body.ownerId).toBe((await to.call('GET', 'hello')).body.user.ci);
 
   await to.call('PATCH', `patients/merge?targetId=${other.id}&sourceIds[]=${id}`);
   const merged = (await to.call('GET', `patients/${other.id}/hrs`)).body;

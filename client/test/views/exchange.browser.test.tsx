@@ -29,10 +29,7 @@ test.each([
   void openDialog(PromptExportData, { title: 'Export', ...model } as ExportModel);
   await expect.element(button('Do súboru')).toBeEnabled();
   await userEvent.keyboard('posielam ľúto');
-  await expect.element(button('Do pamäťovej schránky')).toBeDisabled();
-  await confirm();
-  expect(saved).toEqual([]);
-  await expect.element(button('Do súboru')).toBeEnabled();
+  await expect.element(button('Do súboru')).toBeEnabled(); // again, with these words
   await confirm();
   expect(saved.map((file) => file.name)).toEqual([name]);
   const { msg, data } = await unpackExchangeBundle((await saved[0]?.content) ?? '');
@@ -99,6 +96,17 @@ test.each([
   await vi.waitFor(() => expect(openDialogs()).toEqual([]));
   const place = name === 'použiť aktívneho' ? { place: { patientId: 'a' } } : {};
   expect(sent()).toMatchObject([{ payload: { patientJSON: data, handleHr: 2, ...request }, ...place }]);
+});
+
+test('a file takes the place of what was typed, and of its pass phrase', async () => {
+  const { sent } = await open('omyl');
+  await userEvent.fill(field('Heslo'), 'tajné');
+  const text = await packExchangeBundle('vzor', 'od kolegu', [{ title: 'Angína' }]);
+  await userEvent.upload(page.getByLabelText('zo súboru'), new File([text], 'vzor-angina.mdd'));
+  await expect.element(page.getByText('od kolegu')).toBeVisible();
+  await expect.element(field('Heslo')).toHaveValue('');
+  await confirm();
+  await vi.waitFor(() => expect(sent()).toMatchObject([{ payload: { dataJSON: [{ title: 'Angína' }] } }]));
 });
 
 test('a temporary patient is chosen by a key and gets the name that is typed', async () => {
