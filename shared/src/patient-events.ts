@@ -3,7 +3,7 @@ import { specializationCodes, specsDetsky } from './cs/care.ts';
 import { hrStates, testHrState } from './cs/entries.ts';
 import { formatDate, moveDate } from './dates.ts';
 import type { HrDocument, PatientRecord } from './records.ts';
-import { chosen, codeOf, idOf, isoOf, type Placed, sectionsIn, sourceOf, textIn } from './summary/_collectors.ts';
+import { chosen, codeOf, hasDied, idOf, isoOf, type Placed, sectionsIn, sourceOf, textIn } from './summary/_collectors.ts';
 import { vekPacienta } from './summary/_rule-helper.ts';
 import { isColonoscopy } from './summary/kolono.ts';
 
@@ -129,7 +129,7 @@ export function collectEvents(patient: PatientRecord, entries: readonly HrDocume
           }),
     ),
   );
-  const derived = [stoolScreening, tetanus, preventiveCheck].flatMap((find) => find(entries, patient, options));
+  const derived = hasDied(entries) ? [] : [stoolScreening, tetanus, preventiveCheck].flatMap((find) => find(entries, patient, options));
   const key = ({ t, d }: PatientEvent) => t || d || '~';
   return [...written, ...derived]
     .map(completed)

@@ -214,6 +214,7 @@ test('what the record reminds of', () => {
   expect(stool('159a', { M: 3 }, [entryOf({ M: 1 }, [['pv', { typ: 'kolono' }]])])).toEqual([]);
 
   const practitioner = { identity: 'A12345020@P1' };
+  expect(events([entryOf({ M: 1 }, [['u-umrtie', {}]])], practitioner)).toEqual([]);
   expect(events([entryOf({ M: 1 }, [VV('160')])], practitioner)).toEqual([
     'preventívna prehliadka',
     'očkovanie tetanus',

@@ -38,3 +38,6 @@ export function entriesOf(entries: readonly HrDocument[], written: string | null
     return moment >= from && moment <= to;
   });
 }
+
+/** Nothing is due for who has died. */
+export const hasDied = (entries: readonly HrDocument[]): boolean => entries.some(({ data }) => Boolean(data?.['u-umrtie']?.length));

@@ -1,12 +1,12 @@
 import { dolezitostOckovaniaChr } from '../vesk-lib-ockovanie-chr.ts';
-import { codeOf, idOf, isoOf, sectionsIn } from './_collectors.ts';
+import { codeOf, hasDied, idOf, isoOf, sectionsIn } from './_collectors.ts';
 import { vekPacienta } from './_rule-helper.ts';
 import type { SummaryCollector } from './run.ts';
 
 /** The vaccination against influenza, shown from October to April. */
 export default (({ entries, patient }) => {
   const month = new Date().getMonth() + 1;
-  if (month < 10 && month > 4) return undefined;
+  if ((month < 10 && month > 4) || hasDied(entries)) return undefined;
   const last = sectionsIn(entries, 'oc').findLast(({ section }) => codeOf(section).toUpperCase() === 'CHR');
   const severity = dolezitostOckovaniaChr(vekPacienta(patient), last ? new Date(last.entry.time) : null);
   return severity ? [{ hrId: last ? idOf(last.entry) : null, d: last ? isoOf(last.entry.time) : '---', severity }] : undefined;

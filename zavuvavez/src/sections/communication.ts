@@ -92,7 +92,7 @@ export class SectionLink extends Section {
       new FieldList('label', 'typ', '', choices(['veduvedu', 'dIridori'], ['veskExchange', 'Tavrik']))
         .setDefault('veskExchange')
         .readonly(hasProp('sys')),
-      new Field('ref', 'ref').readonly(hasProp('sys')),
+      new Field('ref', 'ref').readonly(hasProp('sys')).dontCopy(),
       new FieldList(
         'state',
         'stav',
@@ -104,7 +104,7 @@ export class SectionLink extends Section {
           ['vybaveny', 'vybavené'],
         ),
       ).showIf(isChosen('label', 'veduvedu')),
-      new Field('to', 'Komu').showIf(isMail),
+      new Field('to', 'Komu').dontCopy().showIf(isMail), // without one it goes to the patient whose entry it is in
       new FieldList('reply', 'Doručenie', '', choices(['m', 'na mail'])).setDefault('m').showIf(isMail),
       new FieldMessageTemplate('template', 'Vzor').onSetValue((value, field) => void takeTemplate(value, field)).showIf(isMail),
       new Field('subject', 'Predmet').onNextLine().showIf(isMail),
