@@ -14,7 +14,8 @@ test.each([
   ['vesk:query#@pacient%20nov%C3%A1k', '@pacient novák'],
   ['vesk://query#@vzor vsetky=1', '@vzor vsetky=1'],
   ['vesk:query#@tlac recept', '@tlac recept'],
-  ['vesk:query#@kalendar x', undefined], // not there yet
+  ['vesk:query#@kalendar x', '@kalendar x'],
+  ['vesk:query#@? x', undefined], // not there yet
   ['vesk:page#nowhere', undefined],
   ['vesk:constructor#x', undefined],
   ['vesk:query#%', undefined],
