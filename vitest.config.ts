@@ -25,6 +25,7 @@ export default defineConfig({
       {
         test: {
           ...patience,
+          setupFiles: [...patience.setupFiles, './vitest.setup.node.ts'],
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],

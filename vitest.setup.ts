@@ -14,15 +14,3 @@ vi.waitFor = (look, options = {}) => {
   const { timeout = 0, ...more } = typeof options === 'number' ? { timeout: options } : options;
   return waitFor(look, { ...more, timeout: Math.max(timeout, PATIENCE) });
 };
-
-// Without a browser a page keeps nothing for itself, and has kept nothing before.
-if (!globalThis.indexedDB) Object.assign(globalThis, { indexedDB: { databases: async () => [] } });
-vi.mock('pouchdb-browser', (importOriginal) => {
-  if ('open' in globalThis.indexedDB) return importOriginal<object>();
-  class Empty {
-    allDocs = async () => ({ rows: [] });
-    bulkDocs = async () => [];
-    get = async (id: string) => Promise.reject(new Error(`no ${id}`));
-  }
-  return { default: Empty };
-});

@@ -3,15 +3,14 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { redSetPatientSummary, redSetPatientSummaryStatus, redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { Summary } from '../../resources/navigation/components/summary.tsx';
+import { templatesRepo } from '../../sagas/apis/templates.ts';
 import { show } from './page.tsx';
-
-const { findAll } = vi.hoisted(() => ({ findAll: vi.fn() }));
-vi.mock('../../sagas/apis/templates.ts', () => ({ templatesRepo: { findAll } }));
 
 const NOW = new Date('2026-03-18T10:00:00.000Z');
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: NOW });
-  findAll.mockResolvedValue([{ id: 'v1', doc: { title: 'Kontrola tlaku', tags: ['sumar-hyper'] } }]);
+  const template = { _id: 'v1', _rev: '1', title: 'Kontrola tlaku', tags: ['sumar-hyper'] };
+  vi.spyOn(templatesRepo, 'findAll').mockResolvedValue([{ id: 'v1', doc: template }]);
   return () => vi.useRealTimers();
 });
 

@@ -56,10 +56,11 @@ describe.skipIf(!hasCups)('the paper card', () => {
   async function print(data: object): Promise<Card | undefined> {
     const given = { p: { code: '7', lastName: 'Malá', firstName: 'Eva', rc: '555101/1234' }, fontSize: 10, autoprint: 'x', ...data };
     const qvprint = { src: 'zaznam-vysetrenia', printTitle: 'Karta', data: given, printerProfile: { y: 10 } };
+    const printed = cups.jobs.length;
     const request = { name: 'print', title: 'Tlač', qvprint, autoPrint: true };
     const name = await main.evaluate<string>(`host.sendSync('qvOpenPrintWindow', ${JSON.stringify(request)})`);
     const window = running.shell.window(name) as ShellWindow;
-    await until(() => expect(window.closed).toBe(true));
+    await until(() => expect([window.closed, cups.jobs.length]).toEqual([true, printed + 1]));
     const [message] = await main.evaluate<{ action: string; payload: { patientCode: string; data: never } }[]>('told.splice(0)');
     if (message) expect(message).toMatchObject({ action: 'SAGA_PATIENT_INFO_UPDATE', payload: { patientCode: '7' } });
     return (message?.payload.data as { print: Record<string, Card> } | undefined)?.print['zaznam-vysetrenia'];
@@ -86,6 +87,5 @@ describe.skipIf(!hasCups)('the paper card', () => {
     expect(second?.posTop).toBeGreaterThan(first?.posTop ?? 0);
 
     expect(await print({ posTop: 50, toTime: '2026-03-02T08:00:00.000Z', sessions: [visit(1, 'Horúčka')] })).toBeUndefined();
-    expect(cups.jobs).toHaveLength(3);
   }, 180_000);
 });
