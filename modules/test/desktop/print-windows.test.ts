@@ -171,8 +171,11 @@ describe.skipIf(!hasCups)('print windows', () => {
     await until(() => expect(readdirSync(join(folder, 'docs/4711'))).toContain('Žltý-1980-PN_OČR.pdf'));
     await until(() => expect(running.shell.window('pdf')?.url).toMatch(/^file:.*PN_O/));
 
-    await press(window, 'Escape');
-    await until(() => expect(window.closed).toBe(true));
+    // The window with the saved form may take the keyboard just now.
+    await until(async () => {
+      if (!window.closed) await press(window, 'Escape').catch(() => {});
+      expect(window.closed).toBe(true);
+    });
     expect(boxes).toEqual([]);
   }, 180_000);
 
