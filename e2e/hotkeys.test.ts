@@ -388,8 +388,11 @@ test('every key that the help lists does its work in the real window, and the br
   await page.getByRole('option', { name: 'Nováková Zuzana' }).waitFor();
   await walk([['alt+c', 'Čakáreň: Poznámka']]);
 
-  await hit('shift+esc');
-  await page.locator('.tile').first().waitFor();
+  pressed.add('shift+esc');
+  await until('the login page', async () => {
+    await press('shift+esc'); // no key counts while the waiting room takes the patient in
+    return page.locator('.tile').first().isVisible();
+  });
 
   const chords = listed.flatMap((keys) => keys.toLowerCase().split(' / '));
   expect(chords.length).toBeGreaterThan(60);
