@@ -1,9 +1,11 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { hrTypes } from 'shared/cs/entries';
+import type { DekurzJSON } from 'shared/entry-json';
 import { told } from '#errors';
 import { documents, innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
 import type { Practice } from '#practice';
 import type { Stored } from '#records';
+import { withNews } from '#transfer';
 
 interface ByDescriptor {
   Querystring: { descriptor?: unknown };
@@ -51,7 +53,10 @@ export function memoRoutes(api: FastifyInstance, { accounts, db, records }: Prac
     const memo = find(of);
     if (!memo) throw told(404, 'Sumárny dekurz medzitým niekto zmazal.');
     const { type: _type, patientId: _patientId, ownerId: _ownerId, ...changes } = recordOf(doc);
-    return records.update('hr', memo.id, changes, { ...senderOf(request), override: changes.solveConflict === 'override' }, accept);
+    const override = changes.solveConflict === 'override';
+    // What a colleague has written meanwhile stays, behind the user's own.
+    const joined = override && { data: withNews(innerOf(changes.data) as DekurzJSON, innerOf(memo.data) as DekurzJSON) };
+    return records.update('hr', memo.id, { ...changes, ...joined }, { ...senderOf(request), override }, accept);
   });
   api.delete<ByDescriptor>('/hrs/memo-delete', async (request) => {
     const memo = find(readDescriptor(request, request.query.descriptor));

@@ -187,6 +187,23 @@ test('a memo that is imported goes on in the one that is here, once', async () =
   ]);
 });
 
+test('of two who change one memo at once the second is told, and both texts stay', async () => {
+  const server = await startServer(newFolder());
+  const [one, other] = [await page(server), await page(server)];
+  const { user } = (await one.call('GET', 'hello')).body;
+  const { id: patientId } = await one.make('patients', { code: '1' });
+  const descriptor = { identity: user.ci, patientId };
+  const opened = await one.make('hrs/memo-create', { descriptor, doc: { data: {} } });
+  const save = (by: typeof one, text: string, more: object = {}) => {
+    const data = { t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value: text, props: {} } } }] };
+    return by.call('POST', 'hrs/memo-update', { descriptor, doc: { ...opened, data, ...more } });
+  };
+  expect((await save(one, 'kardiostimulátor')).status).toBe(200);
+  expect((await save(other, 'alergia')).status).toBe(409);
+  const { body } = await save(other, 'alergia', { solveConflict: 'override' });
+  expect(body.data.t.map(({ value }: { value: { t: { value: string } } }) => value.t.value)).toEqual(['alergia', 'kardiostimulátor']);
+});
+
 test('what was sent to a patient is found behind 5000 newer messages, also when he was merged', async () => {
   const data = newFolder();
   const server = await startServer(data);

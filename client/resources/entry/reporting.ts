@@ -65,18 +65,7 @@ export class Reporting implements ViewModel {
 
   settled = (): Promise<void> | undefined => this.editor.settled();
 
-  /** Only what was loaded of this very copy is written back: an editor that is still empty must not empty it. */
-  pushEditorToModel = (): boolean => {
-    if (!this.#document.isInModel()) return true;
-    try {
-      const value = this.editor.getValue() ?? '';
-      if (this.#document.notes(value)) this.#document.toModel(value);
-      return true;
-    } catch (error) {
-      console.error('the editor can not be read', error);
-      return false;
-    }
-  };
+  pushEditorToModel = (): boolean => this.#document.push();
 
   signalPushModelToMD = (): void => void this.pushEditorToModel();
 

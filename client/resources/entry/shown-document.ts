@@ -104,6 +104,19 @@ export class ShownDocument {
     this.#view.model.edit('content', value);
   }
 
+  /** Brings what was written to the model; only what was loaded of this very record. False when the editor can't be read. */
+  push(): boolean {
+    if (!this.isInModel()) return true;
+    try {
+      const value = this.#view.editor.getValue() ?? '';
+      if (this.notes(value)) this.toModel(value);
+      return true;
+    } catch (error) {
+      console.error('the editor can not be read', error);
+      return false;
+    }
+  }
+
   /** Half a code, a date or a dosage is none yet; half a sentence is better than none. */
   isHalfTyped(): boolean {
     return this.#isTyped && !document.activeElement?.matches('.FieldHtml');

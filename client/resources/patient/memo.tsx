@@ -28,7 +28,7 @@ class WrittenMemo {
   isGivenUp = false;
   readonly #of: MemoDescriptor;
   #stored: HrDocument;
-  /** Replaces what somebody else wrote meanwhile: the user was told. */
+  /** Is laid over what somebody else wrote meanwhile, which stays beside it: the user was told. */
   #override = false;
   #saved: DekurzJSON | undefined;
   #editor: EditorMulti | undefined;
@@ -98,7 +98,7 @@ class WrittenMemo {
         console.error('the memo was not saved', failure);
         this.#override = details.context === 'model-conflict';
         this.problem = this.#override
-          ? 'Sumárny dekurz medzitým zmenil niekto iný. Ak ho uložíte znova, nahradíte jeho znenie svojím.'
+          ? 'Sumárny dekurz medzitým zmenil niekto iný. Ak ho uložíte znova, zostane v ňom aj jeho znenie.'
           : `Sumárny dekurz sa nepodarilo uložiť${details._md || details.context ? `: ${message}` : '.'}`;
         return false;
       }

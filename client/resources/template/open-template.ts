@@ -85,17 +85,7 @@ export class OpenTemplate implements ViewModel {
 
   settled = (): Promise<void> | undefined => this.editor.settled();
 
-  pushEditorToModel = (): boolean => {
-    if (!this.#document.isInModel()) return true;
-    try {
-      const value = this.editor.getValue() ?? '';
-      if (this.#document.notes(value)) this.#document.toModel(value);
-      return true;
-    } catch (error) {
-      console.error('the editor can not be read', error);
-      return false;
-    }
-  };
+  pushEditorToModel = (): boolean => this.#document.push();
 
   focusEditor = (): void => {
     setTimeout(() => {
