@@ -134,15 +134,16 @@ abstract class FormData<R extends Stamped, V extends Stamped> implements SaveMar
    * Takes a record of the store over and answers whether it did. What the model itself wrote there is no news: a field is
    * replaced only when another record comes, or when somebody else changed it. So nothing typed since is lost.
    */
-  protected pull(offered: R | null | undefined, binding: Binding): boolean {
+  protected pull(offered: R | null | undefined, asked: Binding): boolean {
     const record = offered ?? null;
+    const binding = record ? asked : {};
     // A record made here moves to the id that the server gave it, and is the same one still.
     const isSame = equal(binding, this.bound) || Boolean(record?.id && record.id === this.values.id);
     if (isSame && record === this.#slice) return false;
     if (isSame && this.#slice && (record as { '@ignore'?: boolean } | null)?.['@ignore']) return false;
     const kept = isSame ? undefined : this.leave();
     const known = this.#stored;
-    this.bound = record ? binding : {};
+    this.bound = binding;
     this.#slice = record;
     this.#stored = record;
     const fresh = record ? { ...this.#empty, ...this.pick(this.stateToData(record)) } : this.#empty;
