@@ -111,14 +111,20 @@ export function switchesOfMask(masks: MaskMap, sections: readonly Section[]): De
 export const switchesOfContent = (content: string | undefined, sections: readonly Section[]): DekurzJSON =>
   mergeValue(switchesOfMask({}, sections), dekurzToJSON(content ?? ''));
 
-/** It speaks of every section, also of those that are shown as they are. */
-export function maskOfSwitches(json: DekurzJSON): MaskMap {
+/**
+ * It speaks of every section, also of those that are shown as they are. No switch shows a condition: those of the mask that was there
+ * before hold on, each as long as its switch stays.
+ */
+export function maskOfSwitches(json: DekurzJSON, before: MaskMap = {}): MaskMap {
   const masks = Object.entries(json).flatMap(([code, records]) => {
     const value = code === '_' ? undefined : records[0]?.value;
     if (!value) return [];
     const isSet = (name: Switch) => Boolean(value[name]?.props.propValue);
     const priority = isSet('notImportant') ? -1 : isSet('important') ? 1 : 0;
-    return [[code, { hide: isSet('hide'), hideEmpty: isSet('hideEmpty'), collapse: isSet('collapse'), priority }] as const];
+    const mask: SectionMask = { hide: isSet('hide'), hideEmpty: isSet('hideEmpty'), collapse: isSet('collapse'), priority };
+    const stays = (name: string) => mask[name as keyof SectionMask] === before[code]?.[name as keyof SectionMask];
+    const conditions = Object.entries(before[code]?.cond ?? {}).filter(([name]) => stays(name));
+    return [[code, { ...mask, ...(conditions.length > 0 && { cond: Object.fromEntries(conditions) }) }] as const];
   });
   return Object.fromEntries(masks);
 }

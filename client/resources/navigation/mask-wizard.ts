@@ -22,13 +22,15 @@ export async function openMaskWizard(): Promise<void> {
   const shortcuts = selCurrentUserSectionShortcutMap(state);
   const sections = maskSections((code) => shortcuts[code] ?? code);
   let form: SectionsForm | undefined;
-  const stop = eventAggregator.subscribe('section_editor_set_value', ({ content, title }) =>
-    form?.setValue(switchesOfContent(content, sections), title),
-  );
+  let before = selHistoryMask(state);
+  const stop = eventAggregator.subscribe('section_editor_set_value', ({ content, title }) => {
+    before = {};
+    form?.setValue(switchesOfContent(content, sections), title);
+  });
   const { wasCancelled, wasNavigatedAway, output } = await SectionsEditor.ask({
     title: 'Maska sekcií',
     sections,
-    value: switchesOfMask(selHistoryMask(state), sections),
+    value: switchesOfMask(before, sections),
     disableInsertSection: true,
     disableRemoveSection: true,
     disableMoveSection: true,
@@ -40,7 +42,7 @@ export async function openMaskWizard(): Promise<void> {
   stop();
   if (!wasCancelled && output) {
     dispatch(showMaskPanel(true));
-    dispatch(redDetailChangeMask(maskOfSwitches(output)));
+    dispatch(redDetailChangeMask(maskOfSwitches(output, before)));
     if (!isAtHistory && selCurrentPatientId(globalState())) return createCbNavigateTo('patient', { mode: 'history' })();
   }
   if (!wasNavigatedAway) navigateBack();

@@ -46,6 +46,22 @@ test('switches tell what a mask says', () => {
   expect(Object.keys(read)).toHaveLength(sections.length);
 });
 
+test('a mask for one test stays one when its switches are only looked at, and no list changes by being left', async () => {
+  const typ = { typ: 'GLU' };
+  const mask = { lv: { hide: true, priority: 1, cond: { hide: typ, priority: typ } } };
+  const switches = (given: typeof mask) => switchesOfMask(given, maskSections());
+  const confirmed = maskOfSwitches(switches(mask), mask);
+  expect(confirmed.lv).toEqual({ ...mask.lv, hideEmpty: false, collapse: false });
+  expect(maskOfSwitches(switches({ lv: { ...mask.lv, priority: -1 } }), mask).lv?.cond).toEqual({ hide: typ });
+
+  const { store } = await show(<MaskPanel />);
+  store.dispatch(redDetailChangeMask(confirmed));
+  await expect.element(list('Skry:')).toHaveValue('lv.typ=GLU');
+  await userEvent.click(list('Prázdne:'));
+  await userEvent.tab();
+  expect(store.getState().detail.mask).toEqual(confirmed);
+});
+
 const shownEntries = () =>
   [...document.querySelectorAll<HTMLElement>('.entry:not([hidden]) .entry-header')].map((header) => header.dataset.key);
 const lab = (test: string, order = 0) => section('lv', order, { id: field(`[${test}] test`), value: field('5') });

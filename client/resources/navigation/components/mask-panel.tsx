@@ -97,15 +97,17 @@ export function MaskPanel() {
     keepMaskText(shown);
   }, [mask, shortcuts]);
 
+  // The lists don't hold all that a mask can say: whoever only looks at them changes nothing.
+  const isWritten = !equal(text, textOfMask(mask, shortcuts));
   const apply = () => {
+    if (!isWritten) return;
     const typed = maskOfText(text, shortcuts);
     if (equal(typed, mask)) setText(textOfMask(mask, shortcuts));
     else dispatch(redDetailChangeMask(typed));
   };
   // A key may close the panel while a list is being written.
   finish.current = () => {
-    if (equal(text, textOfMask(mask, shortcuts))) return;
-    keepMaskText(text);
+    if (isWritten) keepMaskText(text);
     apply();
   };
   const onKeyDown = (event: KeyboardEvent) => {
