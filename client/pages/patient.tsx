@@ -118,7 +118,6 @@ function prepareEntry(): void {
 const selIsBusy = (state: StoreState) => selBusy(state).active > 0;
 const storedPosition = () => localStorage.getItem('historyPosition') ?? prefDefaults.historyPosition;
 
-/** The patient's card: personal data, the entry that is being written, and the history. */
 /** Who wants so sees the overview of the first patient of the day at once. */
 function offerOverview(): void {
   const state = globalState();
@@ -127,6 +126,7 @@ function offerOverview(): void {
   if (Number(selOpenPatientOverview(state))) dispatch(sagaOpenPatientOverview({}));
 }
 
+/** The patient's card: personal data, the entry that is being written, and the history. */
 export default function Patient({ params }: { readonly params: RouteParams }) {
   const mode = useSelector(selCurrentPatientMode);
   const patientId = useSelector(selCurrentPatientId);
