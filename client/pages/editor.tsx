@@ -72,7 +72,11 @@ function Form({ request }: { readonly request: PendingRequest }) {
       editor.setValue(JSONToDekurz(value, sections, mode), 'sections-editor', true);
       setSubtitle(named);
     };
-    return { getValue, setValue };
+    const settled = async () => {
+      editor.blur();
+      await editor.settled();
+    };
+    return { getValue, setValue, settled };
   }, [editor, sections, mode]);
   const items = useMemo(() => {
     const output = (): SectionsOutput => ({
@@ -85,8 +89,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
       SectionsEditor.end(request, { wasCancelled, ...more, ...output(), ...(query && { query }) });
     };
     const confirm = async (more?: { readonly action: string }) => {
-      editor.blur();
-      await editor.settled(); // a code that was typed last is still being looked up
+      await form.settled();
       const problem = findProblem?.(form.getValue(), more?.action);
       if (problem) showProblem(editor, problem);
       else end(false, more);

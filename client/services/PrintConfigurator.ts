@@ -238,6 +238,12 @@ export class PrintConfigurator implements Configurator {
   }
 
   #showPresets(form: SectionsForm, anchor: Element, definition: SetupDefinition, data: unknown): void {
+    const save = async () => {
+      const preset = this.#preset;
+      this.#keep(form.getValue());
+      await form.settled();
+      if (this.#preset === preset) this.#keep(form.getValue());
+    };
     const open = async (name: string | null) => {
       this.#preset = name;
       form.setValue(await this.#valueFor(definition, data, cLifeCycle.switchPreset, form.getValue()), name ?? '');
@@ -257,6 +263,7 @@ export class PrintConfigurator implements Configurator {
     const create = async () => {
       const name = await askName();
       if (!name) return;
+      await form.settled();
       const value = form.getValue();
       this.#preset = name;
       this.#keep(value);
@@ -264,7 +271,7 @@ export class PrintConfigurator implements Configurator {
     };
     const names = [...this.#presets.keys()];
     const rows: readonly DropdownItem[] = [
-      { label: 'uložiť nastavenie', icon: 'save', callback: () => this.#keep(form.getValue()) },
+      { label: 'uložiť nastavenie', icon: 'save', callback: () => void save() },
       { label: 'bežné nastavenie', icon: 'inbox', callback: () => void open(null) },
       ...names.map(rowOf),
       { label: 'vytvoriť nové nastavenie', icon: 'add', callback: () => void create() },

@@ -27,6 +27,8 @@ export interface PrinterRequest {
 /** The form while it is on the page. */
 export interface SectionsForm {
   getValue(): DekurzJSON;
+  /** Waits for a code that was typed last and is still being looked up. */
+  settled(): Promise<void>;
   /** Fills the form anew. The subtitle names what is in it. */
   setValue(value: DekurzJSON, subtitle: string): void;
 }

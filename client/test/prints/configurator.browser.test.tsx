@@ -5,9 +5,11 @@ import { sectionsToJSON } from 'zavuvavez/data';
 import { Field } from 'zavuvavez/field';
 import { FieldSwitchX } from 'zavuvavez/fields';
 import { Section } from 'zavuvavez/sections';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { Poucho } from '../../libs/poucho.ts';
 import EditorPage from '../../pages/editor.tsx';
 import { sagaExportPrintConfigs, sagaImportPrintConfigs } from '../../reducers/app.ts';
+import { entryAppData } from '../../resources/entry/app-data.ts';
 import type { PrintItem, SetupDefinition } from '../../sagas/apis/prints/descriptor.ts';
 import { openSettings } from '../../sagas/apis/prints/stored-settings.ts';
 import watchPrintSettings from '../../sagas/print-settings-sagas.ts';
@@ -95,6 +97,30 @@ test('what is set for a print, and the sets with names, are found by the next on
   await userEvent.click(button('Zrušiť'));
   expect((await third).wasCancelled).toBe(true);
   expect(await runWith('A')).toBe('ambulancia/x');
+});
+
+test('stored settings also get a code that is still being looked up', async () => {
+  await show(<EditorPage />);
+  let answer = (_items: object) => {};
+  const asked = vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const sections = getVeskSections().filter(({ code }) => code === 'vv');
+  const value = { vv: [{ id: 1, order: 0, props: { type: 'vv' }, value: {} }] };
+  const asking = { title: 'Recept', sections, value, allowPresets: true, appData: entryAppData };
+  const opened = new PrintConfigurator(() => asking, true, item()).open(undefined, {});
+  await vi.waitFor(() => expect(field('id')).not.toBeNull());
+  await userEvent.click(field('id'));
+  await userEvent.keyboard('5702');
+  await choose('uložiť nastavenie');
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  const performance = { system: 'vykon', classId: 'vykon', itemId: 'vykon/5702', displayName: 'EKG', displayCode1: '5702' };
+  answer({ vykon: { 5702: performance } });
+  await vi.waitFor(() => expect(field('id').textContent).toContain('EKG'));
+  const before = field('id');
+  await choose('bežné nastavenie');
+  await vi.waitFor(() => expect(before.isConnected).toBe(false));
+  expect(field('id').textContent).toContain('EKG');
+  await userEvent.click(button('Zrušiť'));
+  await opened;
 });
 
 test('records of older versions are read and moved', async () => {
