@@ -55,6 +55,8 @@ export const sagaSequenceChangeVars = action<{
   /** The date of the entry that bears it: each year has numbers of its own. */
   readonly date?: string | undefined;
   readonly onlyForward?: boolean | undefined;
+  /** Where it was typed. What is typed there next stands in its place. */
+  readonly element: Element | undefined;
   /** Takes the number as the series writes it. */
   readonly write: (result: string) => void;
 }>('SAGA_SEQUENCE_CHANGE_VARS');

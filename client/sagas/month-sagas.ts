@@ -11,7 +11,7 @@ import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 
 /** A number that was typed stands: its series goes on from there, and the user is told how. */
 function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChangeVars>): Generator<unknown, void> {
-  const { sequenceName, pattern, sequenceResult, date, onlyForward, write } = payload;
+  const { sequenceName, pattern, sequenceResult, date, onlyForward, element, write } = payload;
   if (!sequenceResult) return;
   const key = buildRefKey('sequenceChangeVars', yield* select(selCurrentPatientId), yield* select(selCurrentPatientSessionId));
   const answer = yield* call(mdPatchSequenceChangeVars, sequenceName, pattern, sequenceResult, { date, onlyForward });
@@ -21,7 +21,8 @@ function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChan
     yield* handleErrorFromSaga(key, error);
     if (error?.details.statusCode) return;
     // The server hasn't heard of the number, and would give it again. Others may have taken further ones until it does.
-    const { isBack } = yield* race({ isBack: take(primusOpen), isReplaced: take(sagaSequenceChangeVars) });
+    const isReplacement = (next: { readonly type: string }) => sagaSequenceChangeVars.match(next) && next.payload.element === element;
+    const { isBack } = yield* race({ isBack: take(primusOpen), isReplaced: take(isReplacement) });
     if (isBack) yield* put(sagaSequenceChangeVars({ ...payload, onlyForward: true }));
     return;
   }

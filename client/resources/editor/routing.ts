@@ -110,7 +110,8 @@ function continueSeries({ field, value, series, onlyForward }: TypedNumber): voi
   };
   const { time: date } = (field.getAppData('sessionModel')() ?? {}) as { readonly time?: string };
   const { name: sequenceName, pattern } = series;
-  dispatch(sagaSequenceChangeVars({ sequenceName, pattern, sequenceResult: String(value.value ?? ''), date, onlyForward, write }));
+  const sequenceResult = String(value.value ?? '');
+  dispatch(sagaSequenceChangeVars({ sequenceName, pattern, sequenceResult, date, onlyForward, element: node, write }));
 }
 
 /** The history with sections of this kind alone; of examinations with those of the same one. */

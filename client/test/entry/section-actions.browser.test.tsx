@@ -136,3 +136,23 @@ test('the series of sick notes goes on behind a number that was typed', async ()
   await vi.waitFor(() => expect(field('id')?.textContent).toBe('A000200'));
   expect(series.mock.lastCall?.slice(2)).toEqual(['a000200', expect.objectContaining({ onlyForward: true })]);
 });
+
+test('of the numbers that were typed while the server was away each one counts, but for those that were mended', async () => {
+  const series = vi.mocked(mdPatchSequenceChangeVars);
+  series.mockClear();
+  series.mockResolvedValue({ err: new Error('spojenie') });
+  const store = await openEntry({ pn: [1, 2].map((id) => ({ id, order: id, props: { type: 'pn' }, value: {} })) });
+  for (const [index, number] of [
+    [0, 'a000999'],
+    [0, 'a000301'],
+    [1, 'a000300'],
+  ] as const) {
+    await userEvent.click(document.querySelectorAll('[data-name="id"]')[index] as Element);
+    await userEvent.keyboard(`{End}{Shift>}{Home}{/Shift}${number}{Tab}`);
+    await vi.waitFor(() => expect(series.mock.lastCall?.[2]).toBe(number));
+  }
+  series.mockClear();
+  series.mockResolvedValue({ result: 'A000301', next: 'A000302' });
+  store.dispatch(primusOpen());
+  await vi.waitFor(() => expect(series.mock.calls.map(([, , typed]) => typed)).toEqual(['a000301', 'a000300']));
+});
