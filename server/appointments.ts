@@ -64,25 +64,25 @@ export class Appointments {
 
   /** Those that begin in a time, first ones first. */
   between(from: string, until: string): Appointment[] {
-    return this.#db.all<Row>('SELECT record FROM appointment WHERE start >= ? AND start < ? ORDER BY start', from, until).map(read);
+    return this.#db.all<Row>('SELECT record FROM booked WHERE start >= ? AND start < ? ORDER BY start', from, until).map(read);
   }
 
   /** Those that take up some of a time, also when they began before it: an absence lasts for days. First ones first. */
   during(from: string, until: string): Appointment[] {
     return this.#db
-      .all<Row>('SELECT record FROM appointment WHERE start < ?2 AND (finish > ?1 OR start >= ?1) ORDER BY start', from, until)
+      .all<Row>('SELECT record FROM booked WHERE start < ?2 AND (finish > ?1 OR start >= ?1) ORDER BY start', from, until)
       .map(read);
   }
 
   of(patientId: string): Appointment[] {
-    return this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ? ORDER BY start', patientId).map(read);
+    return this.#db.all<Row>('SELECT record FROM booked WHERE patientId = ? ORDER BY start', patientId).map(read);
   }
 
   /** The patient's next term, of those that are wanted. */
   next(patientId: string, isWanted: (appointment: Appointment) => boolean = () => true): Appointment | undefined {
     const now = new Date().toISOString();
     return this.#db
-      .all<Row>('SELECT record FROM appointment WHERE patientId = ? AND start > ? ORDER BY start', patientId, now)
+      .all<Row>('SELECT record FROM booked WHERE patientId = ? AND start > ? ORDER BY start', patientId, now)
       .map(read)
       .find(isWanted);
   }
@@ -113,6 +113,12 @@ export class Appointments {
   remove(id: string): void {
     const [removed] = this.#db.all<{ patientId: string | null }>('DELETE FROM appointment WHERE id = ? RETURNING patientId', id);
     this.#tell(removed?.patientId);
+  }
+
+  /** Gives another patient all terms of one, also those whose entries are in the bin. */
+  move(from: string, to: string): void {
+    for (const appointment of this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ?', from).map(read))
+      this.put({ ...appointment, ref: { ...appointment.ref, patientId: to } }, appointment.id);
   }
 
   removeOf(patientId: string): string[] {

@@ -132,6 +132,12 @@ const SCHEMA = [
   // Entries with files, few beside the others: a file is kept as long as one of them names it.
   `CREATE INDEX hrFiles ON hr (id) WHERE instr(record, '"md://') > 0;`,
   `CREATE INDEX hrSickLeave ON hr (record ->> 'time') WHERE record -> '$.data.edpn' IS NOT NULL;`,
+  // What an entry has booked is gone as long as the entry is in the bin, and for good with the entry.
+  `CREATE VIEW booked AS SELECT * FROM appointment WHERE NOT EXISTS
+     (SELECT 1 FROM hr WHERE hr.id = appointment.record ->> '$.ref.hrId' AND hr.record ->> 'type' LIKE '%:del');
+   CREATE TRIGGER hrGone AFTER DELETE ON hr BEGIN
+     DELETE FROM appointment WHERE patientId = OLD.patientId AND record ->> '$.ref.hrId' = OLD.id;
+   END;`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

@@ -1,6 +1,6 @@
 import { isoDate2YYYYMMDD } from 'shared/cleverData';
 import { getSpecLekara, specKapLog } from 'shared/cleverUtils';
-import { hrTypes } from 'shared/cs/entries';
+import { hrSuffix, hrTypes } from 'shared/cs/entries';
 import { moveDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
@@ -68,7 +68,9 @@ export function announceInfo(
   });
 }
 
-/** Pages learn at once when an entry registers a patient or ends that, and when his terms change. */
+const isInBin = (entry: Stored | undefined) => String(entry?.type).endsWith(hrSuffix.deleted);
+
+/** Pages learn at once when an entry registers a patient or ends that, and when his terms change: some go into the bin with an entry. */
 export function followPatients(practice: Practice): void {
   const { accounts, appointments, log, push, records } = practice;
   const changed = new Set<string>();
@@ -91,7 +93,7 @@ export function followPatients(practice: Practice): void {
   };
   appointments.onChange(note);
   records.onChange(({ kind, former, record }) => {
-    if (kind !== 'hr' || registrationIn(former) === registrationIn(record)) return;
+    if (kind !== 'hr' || (registrationIn(former) === registrationIn(record) && isInBin(former) === isInBin(record))) return;
     for (const entry of [former, record]) if (entry) note(String(entry.patientId));
   });
 }

@@ -151,7 +151,7 @@ const calendar =
     const codes = [hints.kod, hints.rc].flatMap((hint) => (hint ? [plainCode(hint.val)] : []));
     const texts = words.map((word) => foldText(word).replace(/\*$/, ''));
     const rows = db.all<{ record: string; code: string | null }>(
-      `SELECT appointment.record, patient.record ->> 'code' AS code FROM appointment LEFT JOIN patient ON patient.id = patientId
+      `SELECT booked.record, patient.record ->> 'code' AS code FROM booked LEFT JOIN patient ON patient.id = patientId
        WHERE start > ? AND (? = 0 OR patientId IS NOT NULL) ORDER BY start`,
       moveDate(new Date(), -1, 'M').toISOString(),
       codes.length,

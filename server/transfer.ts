@@ -185,8 +185,7 @@ export function mergePatients(
           const record = records.update(kind, id, owner, { spark: undefined, override: true }, (next) => next);
           if (kind === 'hr' && !isMemo(record)) moved.push(record);
         }
-      for (const appointment of appointments.of(source.id))
-        appointments.put({ ...appointment, ref: { ...appointment.ref, patientId: target.id } }, appointment.id);
+      appointments.move(source.id, target.id);
       patientInfos.move(String(source.code), String(target.code));
       const told = "UPDATE audit SET patientId = ?, record = json_set(record, '$.patientId', ?) WHERE patientId = ?";
       db.run(told, target.id, target.id, source.id);

@@ -13,21 +13,22 @@ import { newFolder, page, startServer } from './server-process.ts';
 
 const field = (value: string, propValue?: unknown) => ({ value, props: propValue === undefined ? {} : { propValue } });
 
+const section = {
+  id: 1,
+  order: 0,
+  props: { type: 'obj', objId: 'o1' },
+  value: {
+    time: field('2.1.2035 8:00', '2035-01-02T07:00:00.000Z'),
+    duration: field('20'),
+    type: field('Kontrola', 'K'),
+    sync: field('áno', 1),
+  },
+};
+
 test('an appointment of an entry and its section follow each other', async () => {
   const server = await startServer(newFolder());
   const { call, make } = await page(server);
   const patient = await make('patients', { code: '1', lastName: 'Malá', firstName: 'Eva' });
-  const section = {
-    id: 1,
-    order: 0,
-    props: { type: 'obj', objId: 'o1' },
-    value: {
-      time: field('2.1.2035 8:00', '2035-01-02T07:00:00.000Z'),
-      duration: field('20'),
-      type: field('Kontrola', 'K'),
-      sync: field('áno', 1),
-    },
-  };
   await make('hrs', { id: 'entry', patientId: patient.id, data: { obj: [section] } });
   const body = { patientId: patient.id, hrId: 'entry', objId: 'o1', section: { obj: [section] } };
   const { id } = (await call('PUT', 'appointments/session/o1', body)).body;
@@ -51,6 +52,32 @@ test('an appointment of an entry and its section follow each other', async () =>
   expect((await call('GET', `appointments/${id}`)).body.extra).toBe(1);
   await call('DELETE', 'appointments/session/o1/1');
   expect([(await call('GET', `appointments/${id}`)).status, (await call('GET', 'hrs/entry')).body.data.obj]).toEqual([404, []]);
+});
+
+test('what an entry has booked is in the bin with it, comes back as the calendar had it, and goes for good with it', async () => {
+  const server = await startServer(newFolder());
+  const { call, make } = await page(server);
+  const { id: patientId } = await make('patients', { code: '1', lastName: 'Malá', firstName: 'Eva' });
+  await make('hrs', { id: 'entry', type: 'examination', patientId, data: { obj: [section] } });
+  const book = async () => (await call('PUT', 'appointments/session/o1', { patientId, hrId: 'entry', section: { obj: [section] } })).body;
+  const inBin = (deleted: boolean) =>
+    call('POST', 'hrs/alter', { bulkPayload: [{ action: 'hrDeleted', hrId: 'entry', payload: { deleted } }] });
+  const booked = async () =>
+    (await call('GET', 'appointments/query?dateFrom=2035-01-02&dateTo=2035-01-03')).body.map(({ start }: { start: string }) => start);
+  const { id, ...term } = await book();
+  const [agreed, moved] = [term.start, '2035-01-02T09:00:00.000Z'];
+  await call('PUT', `appointments/calendar/${id}`, { ...term, start: moved, ref: { ...term.ref, sync: 0 } });
+  await inBin(true);
+  expect(await booked()).toEqual([]);
+  await inBin(false);
+  expect(await booked()).toEqual([moved]);
+  await inBin(true);
+  await book(); // it was on its way when the entry went
+  expect(await booked()).toEqual([]);
+  await inBin(false);
+  expect(await booked()).toEqual([agreed]);
+  await call('DELETE', 'hrs/entry');
+  expect([await booked(), (await call('GET', `appointments/${id}`)).status]).toEqual([[], 404]);
 });
 
 test('periods of a calendar are copied on, up to a day', async () => {

@@ -2,6 +2,7 @@ import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
 import { globalState } from '#libs/store';
+import type { StoreState } from '#reducers/index';
 import { selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient/selectors';
 
 // What dialogs show of the records that a question is about.
@@ -27,9 +28,21 @@ export function renderPatientCard(patient: PatientRecord): string {
   return table(rows);
 }
 
+const entriesOf = (storeKeys: readonly string[], state: StoreState) =>
+  [...selCurrentPatientSessionsItemsNotDeleted(state)].filter(([key]) => storeKeys.includes(key));
+
 /** Time and summary of some entries of the open patient, in history order. */
 export function renderHrList(storeKeys: readonly string[], state = globalState()): string {
-  const chosen = [...selCurrentPatientSessionsItemsNotDeleted(state)].filter(([key]) => storeKeys.includes(key));
-  const rows = chosen.map(([, { time, summary }]) => cell('td', formatDate(new Date(time), 'DD.MM.YYYY HH:mm')) + cell('td', summary));
+  const rows = entriesOf(storeKeys, state).map(
+    ([, { time, summary }]) => cell('td', formatDate(new Date(time), 'DD.MM.YYYY HH:mm')) + cell('td', summary),
+  );
   return table([cell('th', 'Čas') + cell('th', 'Zhrnutie'), ...rows]);
+}
+
+/** What these entries have booked, and what goes with them when they are deleted; an empty text without any. */
+export function renderBooked(storeKeys: readonly string[], state = globalState()): string {
+  const rows = entriesOf(storeKeys, state)
+    .flatMap(([, { data }]) => data?.obj ?? [])
+    .flatMap(({ value: { time, type } }) => (time?.value ? [cell('td', time.value) + cell('td', type?.value ?? '')] : []));
+  return rows.length > 0 ? `<p>Z kalendára sa zmaže aj objednanie:</p>${table(rows)}` : '';
 }

@@ -8,6 +8,7 @@ import { serNavigateTo } from '#reducers/app';
 import {
   redPrepareNewHr,
   redSwitchCurrentSession,
+  renderBooked,
   renderHrList,
   sagaPatientInfoRefresh,
   selCurrentPatientId,
@@ -92,7 +93,7 @@ function* chooseEntries({ hrIds, silent }: DeleteHrs): Generator<unknown, readon
   }
   const chosen = [...keys];
   if (chosen.length === 0 || silent) return chosen; // another patient was opened, or they are gone already
-  const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(chosen) + QUESTION };
+  const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(chosen) + renderBooked(chosen) + QUESTION };
   return (yield* call(openPrompt, question)).wasCancelled ? [] : chosen;
 }
 
