@@ -100,3 +100,18 @@ test('the practice arranges the chips; a chip offers its templates, and what oth
   put({ events: [] }); // somebody else's
   await expect.poll(shown).toEqual([]);
 });
+
+test('neither chips nor an open menu of the patient before stand beside the next one, who was summed up earlier', async () => {
+  const { store } = await summaryOf({ events: [], hypertenzia: [hyper] });
+  await userEvent.click(page.getByRole('button', { name: /HYPER/ }), { button: 'right' });
+  const template = page.getByText('vzor: Kontrola tlaku');
+  await expect.element(template).toBeVisible();
+  store.dispatch(redUpsertPatient({ id: 'known', data: { id: 'known', code: '8001014448', billTo: '25' } } as never));
+  store.dispatch(redSetPatientSummary({ id: 'known', data: { events: [], ks: { typ: 'A', rh: '+' } } }));
+  store.dispatch(redSetPatientSummaryStatus({ state: 'processing' }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'known' }));
+  await expect.poll(shown).toEqual([]);
+  await expect.element(template).not.toBeInTheDocument();
+  store.dispatch(redSetPatientSummaryStatus({ state: 'done' }));
+  await expect.poll(shown).toEqual(['KS A+: 0']);
+});
