@@ -34,8 +34,8 @@ const FACES = {
 /** Asks the national service about the patient who is open at the click. Without him the question is dropped. */
 async function ask(patientId: string | null, msg: string, filter?: object): Promise<void> {
   if (!patientId || selCurrentPatientId(globalState()) !== patientId) return;
-  const { currentDataForPrint } = await import('#resources/models/print-data');
-  const { p: patient } = await currentDataForPrint(patientId);
+  const { patientData } = await import('#resources/models/print-data');
+  const patient = await patientData(patientId);
   dispatch(sagaRealtimeMessageSend({ msg, data: { patient, ...(filter && { filter }) } }));
 }
 

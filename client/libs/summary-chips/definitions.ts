@@ -7,13 +7,12 @@ import { taskChip } from './chip-task.ts';
 import { measurementsChip } from './chip-zfp.ts';
 import { eventChip, noteChip, vaccinationChip } from './events.ts';
 import { covidChip, quarantineChip, registrationChip } from './logs.ts';
-import { calcSeverityByDate, d2str, labelEventGeneral } from './utils.ts';
+import { d2str, labelEventGeneral } from './utils.ts';
 
 /** What the first item says, with its date. */
 const simpleChip = (dateFormat?: string): ChipKind => ({
   buildItem: (item) => ({
     ...item,
-    severity: item.severity ?? calcSeverityByDate(item),
     label: item.label || `${d2str(item, dateFormat)}${item.value ?? ''}`.trim(),
   }),
   buildChip: (chip) => {

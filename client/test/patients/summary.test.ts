@@ -98,4 +98,17 @@ test('nothing of the patient before is shown, and what can not be read costs onl
   await vi.waitFor(() => expect(documents()).toMatchObject({ count: 0 }));
   expect([...seen].filter((shown) => /5|2026/.test(shown))).toEqual([]);
   expect(page.state().patient.summaries[second]?.td).toMatchObject([{ id: 'I10' }]);
+
+  // The national service is asked about him, and only as long as he is open.
+  const { chipsOf } = await import('../../libs/summary-helper.ts');
+  const { sagaRealtimeMessageSend } = await import('../../reducers/app.ts');
+  const dispatched = vi.spyOn(page.store, 'dispatch');
+  const asked = () => dispatched.mock.calls.flatMap(([action]) => (sagaRealtimeMessageSend.match(action) ? [action.payload] : []));
+  const [chip] = chipsOf('edpn', { edpn: null }, new Map());
+  const update = chip?.actions.find(({ label }) => label === 'Aktualizovať');
+  update?.callback();
+  await vi.waitFor(() => expect(asked()).toMatchObject([{ msg: 'UI_PATIENT_DPN_CHECK', data: { patient: { code: '8001014448' } } }]));
+  await page.open(first, { changeMode: 'history' });
+  await update?.callback();
+  expect(asked()).toHaveLength(1);
 });

@@ -59,6 +59,7 @@ test('each part of the summary has its chip, with what matters first', async () 
     score: { score: 8, color: 5, date: days(-30) },
     bilancia: { a: { md: 1250, d: days(-40) } },
     edpn: [],
+    kolono: [{ hrId: 'h1', d: days(-40), data: {} }],
     ab: [{ label: 'Abúzy', data: [{ hrId: 'h1', data: { fajciar: '1', cigariet: '20', fajciardlzka: '01.02.2010', kava: '1' } }] }],
     zfp: [
       {
@@ -78,6 +79,7 @@ test('each part of the summary has its chip, with what matters first', async () 
       'SCORE 8 %: 2',
       'Saldo -13€: 3',
       'bez - eDPN: 1',
+      'KOLONO 06.02.26: 1',
       'Abúzy F1 K1 : 1',
       '03/26 110 kg, 180 cm, 2.29 m2, 34,0 BMI, 120/80 mmHg: 1',
       'KAP 01.01.26 ZP 24 ZP pacienta sa líši od ZP kapitácie: 2',
