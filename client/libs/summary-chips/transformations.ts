@@ -38,10 +38,16 @@ const checks: Transformation = (value, given) =>
 
 const rendered = (entry: DekurzJSON) => JSONToDekurz1(entry);
 
+type Fact = ChipItem & { readonly hrPreview?: DekurzJSON };
+
 const facts: Transformation = (value, given) =>
-  asList<ChipItem & { readonly hrPreview?: DekurzJSON }>(value).flatMap(({ hrPreview, ...item }) =>
-    grouped([{ ...item, ...(hrPreview && { html: rendered(hrPreview) }) }], given, { label: item.label ?? '', title: item.title }),
-  );
+  asList<Fact>(value).flatMap(({ hrPreview, ...item }) => {
+    const hrId = item.hrId ?? [item.data].flat()[0]?.hrId; // a rule's item lists what it found
+    return grouped([{ ...item, hrId, ...(hrPreview && { html: rendered(hrPreview) }) }], given, {
+      label: item.label ?? '',
+      title: item.title,
+    });
+  });
 
 const list: Transformation = (value, given) => grouped(asList(value), given);
 

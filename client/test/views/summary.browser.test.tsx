@@ -86,6 +86,8 @@ test('each part of the summary has its chip, with what matters first', async () 
       'Hodnota 90/180: 0',
     ]);
   expect([...document.querySelectorAll('.summary .sev-3')].map(({ textContent }) => textContent?.trim())).toEqual(['F1', '34,0 BMI']);
+  await userEvent.click(page.getByRole('button', { name: /Abúzy/ }), { button: 'right' });
+  await expect.element(page.getByText('Otvoriť v histórii')).toBeVisible();
 });
 
 test('the practice arranges the chips; a chip offers its templates, and what others wrote is text', async () => {
