@@ -3,7 +3,7 @@ import { mergeDeep } from 'shared/merge-deep';
 import { attempt } from './attempt.ts';
 import { cleanHtml, htmlToLines, htmlToText } from './clean-html.ts';
 import { type AppDataProvider, type EntryEditor, type MenuEntry, raise } from './editor.ts';
-import { hideMessage, type MessageContent, toggleMessage } from './message.ts';
+import { hideMessage, type MessageContent, showMessage, toggleMessage } from './message.ts';
 import type { CalcCallback, Section } from './sections.ts';
 import { Title, WORD_BREAK } from './title.ts';
 import { adjustProps, flattenObject, parseValue, readField, valueToStyled, writeData } from './values.ts';
@@ -47,6 +47,9 @@ export interface FieldAction {
   readonly options?: Readonly<Record<string, unknown>> | undefined;
   readonly [other: string]: unknown;
 }
+
+const READ_ONLY = 'Toto pole sa nedá prepísať.';
+const LOCKED = 'Pole je zamknuté. Odomknete ho stlačením <kbd>Alt</kbd> + <kbd>L</kbd>.';
 
 const NAVIGATION = /^(?:Enter|Escape|PageUp|PageDown|End|Home|Arrow(?:Left|Up|Right|Down)|F\d+)$/;
 
@@ -689,7 +692,9 @@ export class Field {
         (event) => {
           // Other keys with Ctrl or Alt write nothing: what is prevented here would be no hotkey of the page any more.
           const isCommand = (event.ctrlKey || event.altKey) && !/^(?:[vx]|Backspace|Delete|Tab)$/i.test(event.key);
-          if (!NAVIGATION.test(event.key) && !isCommand) event.preventDefault();
+          if (NAVIGATION.test(event.key) || isCommand) return;
+          event.preventDefault();
+          if (event.key.length === 1 && isGuarded(node)) showMessage(node, 'info', node.matches('.readonly') ? READ_ONLY : LOCKED);
         },
         { signal },
       );
@@ -774,6 +779,10 @@ export class Field {
       this.openCurrentValue();
       return taken();
     }
+    if (is('templateDropdown')) {
+      editor.openTemplateDropdown();
+      return taken();
+    }
     const keepsTexts = (this._our === 'Field' || this._our === 'FieldHtml') && !this._disableTextRepo;
     if (is('textsDropdown') && keepsTexts) {
       editor.openTextsDropdown();
@@ -800,6 +809,7 @@ export class Field {
     }
     if (is('lockField') && !node.classList.contains('readonly')) {
       node.classList.toggle('locked');
+      hideMessage(node);
       this._guardTyping();
       return false;
     }

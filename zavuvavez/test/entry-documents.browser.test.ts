@@ -55,13 +55,14 @@ test('signs typed into a plain field are the same after three saves', async () =
   expect(editor.field('typ').textContent).toBe('CRP <5 & a<b');
 });
 
-test('a locked field takes no typing until it is unlocked', async () => {
+test('a locked field takes no typing until it is unlocked, and says so', async () => {
+  const told = () => document.getElementById('editor-message')?.textContent;
   editor.load(stored('pv', { typ: field('ekg'), text: field() }));
   const typ = editor.focusField('typ');
   await userEvent.keyboard('{Alt>}l{/Alt}x{Backspace}');
-  expect(typ.textContent).toBe('ekg');
+  expect([typ.textContent, told()]).toEqual(['ekg', expect.stringContaining('Alt + L')]);
   await userEvent.keyboard('{Alt>}l{/Alt}x');
-  expect(typ.textContent).toBe('xekg');
+  expect([typ.textContent, told()]).toEqual(['xekg', undefined]);
 });
 
 test('an expression shows what it gives and can be seen, changed and left alone', async () => {

@@ -75,6 +75,14 @@ describe('the list of templates', () => {
     expect(editor.read()).toBe('t:|');
   });
 
+  test('comes in any field of a section, and brings its sections behind that', async () => {
+    editor.load(entryOf(['vv', { count: '2' }]));
+    await editor.getTemplates();
+    editor.focusField('count');
+    await userEvent.keyboard('{F4}ang{Enter}');
+    await expect.poll(() => editor.read()).toBe('count:2\ns:|bolí hrdlo\nz:pokoj');
+  });
+
   test('offers what has a shortcut, by title; words count within one field', async () => {
     await write();
     await userEvent.keyboard('{F4}');

@@ -114,7 +114,6 @@ export class FieldHtml extends Field {
     if (combo === kbd.snippetDropdown) return taken(() => editor.openSnippetDropdown());
     if (combo === kbd.newLine && !node.matches('.readonly, .locked')) return taken(() => editor.pasteHtmlAtCaret('<br>'));
     if (combo === kbd.sectionDropdown) return taken(() => editor.openSectionDropdown());
-    if (combo === kbd.templateDropdown) return taken(() => editor.openTemplateDropdown());
     if (combo === kbd.textSelectionDropdown) {
       event?.stopPropagation();
       return taken(() => editor.openTextSelectionDropdown());
