@@ -19,6 +19,12 @@ export type DateParts = { readonly [unit in DateUnit]?: number };
 
 export const isValidDate = (value: unknown): value is Date => value instanceof Date && !Number.isNaN(value.getTime());
 
+/** A date as a form or a stored record gives it. */
+export function toDate(value: unknown): Date | undefined {
+  const date = value instanceof Date ? value : new Date(value ? String(value) : Number.NaN);
+  return isValidDate(date) ? date : undefined;
+}
+
 /** The date in local time, written by a pattern of `DD`, `MM`, `YYYY`, `HH`, `mm` and their kin; names are Slovak. */
 export const formatDate = (date: Date, pattern: string): string => moment(date).format(pattern);
 

@@ -1,11 +1,11 @@
-import { moveDate } from 'shared/dates';
+import { moveDate, toDate } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldDate, FieldInlineForm, FieldLabel, FieldList, FieldSwitchLogical } from '../fields.ts';
 import { sentIcon } from '../prescriptions.ts';
 import { type CalcCallback, Section, type Validator } from '../sections.ts';
 import { choices, firstDiagnosis, hasProp, held, isChosen, isFilled, now, searchDiagnosis } from './definitions.ts';
 import { beginForm, type FormRecord, joined, readFormRecord, takeForm } from './form-record.ts';
-import { type Outing, problemOfOutings, problemOfReturn, problemOfStart, toDate } from './sick-leave-rules.ts';
+import { type Outing, problemOfOutings, problemOfReturn, problemOfStart } from './sick-leave-rules.ts';
 
 const reasons = [
   ['02089917385', 'Choroba'],

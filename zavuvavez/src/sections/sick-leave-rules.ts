@@ -1,4 +1,4 @@
-import { endOf, isValidDate, moveDate, startOf } from 'shared/dates';
+import { endOf, moveDate, startOf, toDate } from 'shared/dates';
 
 /** What the electronic notice of sick leave has to keep to, in the entry and in its form. */
 
@@ -6,12 +6,6 @@ export interface Outing {
   readonly casOd?: unknown;
   readonly casDo?: unknown;
   readonly platnostOd?: unknown;
-}
-
-/** A date as a form or a stored record gives it. */
-export function toDate(value: unknown): Date | undefined {
-  const date = value instanceof Date ? value : new Date(value ? String(value) : Number.NaN);
-  return isValidDate(date) ? date : undefined;
 }
 
 export const isSameDay = (one: Date, other: Date): boolean => startOf(one, 'day').getTime() === startOf(other, 'day').getTime();

@@ -10,7 +10,7 @@ import {
   sequenceResolvePattern,
   updateVars,
 } from 'shared/clever-sequence';
-import { formatDate, isValidDate } from 'shared/dates';
+import { formatDate, toDate } from 'shared/dates';
 import { htmlToText } from 'zavuvavez/clean-html';
 import type { FieldSequenceDynamic } from 'zavuvavez/fields/sequence';
 import { handleErrorFromApi } from '#libs/report-error';
@@ -30,8 +30,7 @@ function seriesOf({ field, sectionData: { cs, dodanie } }: WizardModel) {
   const name = String(cs?.props.name ?? 'fa0');
   const definition = selCurrentPzsSequences(globalState())?.[name]?.pattern ?? '';
   const pattern = String(cs?.props.pattern ?? '') || parseSequenceParts(definition).pattern;
-  const date = new Date(String((field as FieldSequenceDynamic).dateValue ?? dodanie?.props.value ?? ''));
-  return { name, pattern, date: isValidDate(date) ? date : undefined };
+  return { name, pattern, date: toDate((field as FieldSequenceDynamic).dateValue ?? dodanie?.props.value) };
 }
 
 /** What a number says beside its day: its place in the series, and the parts that people change. */

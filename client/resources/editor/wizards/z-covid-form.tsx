@@ -1,7 +1,7 @@
+import { toDate } from 'shared/dates';
 import type { SearchItem } from 'shared/search-result';
 import { readFormRecord } from 'zavuvavez/sections/form-record';
 import { requestOf } from 'zavuvavez/sections/requests';
-import { toDate } from 'zavuvavez/sections/sick-leave-rules';
 import { globalState } from '#libs/store';
 import { selCurrentPatient } from '#reducers/patient';
 import type { WizardModel } from '#resources/editor/wizards';
@@ -34,21 +34,15 @@ const person: readonly FormItem[] = [
   { name: 'dQuarantineEnd', label: 'Koniec karantény', kind: 'date' },
 ];
 
-const permanent: readonly FormItem[] = [
-  { name: 'vPermanentAddressCity', label: 'Obec', source: 'mesto' },
-  { name: 'vPermanentAddressZipCode', label: 'PSČ', source: 'mesto' },
-  { name: 'vPermanentAddressCountry', label: 'Krajina', source: 'stat' },
-  { name: 'vPermanentAddressStreetName', label: 'Názov ulice' },
-  { name: 'vPermanentAddressStreetNumber', label: 'Popisné číslo' },
+const addressFields = (whose: 'Permanent' | 'Temporary'): readonly FormItem[] => [
+  { name: `v${whose}AddressCity`, label: 'Obec', source: 'mesto' },
+  { name: `v${whose}AddressZipCode`, label: 'PSČ', source: 'mesto' },
+  { name: `v${whose}AddressCountry`, label: 'Krajina', source: 'stat' },
+  { name: `v${whose}AddressStreetName`, label: 'Názov ulice' },
+  { name: `v${whose}AddressStreetNumber`, label: 'Popisné číslo' },
 ];
-
-const temporary: readonly FormItem[] = [
-  { name: 'vTemporaryAddressCity', label: 'Obec', source: 'mesto' },
-  { name: 'vTemporaryAddressZipCode', label: 'PSČ', source: 'mesto' },
-  { name: 'vTemporaryAddressCountry', label: 'Krajina', source: 'stat' },
-  { name: 'vTemporaryAddressStreetName', label: 'Názov ulice' },
-  { name: 'vTemporaryAddressStreetNumber', label: 'Popisné číslo' },
-];
+const permanent = addressFields('Permanent');
+const temporary = addressFields('Temporary');
 
 const order: readonly FormItem[] = [
   { name: 'vOrderDiagnose', label: 'Diagnóza', source: 'diagnoza' },
