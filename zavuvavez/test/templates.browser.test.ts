@@ -76,11 +76,13 @@ describe('the list of templates', () => {
   });
 
   test('comes in any field of a section, and brings its sections behind that', async () => {
-    editor.load(entryOf(['vv', { count: '2' }]));
+    editor.load(entryOf(['ko', { meno: 'bh' }]));
     await editor.getTemplates();
-    editor.focusField('count');
-    await userEvent.keyboard('{F4}ang{Enter}');
-    await expect.poll(() => editor.read()).toBe('count:2\ns:|bolí hrdlo\nz:pokoj');
+    editor.focusField('meno');
+    await userEvent.keyboard('{F4}');
+    expect(rows().length).toBe(6);
+    await userEvent.keyboard('ang{Enter}');
+    await expect.poll(() => editor.read()).toBe('meno:bh\ns:|bolí hrdlo\nz:pokoj');
   });
 
   test('offers what has a shortcut, by title; words count within one field', async () => {

@@ -32,7 +32,8 @@ export class CaretList<T> extends Dropdown<T> {
     const field = editor.getContext();
     if (this.isOpen() || !isField(field)) return false;
     this.place = { field, selection: editor._saveSelection(field) };
-    const word = this.searchBox ? editor.selectCurrentWord(field, true) : '';
+    // What stands in other fields than texts was not typed to find something.
+    const word = this.searchBox && field.classList.contains('FieldHtml') ? editor.selectCurrentWord(field, true) : '';
     this.word = word && this.itemSearch?.(word, this.items, true).indexes?.length ? word : '';
     this.setSearchString(this.word);
     this.open(field, editor.getCaretPositionOnScreen());
