@@ -49,6 +49,7 @@ export interface FieldAction {
 }
 
 const READ_ONLY = 'Toto pole sa nedá prepísať.';
+const PICKED = 'Hodnota sa sem nepíše, vyberte ju stlačením <kbd>F2</kbd>.';
 const LOCKED = 'Pole je zamknuté. Odomknete ho stlačením <kbd>Alt</kbd> + <kbd>L</kbd>.';
 
 const NAVIGATION = /^(?:Enter|Escape|PageUp|PageDown|End|Home|Arrow(?:Left|Up|Right|Down)|F\d+)$/;
@@ -645,6 +646,7 @@ export class Field {
   openEditor(element: HTMLElement, open?: boolean, options?: OpenOptions): void | Promise<void> {
     this.node = element;
     this._opened = element;
+    if (open) hideMessage(element);
     raise(this.editor, 'open-field-editor', this);
     if (historySearch) this.editor?.searchSectionHistory(undefined, historySearch === true ? undefined : historySearch);
     else if (this._opensItself(element, open)) this._openCustomEditor?.(open ? options : { ...options, byItself: true });
@@ -690,11 +692,12 @@ export class Field {
       editor.elEdit.addEventListener(
         'keydown',
         (event) => {
-          // Other keys with Ctrl or Alt write nothing: what is prevented here would be no hotkey of the page any more.
-          const isCommand = (event.ctrlKey || event.altKey) && !/^(?:[vx]|Backspace|Delete|Tab)$/i.test(event.key);
-          if (NAVIGATION.test(event.key) || isCommand) return;
+          // Other keys with Ctrl or Alt write nothing: what is prevented here would be no hotkey of the page any more. Whole sections
+          // can be pasted from anywhere.
+          const isCommand = (event.ctrlKey || event.altKey) && !/^(?:Backspace|Delete|Tab)$/.test(event.key);
+          if (event.defaultPrevented || NAVIGATION.test(event.key) || isCommand) return;
           event.preventDefault();
-          if (event.key.length === 1 && isGuarded(node)) showMessage(node, 'info', node.matches('.readonly') ? READ_ONLY : LOCKED);
+          if (event.key.length === 1) this._tellWhyNoTyping(node);
         },
         { signal },
       );
@@ -715,6 +718,11 @@ export class Field {
   }
   _refusesTyping(node: HTMLElement): boolean {
     return this._allowUserOverride === false || isGuarded(node) || node.classList.contains('styled');
+  }
+
+  _tellWhyNoTyping(node: HTMLElement): void {
+    const isPicked = node.matches('.hasActions') && (!isGuarded(node) || this._foreignCustomEditor);
+    showMessage(node, 'info', isPicked ? PICKED : node.matches('.locked') ? LOCKED : READ_ONLY);
   }
 
   _closeCustomEditor(): void {}

@@ -286,6 +286,13 @@ describe('a list', () => {
     };
     expect(await texts('x', 3)).toEqual(['x', '', 'x']);
     expect(await texts('bool', 4)).toEqual(['áno', 'nie', 'bez určenia', 'áno']);
+    const told = () => document.getElementById('editor-message')?.textContent;
+    expect(told()).toBeUndefined();
+    await press('n'); // who types is told how to choose
+    expect(told()).toContain('F2');
+    await press('{F2}');
+    expect(told()).toBeUndefined();
+    await press('{Escape}');
     await press('{Alt>}l{/Alt} ');
     expect(values('lists').bool).toEqual(field('áno', { propValue: 1 }));
   });

@@ -115,7 +115,7 @@ test('a word that is pasted with its blank keeps it at the end of a line', async
   expect(editor.read()).toBe('t:ac d|/b');
 });
 
-test('a text pasted over a coded value is no longer that of the code; what takes no typing takes no paste', () => {
+test('a text pasted over a coded value is no longer that of the code; what takes no typing takes sections alone', async () => {
   const sections = makeSections();
   sections
     .find(({ code }) => code === 'r')
@@ -131,6 +131,11 @@ test('a text pasted over a coded value is no longer that of the code; what takes
   editor.caretIn('barcode', 0, 0);
   paste('8');
   expect(editor.toJSON().r?.[0]?.value).toMatchObject({ id: { value: 'iný', props: {} }, barcode: { value: '7' } });
+  expect(document.getElementById('editor-message')?.textContent).toContain('nedá prepísať');
+  const hears = vi.fn((event: Event) => event.stopPropagation());
+  editor.el.addEventListener('paste', hears, { capture: true });
+  await userEvent.keyboard('{Control>}v{/Control}');
+  expect(hears).toHaveBeenCalledOnce();
 });
 
 test('sections whose codes are still being looked up never come into another entry, and never between two letters', async () => {

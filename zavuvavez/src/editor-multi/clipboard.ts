@@ -4,7 +4,7 @@ import { dekurzToJSON, escapeText } from '../data.ts';
 import { dekurzToLines } from '../dekurz-to-text.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { writeNode } from '../write-html.ts';
-import { focusSection, getContext, rememberCaret } from './context.ts';
+import { findField, focusSection, getContext, rememberCaret } from './context.ts';
 import { isField, selectedField } from './entry-dom.ts';
 import { insertHtml, stripSections } from './insert-html.ts';
 import { getSelectedSections, mustAsk, removeSections } from './operations.ts';
@@ -46,7 +46,11 @@ export function paste(editor: EditorMultiCtl, event: ClipboardEvent): void {
 /** Puts a text into the field under the caret, with as much format as the field holds. */
 export function pasteText(editor: EditorMultiCtl, html: string, dropStyles = false): void {
   const field = getContext(editor);
-  if (!isField(field) || !takesTyping(editor, field)) return;
+  if (!isField(field)) return;
+  if (!takesTyping(editor, field)) {
+    findField(editor, field)?._tellWhyNoTyping(field);
+    return;
+  }
   const isRich = field.classList.contains('FieldHtml');
   const clean = escapeText(html, isRich, dropStyles);
   editor.undoManager.expectChange();
