@@ -52,10 +52,18 @@ const sheet = (given: Printed, words: Content): HTMLElement =>
 export const consentSheets = (given: Printed, sections: readonly HTMLElement[]): readonly HTMLElement[] =>
   sections.map((section) => sheet(given, wordsOf(section, given.entry?.data)));
 
+const consentsOf = (vzor: unknown) => cleanEntry(String(vzor)).filter(({ dataset }) => dataset.type === CONSENT);
+
+/** What the practice's template says, for people who sign below each other. */
+export function sharedConsent(vzor: unknown): Content {
+  const written = consentsOf(vzor);
+  return written.length > 0 ? written.map((section) => wordsOf(section, undefined)) : rich(vzor);
+}
+
 /** The practice's own consent on a sheet of its own behind a form; only where it is wanted. */
 export function consent(given: Printed, isWanted = given.options.informovanySuhlas): Content {
   const { vzor } = given.options;
   if (!isOn(isWanted) || !vzor) return false;
-  const written = cleanEntry(String(vzor)).filter(({ dataset }) => dataset.type === CONSENT);
+  const written = consentsOf(vzor);
   return written.length > 0 ? consentSheets(given, written) : sheet(given, rich(vzor));
 }

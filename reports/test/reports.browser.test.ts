@@ -1,3 +1,4 @@
+import { dayList } from 'reports/calendar';
 import { rows, sections } from 'reports/entry';
 import { declaration, form } from 'reports/form';
 import { sickLeave } from 'reports/sick-leave';
@@ -50,6 +51,15 @@ const given = {
   },
   s: { time: '2026-12-30T11:00:00Z', summary: 'kontrola', data },
   sessions: [{ time: '2026-12-30T11:00:00Z', data }],
+  date: '2026-12-30T11:00:00Z',
+  appointments: [
+    { start: '2026-12-30T07:00:00Z', patient: 'Masár <img> Peter', typeTitle: 'Kontrola', cal: 'amb', description: 'dlhý '.repeat(30) },
+    { start: '2026-12-30T07:00:00Z', end: '2026-12-30T09:00:00Z', typeTitle: 'Ordinácia', cal: 'amb', display: 100 },
+    { start: '2026-12-31T07:00:00Z', patient: 'Malá Eva', cal: 'sestra' },
+  ],
+  calendars: { amb: 'Ambulancia' },
+  cals: ['amb'],
+  showDescription: 1,
   u: { identity: { code: 'A10482020', name: 'MUDr. Helena Brezová', pzs } },
 };
 
@@ -112,6 +122,31 @@ test('patients sign what they agree to and what they declare; what they have not
   print('zbrojny-preukaz-vyhlasenie');
   await declaration('t-drzanie-zbrane');
   expect(document.body.textContent).toMatch(/ochorenia[^.]*\.{40,}.*lieky.*žiadne.*podpis pacienta/s);
+});
+
+test('patients sign on the list of a day, of which each calendar has a sheet; what was not chosen is on none', async () => {
+  const patientData = { ...given.p, lastName: 'Novák' };
+  const cals = ['amb', 'sestra'];
+  const at = (cal: string, more = {}) => ({ start: '2026-12-30T07:00:00Z', patient: `Host ${cal}`, cal, ...more });
+  const appointments = [at('sestra'), at('amb', { patientData }), at('iný'), at('amb', { display: 100, patient: 'Ordinácia' })];
+  const options = {
+    appointments,
+    cals,
+    calendars: { amb: 'Ambulancia', sestra: 'Sestra' },
+    vzor: '<b>Súhlasím</b>',
+    podpisat: 1,
+    safeRC: 1,
+  };
+  const print = async (combine: number) => {
+    vi.stubGlobal('qvprint', { src: 'calendar-day-todo', printTitle: 'Deň', data: { date: given.date, combine, ...options } });
+    await dayList();
+    return [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent);
+  };
+  expect(await print(1)).toEqual([
+    expect.stringMatching(/Súhlasím.*Ambulancia.*Podpis.*8:00Novák Peter690112\/\*{4}$/),
+    expect.stringMatching(/Súhlasím.*Sestra.*Host sestra/),
+  ]);
+  expect(await print(0)).toEqual([expect.not.stringMatching(/iný|Ordinácia/)]);
 });
 
 test('an order of transport names the diagnosis before it, unless another one was typed into it', async () => {

@@ -3,12 +3,14 @@ import { HrHelper } from 'shared/hr-helper';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { FieldLabel } from 'zavuvavez/fields';
 import { createPageStore } from '../../libs/page-store.ts';
+import { redSetAppointmentCals } from '../../reducers/appointments.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redSetPatientSummary, redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import type { AvailabilityContext, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import { getPrintDescription, listOfPrints } from '../../sagas/apis/prints/index.ts';
 import posudokBolestne from '../../sagas/apis/prints/posudok-bolestne.ts';
 import { ponuka, vykony } from '../../sagas/apis/prints/vykony-sumarizacia.ts';
+import { getSelectedCals } from '../../sagas/apis/prints/week-agenda.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { identity, user } from '../store.ts';
 
@@ -158,4 +160,35 @@ test('a confirmation of a dental check never bears the dates of another patient'
     ['2024-02-02', undefined],
     ['2024-02-02', undefined],
   ]);
+});
+
+test('the calendar is printed for the calendars that were chosen; one that can not be read is never printed as empty', async () => {
+  store.dispatch(redSetAppointmentCals({ amb: { label: 'Ambulancia' }, s: { label: 'Sestra' } } as never));
+  const config = { calGroups: { Ráno: ['amb', 's'] } };
+  const identities = { [user().ci]: identity(user().ci, ['lekar'], { config }) };
+  store.dispatch(redCuUpdate({ currentUser: { ...user(), identities } }));
+  const chosen = [
+    {},
+    { value: 'všetko' },
+    { value: 'Sestra, amb, nikto' },
+    { props: { propValue: 'Ráno' } },
+    { props: { propValue: 'Večer' } },
+  ];
+  expect(chosen.map((field) => getSelectedCals(field))).toEqual([null, null, ['s', 'amb'], ['amb', 's'], null]);
+
+  const find = vi.spyOn(apiS, 'find').mockResolvedValue([{ id: '1', start: '2026-12-27T08:00:00Z', type: 'K', typeText: 'Kontrola' }]);
+  const { payloadSlim } = print('week-agenda');
+  const sunday = { settings: [{ value: { date: { value: '27.12.2026', props: { propValue: '2026-12-27T11:00:00.000Z' } } } }] };
+  const week = () => payloadSlim?.mergeDataOnExecFn?.({} as PrintItem, {}, { value: sunday as never }, undefined);
+  expect(await week()).toMatchObject({
+    cals: null,
+    showTime: 1,
+    appointments: [{ typeTitle: 'Kontrola' }],
+    calendars: { amb: 'Ambulancia' },
+  });
+  const [, range] = find.mock.calls[0] as unknown as [string, { readonly dateFrom: string; readonly dateTo: string }];
+  expect([new Date(range.dateFrom).getDay(), new Date(range.dateTo).getDay()]).toEqual([1, 0]);
+  find.mockRejectedValue(new Error('away'));
+  await expect(week()).rejects.toThrow();
+  await expect(collected('calendar-day-todo')).rejects.toThrow();
 });

@@ -1,5 +1,6 @@
 import type { SectionValues } from 'shared/entry-json';
 import { Actions } from './Actions.ts';
+import calendarDayTodo from './calendar-day-todo.ts';
 import { consent } from './collect.ts';
 import type { PrintDescriptor } from './descriptor.ts';
 import dokladFa from './doklad-fa.ts';
@@ -55,6 +56,7 @@ import umrtnyList from './umrtny-list.ts';
 import uniTlacivo from './uni-tlacivo.ts';
 import * as sumarizacia from './vykony-sumarizacia.ts';
 import vymennyPoukaz from './vymenny-poukaz.ts';
+import weekAgenda from './week-agenda.ts';
 import zMr from './z-mr.ts';
 import zaznamVysetrenia from './zaznam-vysetrenia.ts';
 import * as analytx from './ziadanka-analytx.ts';
@@ -361,6 +363,8 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   labvys,
   edpnPotvrdenie,
   edpnVyhladanie,
+  calendarDayTodo,
+  weekAgenda,
 ];
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);

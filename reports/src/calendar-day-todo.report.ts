@@ -1,0 +1,3 @@
+import { dayList } from './calendar.ts';
+
+await dayList();

@@ -1,0 +1,127 @@
+import { formatDate, moveDate, startOf } from 'shared/dates';
+import type { Appointment } from 'shared/md';
+import type { PatientRecord } from 'shared/records';
+import { A4_LANDSCAPE, type Content, day, h, insurer, isOn, type Printed, patientName, patientNumber, report } from './base.ts';
+import { sharedConsent } from './consent.ts';
+
+// What is booked, on paper.
+
+interface Booked extends Appointment {
+  readonly typeTitle?: string;
+  readonly patientData?: PatientRecord;
+}
+
+/** Time that is set aside for a kind of appointments, and no appointment itself. */
+const isPeriod = ({ display }: Booked): boolean => Number(display ?? 0) >= 100;
+
+/** What is booked in the chosen calendars. */
+function bookedIn({ appointments, cals }: Printed['options']): readonly Booked[] {
+  const chosen = cals as readonly string[] | null | undefined;
+  return (appointments as readonly Booked[]).filter(({ cal }) => !chosen || chosen.includes(cal ?? ''));
+}
+
+const calendarName = ({ calendars }: Printed['options'], { cal }: Booked): string =>
+  (calendars as Readonly<Record<string, string>>)[cal ?? ''] ?? cal ?? '';
+
+const time = (date: Date | string | undefined): string => (date ? formatDate(new Date(date), 'H:mm') : '');
+
+/** Who comes; somebody whom the practice doesn't know yet stands there as he was written down. */
+const nameOf = ({ patientData, patient, title }: Booked): string => (patientData ? patientName(patientData) : patient || title || '');
+
+/** Whom the practice expects on a day, by calendars, with room to sign where patients agree to something. */
+export const dayList = () =>
+  report(({ options }, { printTitle }) => {
+    const signs = isOn(options.podpisat);
+    // Whoever signs sees the others' lines.
+    const captions = [
+      'Čas',
+      'Pacient',
+      'Rodné číslo',
+      ...(signs ? ['Objednanie', 'Podpis'] : ['Poisťovňa', 'Telefón', 'Objednanie', 'Poznámka']),
+    ];
+    const row = (booked: Booked) => {
+      const { start, patientData: patient, typeTitle, description } = booked;
+      const cells: Content[] = [time(start), nameOf(booked), patient && patientNumber(patient, isOn(options.safeRC))];
+      if (!signs) cells.push(patient && insurer(patient), patient?.telephone);
+      cells.push(typeTitle, !signs && description);
+      return h(
+        'tr',
+        cells.map((cell) => h('td', cell)),
+      );
+    };
+    const table = (name: string, booked: readonly Booked[]) => [
+      h('h2', name),
+      h(
+        'table.values.booked',
+        h(
+          'thead',
+          h(
+            'tr',
+            captions.map((caption) => h('th', caption)),
+          ),
+        ),
+        h('tbody', booked.map(row)),
+      ),
+    ];
+    const date = day(options.date as string);
+    const sheet = (...tables: readonly ReturnType<typeof table>[]) =>
+      h(
+        `section.sheet${signs ? '.signed' : ''}`,
+        h('h1', `${printTitle} ${date}`),
+        signs && Boolean(options.vzor) && sharedConsent(options.vzor),
+        tables,
+      );
+    const booked = bookedIn(options).filter((each) => !isPeriod(each));
+    const names = [...new Set(booked.map((each) => calendarName(options, each)))].sort((one, other) => one.localeCompare(other, 'sk'));
+    const tables = names.map((name) =>
+      table(
+        name,
+        booked.filter((each) => calendarName(options, each) === name),
+      ),
+    );
+    return {
+      footer: date,
+      parts:
+        tables.length === 0
+          ? sheet([h('p', 'Nikto nie je objednaný.')])
+          : isOn(options.combine)
+            ? tables.map((one) => sheet(one))
+            : sheet(...tables),
+    };
+  });
+
+/** What is booked in a week, a column for each day. */
+export const weekAgenda = () =>
+  report(({ options }, { printTitle }) => {
+    const monday = startOf(new Date(options.date as string), 'w');
+    const days = Array.from({ length: isOn(options.showWeekends) ? 7 : 5 }, (_, distance) => moveDate(monday, distance, 'd'));
+    const booked = bookedIn(options);
+    const isMixed = new Set(booked.map(({ cal }) => cal)).size > 1;
+    const entry = (one: Booked, date: Date) => {
+      const since = new Date(one.start ?? '') >= date && time(one.start); // an absence lasts for days
+      const about = [isOn(options.showType) && one.typeTitle, isMixed && calendarName(options, one)].filter(Boolean).join(', ');
+      if (isPeriod(one)) return isOn(options.showBackground) && h('div.period', since && `od ${since} `, about);
+      return h(
+        'div.term',
+        isOn(options.showTime) && since && h('b', `${since} `),
+        nameOf(one),
+        about && h('small', about),
+        isOn(options.showDescription) && one.description && h('small', one.description),
+      );
+    };
+    const column = (date: Date) => {
+      const next = moveDate(date, 1, 'd');
+      const isOfDay = ({ start = '', end = start }: Booked) => new Date(start) < next && (new Date(start) >= date || new Date(end) > date);
+      return h(
+        'div',
+        h('h2', formatDate(date, 'dddd D.M.')),
+        booked.filter(isOfDay).map((one) => entry(one, date)),
+      );
+    };
+    const span = [monday, moveDate(monday, 6, 'd')].map((date) => formatDate(date, 'D.M.YYYY')).join(' – ');
+    return {
+      paper: A4_LANDSCAPE,
+      footer: span,
+      parts: h('section.sheet', h('h1', `${printTitle} ${span}`), h('div.week', days.map(column))),
+    };
+  });

@@ -1,0 +1,3 @@
+import { weekAgenda } from './calendar.ts';
+
+await weekAgenda();
