@@ -232,3 +232,56 @@ test('the vaccination against influenza belongs to its season', () => {
   const given = '2024-10-15';
   expect([at(30, given, '2025-01-10'), at(30, given, '2025-11-10'), at(30, given, '2025-06-10')]).toEqual([1, 3, 2]);
 });
+
+test('the limits of dates and ages, on both sides', async () => {
+  const on = (date: string, sections: readonly Written[], more: Partial<HrDocument> = {}) => ({
+    ...entryOf({}, sections, more),
+    id: `${date}${JSON.stringify(sections)}`,
+    time: new Date(date).toISOString(),
+  });
+  const severity = async (key: string, entries: readonly HrDocument[], about: About = {}) =>
+    (await summaryOf(entries, about))[key]?.[0].poznamky[0].severity;
+  const I10 = on('2020-01-01', [TD('I10')]);
+  const yearly = (date: string) => severity('hypertenzia', [I10, on(date, [VD('I10'), VV('H0004')])]);
+  // Due is what is due within a day; near what is due within a month.
+  const checks = ['2025-03-19T09:59:00Z', '2025-03-19T10:00:00Z', '2025-04-18T08:59:00Z', '2025-04-18T09:00:00Z'];
+  expect(await Promise.all(checks.map(yearly))).toEqual([3, 2, 2, 1]);
+
+  const clotting = (date: string) => severity('poct-inr', [on('2020-01-01', [TD('I48.0')]), on(date, [VV('H0007')])]);
+  expect([await clotting('2026-01-18T09:59:00Z'), await clotting('2026-01-18T10:00:00Z')]).toEqual([2, 0]);
+
+  // A diagnosis holds on its last day, too.
+  const until = async (to: string) => (await summaryOf([on('2026-01-01', [TD('Z32.1', { to })])])).td?.length;
+  expect([await until('2026-03-16T23:00:00.000Z'), await until('2026-03-17T23:00:00.000Z')]).toEqual([undefined, 1]);
+
+  // At eighteen the checks of adults begin, at nineteen the schedules of childhood end.
+  const entry = on('2026-01-01', [VD('J06.9')]);
+  const remindedOf = (birthDate: string) => collectEvents({ birthDate } as PatientRecord, [entry], { identity: 'A12345020@P1' }).length;
+  expect([remindedOf('2008-03-17T23:00:00.000Z'), remindedOf('2008-03-18T23:00:00.000Z')]).toEqual([2, 0]);
+  const types = async (birthDate: string, dose?: string, key = 'pedo-pp', group?: string) => {
+    const entries = dose ? [on('2026-03-17', [['oc', { id: 'D', datum: dose }]])] : [entry];
+    const items: readonly PatientEvent[] = (await summaryOf(entries, { patient: { birthDate } }))[key] ?? [];
+    return items
+      .filter(({ data }) => data.gId === group)
+      .map((item) => (item as unknown as { type: string }).type)
+      .join('');
+  };
+  expect(await types('2007-03-17T23:00:00.000Z')).toBe('ma');
+  expect(await types('2007-03-16T23:00:00.000Z')).toBe('');
+
+  // Born on 17 November: the first dose belongs to the time from 17 February to 17 March.
+  const doses = ['2026-02-15T23:00:00.000Z', '2026-02-16T23:00:00.000Z', '2026-03-16T23:00:00.000Z', '2026-03-17T23:00:00.000Z'];
+  const paired = doses.map((dose) => types('2025-11-16T23:00:00.000Z', dose, 'pedo-oc', 'D'));
+  expect(await Promise.all(paired)).toEqual(['nmfff', 'dfff', 'dfff', 'mnfff']);
+
+  const gynaecologist = { doctor: 'A12345009@P1', patient: { birthDate: '1990-05-05' } };
+  const guessed = async (pm: string) => Boolean((await summaryOf([on(pm, [['pm', { datumpm: pm }]])], gynaecologist))['gyn-tehotenstvo']);
+  const days = (count: number) => moveDateBy(new Date('2026-03-17T23:00:00Z'), { d: -count }).toISOString();
+  expect(await Promise.all([42, 43, 293, 294].map((count) => guessed(days(count))))).toEqual([false, true, true, false]);
+  const differs = async (count: number) => {
+    const expected = moveDateBy(new Date(days(100)), { w: 40, d: count }).toISOString();
+    const entries = [on(days(50), [TD('Z32.1'), ['pm', { datumpm: days(100) }], ['sonogv', { TP: expected }]])];
+    return (await summaryOf(entries, gynaecologist))['gyn-tehotenstvo'][0].label.includes('critical');
+  };
+  expect(await Promise.all([-11, -10, 10, 11].map(differs))).toEqual([true, false, false, true]);
+});

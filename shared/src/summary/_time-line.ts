@@ -1,4 +1,5 @@
 import { factKeys } from '../cs/entries.ts';
+import { moveDate } from '../dates.ts';
 import type { PatientRecord } from '../records.ts';
 import { type FactSelector, filterFacts, findLatestFact, type SummaryFact } from '../summary-utils.ts';
 import { type DateBound, type DateRangeState, dateDistanceSolveRange, getAge } from '../time-helper.ts';
@@ -53,14 +54,15 @@ const dayOf = ({ data, dHr, d }: SummaryFact): string => isoOf(data?.d || dHr ||
 
 const blockOf = (fact: SummaryFact): Block => (fact.sectionId ? { ...fact, ...fact.data } : fact);
 
-/** Schedules end with childhood. */
+/** Schedules end with childhood; the last check may still be done on this birthday. */
 const GROWN_UP = 19;
+const isGrownUp = (born: Date) => getAge(born, moveDate(new Date(), -1, 'd')) >= GROWN_UP;
 
 /** Lays what was done over a schedule. Without a day of birth, and for adults, there is none. */
 export function decideOnRules(schedule: Schedule): SummaryCollector {
   return ({ key, summary, patient }: SummaryRun) => {
-    if (!patient.birthDate || getAge(new Date(patient.birthDate)) >= GROWN_UP) return undefined;
-    const born = new Date(patient.birthDate);
+    const born = patient.birthDate && new Date(patient.birthDate);
+    if (!born || isGrownUp(born)) return undefined;
     const { rows, $considerFacts, templateFact, templateBlock, groupId, isNeeded = () => true } = schedule;
     const considered = $considerFacts ? { facts: { [$considerFacts.$arrayId]: filterFacts(summary, $considerFacts) } } : summary;
     const lists = new Map<string, Set<number>>();

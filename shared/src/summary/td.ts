@@ -1,3 +1,4 @@
+import { endOf } from '../dates.ts';
 import type { HrDocument } from '../records.ts';
 import { chosen, codeOf, idOf, isoOf, textIn } from './_collectors.ts';
 import type { LastingDiagnosis, SummaryCollector } from './run.ts';
@@ -35,8 +36,8 @@ export function lastingDiagnoses(entries: readonly HrDocument[]): LastingDiagnos
       found.set(id, { ...own, poznamky: [...(known?.poznamky ?? []), note] });
     }
   }
-  const now = new Date().toISOString();
-  return [...found.values()].flatMap(({ to, ...diagnosis }) => (to && isoOf(to) < now ? [] : [diagnosis]));
+  const now = new Date();
+  return [...found.values()].flatMap(({ to, ...diagnosis }) => (to && endOf(new Date(String(to)), 'd') < now ? [] : [diagnosis]));
 }
 
 export default (({ entries }) => {
