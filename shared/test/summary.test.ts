@@ -105,6 +105,15 @@ test('a pregnancy: expected dates, counselling, the next ultrasound; none is gue
   expect((await summaryOf([entryOf({ M: 1 }, [VD('J06.9')])], man))['gyn-all']).toBeUndefined();
   const early = await summaryOf(weeks(10), gynaecologist);
   expect(noteOf(early['gyn-poradne'])).toEqual([['TP', 2]]);
+  const visited = (ago: object) => entryOf(ago, [VD('Z34.0'), VV('102')]);
+  for (const [visit, week, expected] of [
+    [{ Y: 2 }, 10, 2], // before another child
+    [{ w: 1 }, 35, 3],
+    [{ w: 1 }, 36, 0],
+  ] as const) {
+    const [counselling] = (await summaryOf([visited(visit), ...weeks(week)], gynaecologist))['gyn-poradne'];
+    expect([week, dueIn(counselling.poznamky[0].d)]).toEqual([week, expected]);
+  }
   expect(early['gyn-tehotenstvo'][0].label).toMatch(
     /^Gravidita - TP\/TPSONO: <span class="">14\.10\.2026\/nerobené<\/span>, GV: 9tt\/6dt$/,
   );

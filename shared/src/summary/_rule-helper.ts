@@ -33,7 +33,6 @@ export interface RuleContext {
   /** The procedure and the diagnosis for which the latest relevant entry was found. */
   readonly vv: string | null;
   readonly vd: string | null;
-  readonly foundRelevantHr: boolean;
   readonly relevantHr: HrDocument | undefined;
   readonly latestRelevantFact: SummaryFact | undefined;
   readonly allRelevantFacts: readonly SummaryFact[];
@@ -237,7 +236,6 @@ export function decideOnVv(rules: readonly SummaryRule[]): SummaryCollector {
       const known: RuleContext = {
         ...about,
         ...relevant,
-        foundRelevantHr: Boolean(relevant.relevantHr),
         latestRelevantFact: $latestRelevantFact && findLatestFact(summary, $latestRelevantFact)[0],
         allRelevantFacts: $collectRelevantFacts ? filterFacts(summary, $collectRelevantFacts) : [],
       };

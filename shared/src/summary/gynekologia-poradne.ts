@@ -1,5 +1,18 @@
 import { pregnancyDiagnoses, pregnancyOf } from './_pregnancy.ts';
-import { decideOnVv } from './_rule-helper.ts';
+import { decideOnVv, type RuleContext } from './_rule-helper.ts';
+import type { SummaryRun } from './run.ts';
+
+/** The last counselling of this pregnancy: one before it was about another child. */
+function lastCounselling({ relevantHr }: RuleContext, { summary }: SummaryRun): Date | undefined {
+  const { pm } = pregnancyOf(summary);
+  const visit = relevantHr && new Date(relevantHr.time);
+  return visit && pm && visit < pm ? undefined : visit;
+}
+
+function weeksToNext(context: RuleContext, run: SummaryRun): number {
+  if (!lastCounselling(context, run)) return 12;
+  return (pregnancyOf(run.summary).tt ?? 0) < 36 ? 4 : 1;
+}
 
 /** The next counselling of a pregnant woman: weekly towards the end. */
 export default decideOnVv([
@@ -10,15 +23,8 @@ export default decideOnVv([
     $pushItem: {
       label: 'TP',
       title: 'tehotenské poradne',
-      $calcStartDate: ({ relevantHr }, { summary }) => (relevantHr ? new Date(relevantHr.time) : pregnancyOf(summary).pm),
-      $severityByNextDue: [
-        { $test: { foundRelevantHr: false }, every: { addN: 12, addUnit: 'weeks' }, severity: 3 },
-        {
-          $test: { foundRelevantHr: true },
-          every: { addN: (_, { summary }) => ((pregnancyOf(summary).tt ?? 0) < 36 ? 4 : 1), addUnit: 'weeks' },
-          severity: 3,
-        },
-      ],
+      $calcStartDate: (context, run) => lastCounselling(context, run) ?? pregnancyOf(run.summary).pm,
+      $severityByNextDue: [{ every: { addN: weeksToNext, addUnit: 'weeks' }, severity: 3 }],
     },
   },
 ]);
