@@ -48,11 +48,14 @@ test('an additive copy keeps what it holds, but gets only what is reported', asy
   );
   const editor = () => document.querySelector('.reporting .editor-multi .dekurz') as HTMLElement;
   const fields = () => [...editor().querySelectorAll<HTMLElement>('section:not(.hidden) div[data-name]')];
+  const original = () => document.querySelector('.reporting .original .dekurz')?.textContent;
   const stored = () => {
     const { _: _own, ...sections } = sessionReportingDataModel.dataToState().data ?? {};
     return Object.entries(sections).map(([code, all]) => [code, all.map(({ value }) => value[code]?.value.replace(/<br>$/, '')).join()]);
   };
   await vi.waitFor(() => expect(fields().map(({ textContent }) => textContent)).toEqual(['bolesť', 'nález', 'záver']));
+  // A click finds its field by the text. Until the original is there, that is another way to it than afterwards.
+  await vi.waitFor(() => expect(original()).toContain('záver'));
   pushEditorsToModel();
   expect(store.getState().reduxStoreChanges).toEqual({}); // reading is no change
 
