@@ -2,14 +2,15 @@ import { isoDate2YYYYMMDD } from 'shared/cleverData';
 import { getSpecLekara, specKapLog } from 'shared/cleverUtils';
 import { hrSuffix, hrTypes } from 'shared/cs/entries';
 import { moveDate } from 'shared/dates';
-import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { DekurzJSON } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
 import type { KapLogItem, PatientInfo, PatientRecord } from 'shared/records';
+import { chosen } from 'shared/summary/_collectors';
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
 import type { Database, LongList, Value } from '#database';
 import type { Practice } from '#practice';
-import type { Stored } from '#records';
+import { type Stored, sectionsOf } from '#records';
 
 type Patient = PatientRecord & { readonly id: string };
 
@@ -33,7 +34,7 @@ interface RegistrationRow extends Record<string, Value> {
 /** The entries that register patients or end that, of the patients that a condition names. */
 const registering = (condition: string): LongList => ({
   from: 'hr',
-  columns: `patientId, record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record ->> 'billTo' AS zp,
+  columns: `patientId, record ->> 'time' AS time, CAST(record ->> 'ownerId' AS TEXT) AS ownerId, record ->> 'billTo' AS zp,
             record -> '$.data.kp' AS kp, record -> '$.data.xkp' AS xkp`,
   where: `${condition} AND (record -> '$.data.kp' IS NOT NULL OR record -> '$.data.xkp' IS NOT NULL)
             AND record ->> 'type' NOT LIKE '%:del'`,
@@ -43,9 +44,9 @@ const registering = (condition: string): LongList => ({
 
 const registrationsOf = ({ patientId, time, ownerId, zp, ...sections }: RegistrationRow): Registration[] =>
   capitation.flatMap((s) =>
-    (JSON.parse(sections[s] ?? '[]') as DekurzSectionRecord[]).map(({ value }) => ({
+    sectionsOf(JSON.parse(sections[s] ?? '[]')).map((section) => ({
       patientId,
-      item: { d: isoDate2YYYYMMDD(String(value.date?.props.propValue ?? time)), dHr: time, ownerId, zp, s },
+      item: { d: isoDate2YYYYMMDD(String(chosen(section, 'date') ?? time)), dHr: time, ownerId, zp, s },
     })),
   );
 

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { hrTypes } from 'shared/cs/entries';
+import type { DekurzSectionRecord } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
 import type { Database, Value } from '#database';
 import { ApiError, notFound, told } from '#errors';
@@ -67,6 +68,10 @@ function checkTexts(patient: Stored): void {
   const wrong = PATIENT_TEXTS.find((name) => !['string', 'undefined'].includes(typeof (patient[name] ?? undefined)));
   if (wrong) throw told(422, `Údaj "${wrong}" pacienta nie je text.`);
 }
+
+/** The sections of a stored list. Whatever else a program may have left in it is none, and fails no list over all patients. */
+export const sectionsOf = (list: unknown): DekurzSectionRecord[] =>
+  Array.isArray(list) ? list.filter((section) => typeof section === 'object' && section !== null) : [];
 
 export const isMemo = ({ type }: Incoming): boolean => type === hrTypes.memo;
 

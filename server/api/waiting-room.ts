@@ -1,11 +1,12 @@
 import type { FastifyInstance } from 'fastify';
-import { moveDate, parseDate } from 'shared/dates';
+import { isValidDate, moveDate, parseDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
-import type { HrDocument, PatientRecord } from 'shared/records';
+import type { PatientRecord } from 'shared/records';
 import { chosen, textIn } from 'shared/summary/_collectors';
 import { told } from '#errors';
 import { isTrue, listOf, recordOf, textOf } from '#http';
 import type { Practice } from '#practice';
+import { sectionsOf } from '#records';
 
 interface Period {
   readonly Querystring: { readonly dateFrom?: unknown; readonly dateTo?: unknown; readonly patientData?: unknown };
@@ -18,8 +19,8 @@ function dayOf(given: unknown): Date {
 }
 
 const timeIn = (section: DekurzSectionRecord, field: string) => {
-  const date = chosen(section, field);
-  return date ? Date.parse(String(date)) : undefined;
+  const date = new Date(String(chosen(section, field) ?? ''));
+  return isValidDate(date) ? date.getTime() : undefined;
 };
 
 /** What waiting rooms ask beside their own documents. */
@@ -27,19 +28,22 @@ export function waitingRoomRoutes(api: FastifyInstance, { db, push, records }: P
   /** Electronic sick leaves that go on, and whose next check-up is in a period. */
   api.get<Period>('/hrs/edpn-get-active', async ({ query: { dateFrom, dateTo, patientData } }) => {
     const [from, end] = [dayOf(dateFrom).getTime(), moveDate(dayOf(dateTo), 1, 'd').getTime()];
-    const rows = db.all<{ patientId: string; record: string }>(
-      `SELECT patientId, record FROM hr WHERE record -> '$.data.edpn' IS NOT NULL AND record ->> 'type' NOT LIKE '%:del'
-       ORDER BY record ->> 'time'`,
-    );
+    const list = {
+      from: 'hr',
+      columns: `patientId, record -> '$.data.edpn' AS notices`,
+      where: `record -> '$.data.edpn' IS NOT NULL AND record ->> 'type' NOT LIKE '%:del'`,
+      order: `record ->> 'time'`,
+    };
     /** By the number of the notice: each later section says more of the same leave. */
     const leaves = new Map<string, { patientId: string; until?: number | undefined; isOver: boolean }>();
-    for (const { patientId, record } of rows)
-      for (const section of (JSON.parse(record) as HrDocument).data?.edpn ?? []) {
-        const id = `${patientId} ${textIn(section, 'idDpn')}`;
-        const before = leaves.get(id);
-        const isOver = before?.isOver || timeIn(section, 'praceschopnyOd') !== undefined;
-        leaves.set(id, { patientId, until: timeIn(section, 'trvanieDpn') ?? before?.until, isOver });
-      }
+    for await (const rows of db.slices<{ patientId: string; notices: string }>(list))
+      for (const { patientId, notices } of rows)
+        for (const section of sectionsOf(JSON.parse(notices))) {
+          const id = `${patientId} ${textIn(section, 'idDpn')}`;
+          const before = leaves.get(id);
+          const isOver = before?.isOver || timeIn(section, 'praceschopnyOd') !== undefined;
+          leaves.set(id, { patientId, until: timeIn(section, 'trvanieDpn') ?? before?.until, isOver });
+        }
     return [...leaves.values()].flatMap(({ patientId, until, isOver }) => {
       if (isOver || until === undefined || until < from || until >= end) return [];
       const { title, firstName, lastName, birthDate } = (records.find('patient', patientId) ?? {}) as PatientRecord;

@@ -288,6 +288,30 @@ test('lists show with whom a patient is registered, his terms and his last visit
   expect(await status()).toEqual({ isActive: false, jeMrtvy: true });
 });
 
+test('sections that can not be read are missing from lists over all patients, and nothing else is', async () => {
+  const { call, make } = await page(await startServer(newFolder()));
+  const { user } = (await call('GET', 'hello')).body;
+  const patient = await make('patients', { code: '1', lastName: 'Malá' });
+  const day = new Date(Date.now() + 86_400_000).toISOString();
+  const leave = { props: {}, value: { idDpn: { value: 'PN1' }, trvanieDpn: { value: '', props: { propValue: day } } } };
+  const entry = { patientId: patient.id, ownerId: user.ci, time: '2026-01-05T08:00:00.000Z', type: 'examination' };
+  await make('hrs', { ...entry, data: { kp: [{ value: {} }], edpn: [leave] } });
+  const odd = [null, 'text', 5, {}, [null], ['text'], [{}], [{ value: null }], [{ value: { date: {}, trvanieDpn: 'text', idDpn: null } }]];
+  const bad = [{ value: { date: { props: { propValue: 'text' } }, trvanieDpn: { props: { propValue: 'text' } } } }];
+  for (const list of [...odd, bad]) await make('hrs', { ...entry, time: '2025-01-05T08:00:00.000Z', data: { kp: list, edpn: list } });
+  // Another program may have written them: what it calls the owner is taken over as it is.
+  const hrs = { data: [{ ...entry, id: 'unowned', ownerId: 7, billTo: 25, data: { kp: [{ value: {} }] } }] };
+  expect((await call('POST', 'patients/import', { data: { code: '2', __: { hrs } }, handlePatient: 1, handleHr: 2 })).status).toBe(200);
+
+  const [period, known] = [`dateFrom=${day.slice(0, 10)}&dateTo=${day.slice(0, 10)}`, `identities[]=${user.ci}&keys[]=kapitovany`];
+  expect((await call('GET', 'patients/query?kapit=true')).body).toMatchObject([{ code: '1' }]);
+  expect((await call('GET', `patients/inspect?codes[0][]=1&codes[1][]=2&${known}`)).body).toMatchObject({
+    1: { [user.ci]: { kapitovany: true } },
+    2: { [user.ci]: { kapitovany: false } },
+  });
+  expect((await call('GET', `hrs/edpn-get-active?${period}`)).body).toMatchObject([{ patientId: patient.id }]);
+});
+
 test('the demo practice has histories, one of them long, also when its first start was cut short', async () => {
   const data = newFolder();
   const first = await startDemo(data);
