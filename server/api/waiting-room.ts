@@ -34,15 +34,14 @@ export function waitingRoomRoutes(api: FastifyInstance, { db, push, records }: P
       where: `record -> '$.data.edpn' IS NOT NULL AND record ->> 'type' NOT LIKE '%:del'`,
       order: `record ->> 'time'`,
     };
-    /** By the number of the notice: each later section says more of the same leave. */
+    /** By the number of the notice, which only a service gives: what was written last counts. */
     const leaves = new Map<string, { patientId: string; until?: number | undefined; isOver: boolean }>();
     for await (const rows of db.slices<{ patientId: string; notices: string }>(list))
       for (const { patientId, notices } of rows)
         for (const section of sectionsOf(JSON.parse(notices))) {
           const id = `${patientId} ${textIn(section, 'idDpn')}`;
-          const before = leaves.get(id);
-          const isOver = before?.isOver || timeIn(section, 'praceschopnyOd') !== undefined;
-          leaves.set(id, { patientId, until: timeIn(section, 'trvanieDpn') ?? before?.until, isOver });
+          const until = timeIn(section, 'trvanieDpn') ?? leaves.get(id)?.until;
+          leaves.set(id, { patientId, until, isOver: timeIn(section, 'praceschopnyOd') !== undefined });
         }
     return [...leaves.values()].flatMap(({ patientId, until, isOver }) => {
       if (isOver || until === undefined || until < from || until >= end) return [];

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { newFolder, page, startServer } from './server-process.ts';
 
+interface Found {
+  readonly trvanieDpn: string;
+  readonly patientData?: { readonly lastName: string };
+}
+
 const DAY = 86_400_000;
 const inDays = (days: number) => new Date(Date.now() + days * DAY).toISOString();
 const notice = (idDpn: string, dates: Record<string, string>) => ({
@@ -20,10 +25,17 @@ test('sick leaves that go on are found by their next check-up, with what was wri
   await write(inDays(-9), notice('PN1', { trvanieDpn: inDays(-2) }), notice('PN2', { trvanieDpn: inDays(1) }));
   await write(inDays(-2), notice('PN1', { trvanieDpn: inDays(3) }), notice('PN2', { praceschopnyOd: inDays(0) }));
   await write(inDays(-1), notice('PN3', { trvanieDpn: inDays(40) }));
+  // Without a service to take them notices have no number: one that is over says nothing of the next.
+  await write(inDays(-60), notice('', { trvanieDpn: inDays(-50), praceschopnyOd: inDays(-49) }));
+  await write(inDays(-1), notice('', { trvanieDpn: inDays(5) }));
 
   const day = (days: number) => inDays(days).slice(0, 10);
   const ask = async (rest = '') => (await call('GET', `hrs/edpn-get-active?dateFrom=${day(-14)}&dateTo=${day(14)}${rest}`)).body;
-  const [found, ...others] = await ask('&patientData=true');
-  expect([found.trvanieDpn.slice(0, 10), found.patientData.lastName, others]).toEqual([day(3), 'Malá', []]);
-  expect(await ask()).toEqual([{ patientId, trvanieDpn: found.trvanieDpn }]);
+  const found = await ask('&patientData=true');
+  const shown = found.map(({ trvanieDpn, patientData }: Found) => [trvanieDpn.slice(0, 10), patientData?.lastName]);
+  expect(shown.sort()).toEqual([
+    [day(3), 'Malá'],
+    [day(5), 'Malá'],
+  ]);
+  expect(await ask()).toEqual(found.map(({ trvanieDpn }: Found) => ({ patientId, trvanieDpn })));
 });
