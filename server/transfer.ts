@@ -88,7 +88,6 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
 
     /** Stores a record of the bundle, unless the one that is here has to stay. */
     function take(kind: 'hr' | 'reporting', { id, mt, ...record }: Incoming, more: Incoming, isFree: (known: Stored) => boolean) {
-      checkTime();
       const missing = { ...(!record.time && { time: new Date().toISOString() }), ...(!record.ownerId && { ownerId }) };
       const own = { ...record, ...more, ...missing, patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
@@ -101,6 +100,7 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
     }
 
     for (const record of listIn(bundle, 'hrs')) {
+      checkTime();
       if (isMemo(record) && !rights.ownsMemo(record)) continue;
       const memo = isMemo(record) ? memoOf(record.ownerId) : undefined;
       if (memo && memo.id !== record.id) {
@@ -112,6 +112,7 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
       taken.set(String(record.id), { id, isReportable: !known || rights.mayChange(known) });
     }
     for (const record of listIn(bundle, 'hrReportings')) {
+      checkTime();
       const entry = taken.get(String(record.originHrId)); // without one its entry isn't part of the bundle
       if (entry?.isReportable) take('reporting', record, { originHrId: entry.id }, ({ originHrId }) => originHrId === entry.id);
     }
