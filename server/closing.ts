@@ -35,8 +35,17 @@ const field = (value: string | number): StoredFieldValue => ({ value: String(val
 /** Nobody knows whether it was sent: the doctor has to find out. */
 const unclear = (): Answer => ({ status: field(receptStatuses.unknown.val) });
 
-/** A practice without any service: nothing was sent, and nothing says so. */
-const nothingConnected: Outcome = { answer: () => ({ status: field(receptStatuses.notSent.val) }), isUnsent: true };
+/** What tells in the entry that something was not sent. Cancellations have no place for it. */
+const refusal =
+  (error: string): NonNullable<Outcome['receipt']> =>
+  ({ props }) => ({ props, value: CANCELLATIONS.includes(String(props.type)) ? {} : { error: field(error) } });
+
+/** A practice without any service: nothing was sent, and nothing says that it was. */
+const nothingConnected: Outcome = {
+  answer: () => ({ status: field(receptStatuses.notSent.val) }),
+  receipt: refusal('Neodoslané: k serveru nie sú pripojené služby mimo ambulancie.'),
+  isUnsent: true,
+};
 
 /** How the services of a made-up practice behave. */
 interface Play {
@@ -61,13 +70,8 @@ async function play({ outcome = 'sent', error = 'Služba odmietla dekurz.', dela
   await pause(delay, undefined, { ref: false });
   if (outcome === 'never') return new Promise(() => {});
   if (outcome === 'unclear') return {};
-  if (outcome === 'error') {
-    const refused = ({ props }: DekurzSectionRecord) => ({
-      props,
-      value: CANCELLATIONS.includes(String(props.type)) ? {} : { error: field(error) },
-    });
-    return { error, receipt: refused, answer: () => ({ status: field(receptStatuses.zpError.val), error_zp: field(error) }) };
-  }
+  if (outcome === 'error')
+    return { error, receipt: refusal(error), answer: () => ({ status: field(receptStatuses.zpError.val), error_zp: field(error) }) };
   const barcode = () => String(randomInt(10 ** 12, 10 ** 13));
   return { receipt: receiptOf, answer: () => ({ status: field(receptStatuses.sentSuccess.val), barcode: field(barcode()) }) };
 }
