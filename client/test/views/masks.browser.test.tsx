@@ -46,7 +46,7 @@ test('switches tell what a mask says', () => {
   expect(Object.keys(read)).toHaveLength(sections.length);
 });
 
-test('a mask for one test stays one when its switches are only looked at, and no list changes by being left', async () => {
+test('a mask for one test stays one when its switches are only looked at, and when its lists are left', async () => {
   const typ = { typ: 'GLU' };
   const mask = { lv: { hide: true, priority: 1, cond: { hide: typ, priority: typ } } };
   const switches = (given: typeof mask) => switchesOfMask(given, maskSections());
@@ -59,7 +59,7 @@ test('a mask for one test stays one when its switches are only looked at, and no
   await expect.element(list('Skry:')).toHaveValue('lv.typ=GLU');
   await userEvent.click(list('Prázdne:'));
   await userEvent.tab();
-  expect(store.getState().detail.mask).toEqual(confirmed);
+  expect(store.getState().detail.mask).toEqual(mask);
 });
 
 const shownEntries = () =>

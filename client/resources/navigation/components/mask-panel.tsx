@@ -97,17 +97,16 @@ export function MaskPanel() {
     keepMaskText(shown);
   }, [mask, shortcuts]);
 
-  // The lists don't hold all that a mask can say: whoever only looks at them changes nothing.
-  const isWritten = !equal(text, textOfMask(mask, shortcuts));
+  /** The lists count as they stand: what a loaded mask says of sections that no list names ends with them. */
   const apply = () => {
-    if (!isWritten) return;
     const typed = maskOfText(text, shortcuts);
     if (equal(typed, mask)) setText(textOfMask(mask, shortcuts));
     else dispatch(redDetailChangeMask(typed));
   };
   // A key may close the panel while a list is being written.
   finish.current = () => {
-    if (isWritten) keepMaskText(text);
+    if (equal(text, textOfMask(mask, shortcuts))) return;
+    keepMaskText(text);
     apply();
   };
   const onKeyDown = (event: KeyboardEvent) => {
