@@ -1,12 +1,12 @@
 import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
 import { openUrl } from '#libs/open-url';
+import { executeWithOutSetup, executeWithSetup, reportPrintFailure } from '#sagas/apis/prints/execute';
 
 /** Prints a form for an entry, whoever is open. What can't be printed for it isn't. */
 async function print(src: string, hrId: string, asksFirst: boolean): Promise<void> {
   const { actionMap } = await import('#configs/searchBarConfig');
   const { printsApi } = await import('#sagas/apis/prints/index');
-  const { executeWithOutSetup, executeWithSetup, reportPrintFailure } = await import('#sagas/apis/prints/execute');
   try {
     const { items } = await printsApi.search({ words: [], hints: {} }, { hrId });
     const item = items.find(({ payloadSlim }) => payloadSlim?.src === src);

@@ -2,13 +2,13 @@ import { lastKeyStroke } from '#configs/hotkeyConfig';
 import { type Chosen, closeSearchBar, type ResultAction, type SearchActions } from '#configs/search-actions/base';
 import { giveUp } from '#resources/navigation/components/search-end';
 import type { PrintItem } from '#sagas/apis/prints/descriptor';
+import { executeWithOutSetup, executeWithSetup } from '#sagas/apis/prints/execute';
 
-const execution = () => import('#sagas/apis/prints/execute');
 type Items = Parameters<ResultAction['callback']>[0];
 const printOf = ([item]: Items) => item as PrintItem;
 
 async function askFirst(items: Items, chosen: Chosen, ids: readonly string[]): Promise<void> {
-  await (await execution()).executeWithSetup(prints.actions, chosen, printOf(items), ids);
+  await executeWithSetup(prints.actions, chosen, printOf(items), ids);
 }
 
 async function run(items: Items, chosen: Chosen, id: string): Promise<void> {
@@ -17,7 +17,7 @@ async function run(items: Items, chosen: Chosen, id: string): Promise<void> {
   closeSearchBar(chosen.focusedIndex);
   // The user goes on where he was: another Enter must not print once more.
   giveUp(true);
-  await (await execution()).executeWithOutSetup(prints.actions, chosen, item, id === 'export');
+  await executeWithOutSetup(prints.actions, chosen, item, id === 'export');
 }
 
 const actionsWith = (look: Pick<ResultAction, 'label' | 'icon'>): readonly ResultAction[] => [

@@ -33,6 +33,7 @@ import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
 import { runSectionAction } from '#resources/editor/section-actions';
 import { type WizardModel, wizards } from '#resources/editor/wizards';
 import { currentDataForPrint } from '#resources/models/print-data';
+import { openPrintWindow, reportPrintFailure } from '#sagas/apis/prints/execute';
 import { dialogActive, openDialog } from '#services/dialogs';
 
 type Emit = NonNullable<Parameters<typeof sagaSearchEmit>[0]>;
@@ -62,7 +63,6 @@ function copyContent(content: string): void {
 
 /** On the form of a whole entry, in place of what is in the open one. */
 async function printContent(content: string): Promise<void> {
-  const { reportPrintFailure, openPrintWindow } = await import('#sagas/apis/prints/execute');
   const printTitle = 'Vzor';
   try {
     const { s, ...given } = await currentDataForPrint(true, selCurrentPatientSessionId(globalState()));
