@@ -17,9 +17,10 @@ interface DocumentModel {
   readonly values: { readonly content: string | null };
   isFrozen(): boolean;
   edit(field: 'content', value: string): void;
+  subscribe(listener: () => void): () => void;
 }
 
-interface Shown {
+export interface Shown {
   readonly editor: EditorMulti;
   readonly model: DocumentModel;
   /** Store key of the record in the model. */
