@@ -415,7 +415,7 @@ export default function CalendarPage() {
         {moved ? (
           <button
             type="button"
-            className="chip"
+            className="chip moved"
             onClick={({ currentTarget }) =>
               actionDropdown.open(currentTarget, [{ label: 'Zrušiť presun', callback: () => void dispatch(redSetAppointmentToMove()) }])
             }
