@@ -159,7 +159,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
   }
 
   return {
-    find: <T>(resource: Path, criteria?: Criteria) => request<T>({ method: 'GET', resource, criteria }),
+    find: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'GET', resource, criteria, within }),
     post: <T>(resource: Path, body?: unknown, within?: number) => request<T>({ method: 'POST', resource, body, within }),
     /** PUT with the record as body. */
     update: <T>(resource: Path, body: object, within?: number) => request<T>({ method: 'PUT', resource, body, within }),

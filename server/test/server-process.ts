@@ -52,6 +52,8 @@ export interface RunningServer {
   login(userName?: string, password?: string): Promise<LoginAnswer>;
   /** Ends the process at once, as a crash would. */
   kill(): Promise<void>;
+  /** From now on it takes requests and answers none, as one whose cable was pulled. */
+  freeze(): void;
 }
 
 /** Starts a real server process, on a free port unless one is given, and waits until it is ready. */
@@ -104,6 +106,7 @@ export async function startDemo(data: string, port = 0, ...words: string[]): Pro
       return body;
     },
     kill,
+    freeze: () => void child.kill('SIGSTOP'),
   };
 }
 

@@ -23,11 +23,10 @@ export const mdExportPrinterSettings = async (settings?: { readonly settings: un
   settings && apiS.post(path`customs/print-settings`, { data: { ...settings, hostname: getVeskHostname() } });
 
 /** Takes the next number of a counter of the replicated databases. With `op` the counter goes on after that number. */
-export const mdIncrementalCounter = (counter: {
-  readonly dbName: string;
-  readonly id: string;
-  readonly op?: number | string;
-}): Promise<number> => apiS.find(path`customs/incremental-counter`, counter);
+export const mdIncrementalCounter = (
+  counter: { readonly dbName: string; readonly id: string; readonly op?: number | string },
+  within?: number,
+): Promise<number> => apiS.find(path`customs/incremental-counter`, counter, within);
 
 export const mdCustomCSActualize = (forceAll?: boolean) =>
   reportedAnswer('mdCustomCSActualize', async () => void (await apiS.find(path`customs/cs-actualize`, { forceAll })));

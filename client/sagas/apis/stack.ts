@@ -226,10 +226,13 @@ export interface AddOptions {
   readonly targetList?: 'patientsList' | 'pastPatientsList';
 }
 
+/** A server that is cut off doesn't refuse; it only never answers. */
+const LONGEST_DRAW = 3_000;
+
 /** The next ticket number. While the server is away the patient waits without one. */
 async function drawNumber(stackId: string): Promise<{ readonly number?: number }> {
   try {
-    return { number: await mdIncrementalCounter(counterOf(stackId)) };
+    return { number: await mdIncrementalCounter(counterOf(stackId), LONGEST_DRAW) };
   } catch (error) {
     if ((error as Partial<Failure>).details?.context !== 'no-answer') throw error;
     return {};

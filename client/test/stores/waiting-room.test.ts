@@ -66,23 +66,26 @@ test('without the server the waiting room goes on, and nothing of it is lost', a
   await add(one, 'Malá');
   await soon(async () => expect(await names(other)).toEqual(['Malá']));
 
+  server.freeze();
+  expect(await add(one, 'Kováč')).toBe(true);
+  await soon(async () => expect(await names(one)).toEqual(['Kováč', 'Malá']));
   await server.kill();
   expect(await add(one, 'Novák')).toBe(true);
-  await soon(async () => expect(await names(one)).toEqual(['Malá', 'Novák']));
+  await soon(async () => expect(await names(one)).toEqual(['Kováč', 'Malá', 'Novák']));
   await one.run((stores) => stores.stackRepo.remove('id-Malá'));
-  await soon(async () => expect(await names(one)).toEqual(['Novák']));
+  await soon(async () => expect(await names(one)).toEqual(['Kováč', 'Novák']));
   // Fetching it anew would lose what the server doesn't have.
   await one.run((stores) => stores.reInitStack());
   expect(await one.run((stores) => stores.messages())).toContainEqual(expect.stringContaining('Zoznam ostáva'));
-  expect(await names(one)).toEqual(['Novák']);
+  expect(await names(one)).toEqual(['Kováč', 'Novák']);
 
   const again = await startServer(data, server.port);
-  await soon(async () => expect(await names(other)).toEqual(['Novák']));
+  await soon(async () => expect(await names(other)).toEqual(['Kováč', 'Novák']));
   await one.run((stores) => stores.reInitStack());
-  await soon(async () => expect(await names(one)).toEqual(['Novák']));
+  await soon(async () => expect(await names(one)).toEqual(['Kováč', 'Novák']));
   const later = await reception.openWindow(again);
   await open(later);
-  await soon(async () => expect(await names(later)).toEqual(['Novák']));
+  await soon(async () => expect(await names(later)).toEqual(['Kováč', 'Novák']));
 });
 
 test('who is removed stays so when a change of another computer arrives later', async () => {
