@@ -4,6 +4,7 @@ import type { Attachments } from '#attachments';
 import type { OutsideWork } from '#closing';
 import type { CodeLists } from '#code-lists';
 import type { Database } from '#database';
+import type { bookingService } from '#demo/bookings';
 import type { ticketQueues } from '#demo/queues';
 import type { Log } from '#log';
 import type { Outbox } from '#outbox';
@@ -40,5 +41,7 @@ export interface Practice {
   readonly socialInsurance: SocialInsurance;
   /** Only a made-up practice has a queue-ticket service. */
   readonly tickets: ReturnType<typeof ticketQueues> | undefined;
+  /** Nor has a real one a calendar in which patients book. */
+  readonly bookings: ReturnType<typeof bookingService> | undefined;
   readonly log: Log;
 }

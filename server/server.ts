@@ -10,6 +10,7 @@ import { appointmentRoutes } from '#api/appointments';
 import { attachmentRoutes } from '#api/attachments';
 import { auditRoutes } from '#api/audits';
 import { customRoutes } from '#api/customs';
+import { exchangeRoutes } from '#api/exchange';
 import { helloRoutes } from '#api/hello';
 import { hrReportingRoutes } from '#api/hr-reportings';
 import { hrRoutes } from '#api/hrs';
@@ -32,6 +33,7 @@ import { CodeLists } from '#code-lists';
 import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
 import { prepareAccounts } from '#demo/accounts';
+import { bookingService } from '#demo/bookings';
 import { addCodeLists } from '#demo/code-lists/index';
 import { planHistories, writeHistories } from '#demo/histories';
 import { addPatients } from '#demo/patients';
@@ -160,6 +162,7 @@ async function run(options: Options): Promise<void> {
     outsideWork: outsideWork(options.data, isMadeUp),
     socialInsurance: socialInsurance(isMadeUp),
     tickets: isMadeUp ? ticketQueues(db) : undefined,
+    bookings: isMadeUp ? bookingService(db) : undefined,
     reminders,
     replicas: store,
     log,
@@ -203,6 +206,7 @@ async function run(options: Options): Promise<void> {
       printSettingsRoutes,
       terminologyRoutes,
       outsideServices,
+      exchangeRoutes,
       patientMessages,
       waitingRoomRoutes,
     ])

@@ -6,6 +6,8 @@ export const environment = {
   mergePatientsHelp: import.meta.env.VITE_MERGE_PATIENTS_HELP as string | undefined,
   /** Address of the knowledge-base service; a setting of the build. Without one it isn't searched. */
   kbHost: import.meta.env.VITE_KB_HOST as string | undefined,
+  /** What the exchange service there asks of who books with it; a setting of the build. */
+  kbExchangeToken: import.meta.env.VITE_KB_EXCHANGE_TOKEN as string | undefined,
   /** Address and name of the public drug database; settings of the build. Without an address no result leads there. */
   drugDatabase: import.meta.env.VITE_DRUG_DATABASE as string | undefined,
   drugDatabaseName: import.meta.env.VITE_DRUG_DATABASE_NAME as string | undefined,

@@ -213,6 +213,8 @@ function copyPeriods(anchor: Element, shown: Date, mode: CalendarMode): void {
   });
 }
 
+const bookOnline = createCbDispatchSearch(`@akcia id=tvk-rezervacia${endCharacter}`, { follow: 'print' });
+
 /** The appointments of the practice by month, week or day. */
 export default function CalendarPage() {
   const appointments = useSelector(selAppointments);
@@ -473,6 +475,9 @@ export default function CalendarPage() {
             {packages.text}
           </span>
         )}
+        <button type="button" className="chip" title="Vytvoriť online objednanie" onClick={bookOnline}>
+          Online obj.
+        </button>
         <button
           type="button"
           className="chip range"

@@ -9,7 +9,7 @@ import { freeTerms, type WantedTerm } from '../free-terms.ts';
 import { openOutbox } from '../outbox.ts';
 import { Records } from '../records.ts';
 import { Reminders, type Task } from '../reminders.ts';
-import { newFolder, page, startServer } from './server-process.ts';
+import { newFolder, page, startDemo, startServer } from './server-process.ts';
 
 const field = (value: string, propValue?: unknown) => ({ value, props: propValue === undefined ? {} : { propValue } });
 
@@ -160,4 +160,25 @@ test('free terms keep out of holidays, absences, other appointments and time tha
   const taken = [term(at(2, 7), at(2, 7, 10), 'K'), term(at(2, 8), at(2, 13), 'bg-O', 100), term(at(2, 7, 10), at(2, 8), 'O', 1, 'sestra')];
   expect(offered({ type: 'K', duration: 20 }, ...taken)).toEqual(['2. 7:10', '2. 7:30', '5. 7:00', '5. 7:20', '5. 7:40']);
   expect(offered({ type: 'O', duration: 90 }, ...taken)).toEqual(['2. 8:00', '2. 9:30', '2. 11:00']);
+});
+
+test('patients book published times once; a practice without such a service publishes nothing', async () => {
+  const own = await page(await startServer(newFolder()));
+  expect((await own.call('GET', 'kb/exchange/lekar/A10482')).body).toEqual({ obj: [] });
+  expect((await own.call('POST', 'kb/exchange', { _reservation: { id: 'x', slots: [{ id: '1' }] } })).status).toBe(501);
+
+  const { call } = await page(await startDemo(newFolder()));
+  const { obj, cal } = (await call('GET', 'kb/exchange/lekar/A10482')).body;
+  const title = obj.find((type: { cal?: string }) => !type.cal).title;
+  const free = async (date: string) => (await call('GET', `kb/exchange/cal?${new URLSearchParams({ obj: title, cal, date })}`)).body;
+  const { next, available } = await free(new Date().toISOString());
+  expect(available).toEqual({});
+  const slotsOf = async () =>
+    Object.values((await free(next.start)).available).flatMap(
+      (day) => (day as { readonly slots: readonly { readonly id: string }[] }).slots,
+    );
+  const [slot] = await slotsOf();
+  const book = () => call('POST', 'kb/exchange', { _reservation: { id: title, slots: [{ id: slot?.id, dt: next.start }] } });
+  expect([(await book()).status, await book()]).toMatchObject([200, { status: 410, body: { wrong: [{ dt: next.start }] } }]);
+  expect((await slotsOf()).some(({ id }) => id === slot?.id)).toBe(false);
 });

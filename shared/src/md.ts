@@ -381,6 +381,8 @@ export interface AppointmentRef {
   readonly objId?: string | null;
   readonly patientId?: string | null;
   readonly hrId?: string | null;
+  /** The booked time at the online booking service. */
+  readonly extId?: string;
   /** The entry's section follows what is changed in the calendar. */
   readonly sync?: unknown;
 }

@@ -46,7 +46,7 @@ function PeriodContent({ event }: EventDisplayInfo) {
 }
 
 /** Marks public holidays among the days that a calendar view draws. */
-function markHolidays(): CalendarOptions {
+export function markHolidays(): CalendarOptions {
   const holidays = new Set(selHolidays(globalState()));
   const mark = ({ date }: { readonly date: Date }) => (holidays.has(formatDate(date, 'YYYY-M-D')) ? 'holiday' : '');
   return { dayCellClass: mark, dayLaneClass: mark };

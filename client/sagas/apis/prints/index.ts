@@ -51,6 +51,7 @@ import repetitour from './repetitour.ts';
 import stitokLab from './stitok-lab.ts';
 import stomatologiaPreventivka from './stomatologia-preventivka.ts';
 import stomatologiaProtetickyStitok from './stomatologia-proteticky-stitok.ts';
+import tvkRezervacia from './tvk-rezervacia.ts';
 import umrtnaSprava from './umrtna-sprava.ts';
 import umrtnyList from './umrtny-list.ts';
 import uniTlacivo from './uni-tlacivo.ts';
@@ -365,6 +366,7 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   edpnVyhladanie,
   calendarDayTodo,
   weekAgenda,
+  tvkRezervacia,
 ];
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);
