@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { formatDate, moveDate, startOf } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
@@ -29,13 +29,14 @@ type View = keyof typeof views;
 
 const distance = (days: number) => (days === 0 ? 'dnes' : days < 0 ? `pred ${-days}d` : `za ${days}d`);
 
-async function load(): Promise<readonly Notice[]> {
+/** Nothing when they could not be loaded; the user has been told then. */
+async function load(): Promise<readonly Notice[] | undefined> {
   const today = new Date();
   const day = (weeks: number) => formatDate(moveDate(today, weeks, 'w'), 'YYYY-MM-DD');
   Busy.on();
   try {
     const notices = await fetchActiveEdpn({ dateFrom: day(-WEEKS), dateTo: day(WEEKS), patientData: true });
-    return ((notices ?? []) as unknown as readonly Notice[]).toSorted((one, other) => (one.trvanieDpn < other.trvanieDpn ? -1 : 1));
+    return (notices as unknown as readonly Notice[] | undefined)?.toSorted((one, other) => (one.trvanieDpn < other.trvanieDpn ? -1 : 1));
   } finally {
     Busy.off();
   }
@@ -45,12 +46,14 @@ async function load(): Promise<readonly Notice[]> {
 export function StackEdpnSummary({ onClose }: { readonly onClose: () => void }) {
   const [notices, setNotices] = useState<readonly Notice[]>([]);
   const [view, setView] = useState<View>('today');
+  const leave = useRef(onClose);
   useEffect(() => {
     let isLeft = false;
-    load().then(
-      (loaded) => isLeft || setNotices(loaded),
-      (error) => console.error('the sick leaves can not be shown', error), // the user has been told
-    );
+    void load().then((loaded) => {
+      if (isLeft) return;
+      if (loaded) setNotices(loaded);
+      else leave.current(); // "none today" would be wrong
+    });
     return () => {
       isLeft = true;
     };

@@ -4,6 +4,7 @@ import { sagaRealtimeMessageSend } from '../../reducers/app.ts';
 import { openNewPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
 import { redStackSetData, redStackSetSynced, remoteVeduveduData, type StackItem } from '../../reducers/stack.ts';
+import { StackEdpnSummary } from '../../resources/components/stack-edpn-summary.tsx';
 import { StackPatients } from '../../resources/components/stack-patients.tsx';
 import { StackVeduvedu } from '../../resources/components/stack-veduvedu.tsx';
 import { stackRepo } from '../../sagas/apis/stack.ts';
@@ -99,6 +100,13 @@ test('the list is searched however the words are accented; chips of other comput
   await userEvent.hover(row('Šťastný')?.querySelector('.chip') as Element);
   await vi.waitFor(() => expect(document.querySelector('[role="tooltip"]')?.textContent).toBe('Liek'));
   expect(document.querySelector('[role="tooltip"] [onerror]')).toBeNull();
+});
+
+test('sick leaves that could not be loaded are not shown as none', async () => {
+  const close = vi.fn();
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'));
+  await show(<StackEdpnSummary onClose={close} />);
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce());
 });
 
 test('tickets show what strangers have typed as text, and lead to their patients', async () => {
