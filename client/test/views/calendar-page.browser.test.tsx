@@ -2,11 +2,13 @@ import type { Appointment } from 'shared/md';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import CalendarPage from '../../pages/calendar.tsx';
+import { primusClose, primusOpen } from '../../reducers/app.ts';
 import {
   redChangeDefaultPatient,
   redSetAppointments,
   redSetAppointmentTypes,
   redSetCalendarDateRange,
+  sagaFetchAppointments,
 } from '../../reducers/appointments.ts';
 import { show } from './page.tsx';
 
@@ -76,4 +78,15 @@ test('title and note are written in the calendar; what colleagues book meanwhile
   expect(saved()[0]).toMatchObject({ data: written, former: appointment });
   store.dispatch(redSetAppointments([{ ...appointment, ...written }]));
   await expect.element(page.getByText(written.title)).toBeVisible();
+});
+
+test('a week to which the user turned without the server is loaded as soon as that is back', async () => {
+  const { store, dispatched } = await openCalendar();
+  const loads = () => dispatched().filter(sagaFetchAppointments.match).length;
+  store.dispatch(primusOpen());
+  store.dispatch(primusClose());
+  await expect.element(page.getByText('Malá Eva - Kontrola')).toBeVisible();
+  const before = loads();
+  store.dispatch(primusOpen());
+  await vi.waitFor(() => expect(loads()).toBe(before + 1));
 });
