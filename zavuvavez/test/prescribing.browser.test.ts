@@ -254,7 +254,10 @@ test('a medical aid tells its price, and how often it is dispensed', async () =>
   editor.focusField('repeatCount');
   await userEvent.keyboard('{F2}');
   const field = editor.getCurrentField() as FieldPomockaRepetetur;
+  editor.elEdit.classList.add('collapse-sections');
+  (document.activeElement as HTMLElement).blur(); // the dialog has the keyboard
   field.editorSubmitted({ repeatCount: 12, repeatAfter: 28, repeatFixedUntil: new Date(2027, 2, 12, 9) });
+  expect(editor.getCurrentField()?.name).toBe('repeatAfter');
   expect([repeats(), isHidden()]).toEqual([['12', '28', '04.03.2027', '12.03.2027'], false]);
   expect(editor.shown()[0]?.dataset.repeat).toBe('12');
   await typeInto('repeatCount', '3');

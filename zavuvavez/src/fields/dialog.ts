@@ -40,14 +40,15 @@ export class FieldModalDialog extends Field {
 
   override editorSubmitted(result: FieldInput): void {
     takeAnswer(this, (node) => {
-      if (result === false) {
-        this.editor?.focusEditable(node);
-      } else if (this._submitHandler) {
+      if (result !== false && this._submitHandler) {
         this._submitHandler(this, result);
-      } else {
-        this.setValue(result);
-        this.editor?.moveToNextEditable(node);
+        return;
       }
+      // With the caret in it the section shows all its fields: the next one may be hidden otherwise.
+      this.editor?.focusEditable(node);
+      if (result === false) return;
+      this.setValue(result);
+      this.editor?.moveToNextEditable(node);
     });
   }
 }
@@ -140,10 +141,8 @@ export class FieldPomockaRepetetur extends FieldN {
 
   override editorSubmitted(result: Repeats | false): void {
     takeAnswer(this, (node) => {
-      if (result === false) {
-        this.editor?.focusEditable(node);
-        return;
-      }
+      this.editor?.focusEditable(node);
+      if (result === false) return;
       const { repeatCount, repeatAfter, repeatFixedUntil } = result;
       this.setValue({ value: String(repeatCount ?? ''), props: { repeatAfter, repeatFixedUntil } });
       this.editor?.moveToNextEditable(node);
