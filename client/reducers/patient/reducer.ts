@@ -109,14 +109,7 @@ function switchSession(state: PatientState, sessionId: string | null, root: Stor
   });
 }
 
-/** The store key of a patient. One who was made here may have moved to the server's id since somebody noted his first one. */
-function keyOfPatient({ patients }: PatientState, id: string): string {
-  const moved = () => Object.entries(patients).find(([, record]) => record['@tempId'] === id)?.[0];
-  return patients[id] ? id : (moved() ?? id);
-}
-
-function switchPatient(state: PatientState, asked: string | null, root: StoreState): PatientState {
-  const patientId = asked && keyOfPatient(state, asked);
+function switchPatient(state: PatientState, patientId: string | null, root: StoreState): PatientState {
   const sessionId = patientId ? findDefaultOpenSession(state, patientId, root) : null;
   return switchSession(change(state, { currentPatient: patientId }), sessionId, root);
 }

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { redSwitchCurrentPatient } from '../../reducers/patient.ts';
 
 // Every test has a page of its own, with a new store and new models.
 beforeEach(() => {
@@ -350,6 +351,20 @@ test('a new patient whom the server does not take is found again from everywhere
   await vi.waitFor(() =>
     expect([page.at(), page.patientId(), openDialogs(), page.pending()]).toEqual(['patient/demographics', known.id, [], []]),
   );
+});
+
+test('a new patient who is saved only when he is opened again opens with an entry to write in', async () => {
+  const { page } = await practice();
+  const refusal = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('{}', { status: 503 }));
+  page.create('Malá Eva 8001014446');
+  await vi.waitFor(() => expect(page.at()).toBe('patient/demographics'));
+  const firstId = page.patientId();
+  page.store.dispatch(redSwitchCurrentPatient({ patientId: null }));
+  refusal.mockRestore();
+  expect(await page.open(firstId, { changeMode: 'session' })).toBe(null);
+  const { patientId } = page.entry() ?? {};
+  expect([patientId, Object.keys(page.state().patient.sessions)]).toEqual([page.patientId(), [patientId]]);
+  expect(patientId).not.toBe(firstId);
 });
 
 test('of five switches at once the last patient is open, and each text is with its own', async () => {
