@@ -60,11 +60,12 @@ export function patientMessages(_api: FastifyInstance, practice: Practice): void
       tell('PLUGIN_STATUSES', { EZDRAVIE_CLIENT: { id: '__status|EZDRAVIE_CLIENT', status, hide: true } });
     }
 
-    if (msg !== 'UI_PATIENT_ACTIVATED') return;
+    const { id: patientId } = innerOf(innerOf(payload).patient);
+    if (msg !== 'UI_PATIENT_ACTIVATED' || !patientId) return; // a new patient is known to that page alone
     const id = 'patient-messages';
     tell('START', { id, processId: id, text: 'Zisťujem informácie o pacientovi' });
     try {
-      const patient = records.get('patient', String(innerOf(innerOf(payload).patient).id));
+      const patient = records.get('patient', String(patientId));
       const data = prescribed(practice, patient.id);
       const label = 'Lieky predpísané v ambulancii za posledný rok';
       if (data.length > 0)

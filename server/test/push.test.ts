@@ -186,7 +186,7 @@ test('a page learns what was prescribed to the patient whom it opens', async () 
 
   const [one, other] = [connect(server, token), connect(server, token)];
   await Promise.all([one.connected(), other.connected()]);
-  const activate = (id: string) => one.socket.write({ msg: 'UI_PATIENT_ACTIVATED', payload: { patient: { id } } });
+  const activate = (id?: string) => one.socket.write({ msg: 'UI_PATIENT_ACTIVATED', payload: { patient: { id } } });
   const told = async (count: number) => {
     await vi.waitFor(() => expect(one.frames.filter(({ type }) => type === 'END')).toHaveLength(count));
     return one.frames.splice(0);
@@ -198,8 +198,8 @@ test('a page learns what was prescribed to the patient whom it opens', async () 
   expect(message?.payload.grid.data).toEqual([expect.objectContaining({ drug: 'PARALEN &amp; SPOL', schedule: '1-0-0', packages: '2' })]);
   expect(end).toEqual({ type: 'END', payload: { id: start?.payload.id } });
 
-  // Somebody has just deleted him.
-  activate('missing');
+  activate(); // new, and not saved yet: there is nothing to tell
+  activate('missing'); // somebody has just deleted him
   expect((await told(1)).map(({ type, payload }) => [type, Boolean(payload.error)])).toEqual([
     ['START', false],
     ['END', true],
