@@ -58,11 +58,12 @@ export function* workSagaDevDeletePatient({ payload: { patientId } }: ReturnType
   try {
     const saved = yield* workPushModelsToMd(true, { patient: true });
     if (typeof saved === 'object') throw saved.err;
-    if (patient.id && !isTempPatientId(patient.id)) {
-      const failure = yield* call(mdDeletePatient, patient.id, patient.code ?? '');
+    const { id, code } = (yield* select(selCurrentPatient)) ?? patient; // a new one may have got his id with this saving
+    if (id && !isTempPatientId(id)) {
+      const failure = yield* call(mdDeletePatient, id, code ?? '');
       if (failure) throw failure.err;
+      yield* call(stackRepo.removeByPatientId, { patientId: id });
     }
-    yield* call(stackRepo.removeByPatientId, { patientId: current });
     const dismissChange = { id: buildRefKey('patient', current) };
     yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange }));
     yield* put(redCleanPatientData(current));

@@ -52,3 +52,16 @@ test('a patient is deleted by who writes his name, and with all that is his', as
   await vi.waitFor(() => expect([page.patientId(), page.state().app.busy.active, page.pending()]).toEqual([null, 0, []]));
   expect((await other.call('GET', `patients/${patientId}`)).error).toMatchObject({ statusCode: 404 });
 });
+
+test('a new patient who reaches the server only while he is being deleted is deleted there too', async () => {
+  const { page, other, serDevDeletePatient } = await practice();
+  const refusal = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('{}', { status: 503 }));
+  page.create('Malá Eva 8001014446');
+  await vi.waitFor(() => expect(page.at()).toBe('patient/demographics'));
+  page.store.dispatch(serDevDeletePatient({ patientId: page.patientId() ?? '' }));
+  const { ok } = (await page.dialog()) as never as { ok(output: object): void };
+  refusal.mockRestore();
+  ok({ data: { value: 'mala' } });
+  await vi.waitFor(() => expect([page.patientId(), page.state().app.busy.active, page.pending()]).toEqual([null, 0, []]));
+  expect(await other.call('GET', 'patients/byCode?code=8001014446')).toEqual({});
+});
