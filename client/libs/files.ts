@@ -1,6 +1,6 @@
 import { escapeHtml } from 'shared/escape-html';
+import { letterPerByte } from 'shared/letter-per-byte';
 import { createError, type Failure, normalizeError } from '#libs/errors';
-import { letterPerByte } from '#libs/letter-per-byte';
 import { dispatch } from '#libs/store';
 import { qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
 import { redAddUiMessage } from '#reducers/messages';

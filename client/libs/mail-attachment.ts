@@ -1,5 +1,5 @@
+import { letterPerByte } from 'shared/letter-per-byte';
 import { createError, normalizeError } from '#libs/errors';
-import { letterPerByte } from '#libs/letter-per-byte';
 import { documentsAreLocal, qvDocumentsRefresh } from '#libs/plugin-data';
 import { handleErrorFromApi } from '#libs/report-error';
 import { dispatch } from '#libs/store';

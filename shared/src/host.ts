@@ -9,8 +9,7 @@ export interface HostChannels {
   'developer-reload': undefined;
   'ui-version-info': undefined;
   'ui-windows-list': undefined;
-  /** The page's own window comes to the front. */
-  /** Without a name the window that asks. */
+  /** A window comes to the front; without a name the one that asks. */
   'ui-window-focus': { readonly name: string } | undefined;
   'ui-read-logs': undefined;
   'ui-open-file': { readonly fn?: string };

@@ -1,3 +1,5 @@
+import { letterPerByte } from 'shared/letter-per-byte';
+
 /**
  * Copied parts of an entry travel on the clipboard as text: a prefix, then their markup in Base64. So they reach another
  * entry, in another window too, and other programs get one word instead of markup.
@@ -5,8 +7,7 @@
 const PASTE_PREFIX = '-vesk-';
 
 export function packCopied(html: string): string {
-  const bytes = new TextEncoder().encode(html);
-  return PASTE_PREFIX + btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
+  return PASTE_PREFIX + btoa(letterPerByte(new TextEncoder().encode(html)));
 }
 
 /** The markup in a clipboard text; nothing when the text is no copied part of an entry. */

@@ -1,4 +1,5 @@
 import { isTempSessionId, prepareDummyPatient } from 'shared/cleverData';
+import { letterPerByte } from 'shared/letter-per-byte';
 import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
 import { createError, isGone } from '#libs/errors';
 import { globalState } from '#libs/store';
@@ -273,9 +274,7 @@ export async function packExchangeBundle(type: ExchangeBundle['type'], msg: stri
     const { createMessage, encrypt } = await loadOpenpgp();
     return encrypt({ message: await createMessage({ text }), passwords: password, format: 'armored' });
   }
-  let bytes = '';
-  for (const byte of new TextEncoder().encode(text)) bytes += String.fromCharCode(byte);
-  return btoa(bytes);
+  return btoa(letterPerByte(new TextEncoder().encode(text)));
 }
 
 /** Fails when the password is wrong or the text is none of ours. */

@@ -1,4 +1,4 @@
-/** Bytes as a text of one letter each, as attachments travel in messages. */
+/** Bytes as a text of one letter each: so `btoa` takes them, and so attachments travel in messages. */
 export function letterPerByte(bytes: Uint8Array): string {
   let text = '';
   // In pieces: a call takes only so many arguments.
