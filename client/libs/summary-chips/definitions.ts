@@ -1,11 +1,10 @@
-import { formatDate } from 'shared/dates';
-import type { Chip, ChipItem, ChipKind } from './chip.ts';
+import type { Chip, ChipKind } from './chip.ts';
 import { abuseChip } from './chip-ab.ts';
 import { documentsChip } from './chip-documents.ts';
 import { edpnChip } from './chip-edpn.ts';
 import { taskChip } from './chip-task.ts';
 import { measurementsChip } from './chip-zfp.ts';
-import { eventChip, noteChip, vaccinationChip } from './events.ts';
+import { appointmentChip, eventChip, noteChip, vaccinationChip } from './events.ts';
 import { covidChip, quarantineChip, registrationChip } from './logs.ts';
 import { d2str, labelEventGeneral } from './utils.ts';
 
@@ -22,13 +21,6 @@ const simpleChip = (dateFormat?: string): ChipKind => ({
   },
 });
 
-/** Coming appointments first, then past ones. */
-const comingFirst = (items: readonly ChipItem[]) => {
-  const today = formatDate(new Date(), 'YYYY-MM-DD');
-  const key = ({ d }: ChipItem) => `${(d ?? '').slice(0, 10) >= today ? 'A' : 'O'}-${d}`;
-  return items.toSorted((one, other) => (key(one) < key(other) ? -1 : 1));
-};
-
 const valueOfFirst = (chip: Chip): Chip => ({ ...chip, value: chip.items[0]?.value || chip.items[0]?.label });
 
 /** How what stands under a tag is shown, and which templates it offers. */
@@ -39,7 +31,7 @@ export const chipDefinitions: Readonly<Record<string, ChipKind>> = {
   'event:TAT': { ...eventChip, label: 'TAT', linkVzor: ['sumar-tat'] },
   'event:PP': { ...eventChip, label: 'PP', linkVzor: ['sumar-pp'] },
   'event:P': noteChip,
-  'event:OBJ': { ...eventChip, label: 'OBJ', sortItems: comingFirst },
+  'event:OBJ': { ...appointmentChip, label: 'OBJ' },
   'event:b-lv': { ...eventChip, label: 'LV', icon: 'format_color_fill' },
   kap: { ...registrationChip, label: 'KAP' },
   pn: { buildItem: (item) => item, buildChip: valueOfFirst, label: 'PN', linkVzor: ['sumar-pn'] },

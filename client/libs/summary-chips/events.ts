@@ -1,4 +1,5 @@
 import { firstWords, stripHtml } from 'shared/cleverUtils';
+import { formatDate } from 'shared/dates';
 import { createCbAlterSectionPSet } from '#libs/callback-repo';
 import type { Chip, ChipItem, ChipKind } from './chip.ts';
 import { calcSeverityByDate, d2str, labelEventPopup } from './utils.ts';
@@ -18,6 +19,26 @@ export const eventChip: ChipKind = {
   buildChip: (chip) => {
     const item = nearest(chip);
     return { ...chip, value: item?.value || (item && d2str(item).trim()) };
+  },
+};
+
+const dayOf = (date: Date) => formatDate(date, 'YYYY-MM-DD');
+const isOver = ({ d }: ChipItem) => dayOf(new Date(d ?? '')) < dayOf(new Date());
+
+/** Coming appointments first, then past ones, which are nothing urgent. */
+export const appointmentChip: ChipKind = {
+  sortItems: (items) => {
+    const key = (item: ChipItem) => `${isOver(item) ? 'O' : 'A'}-${item.d}`;
+    return items.toSorted((one, other) => (key(one) < key(other) ? -1 : 1));
+  },
+  buildItem: (item) => ({
+    ...item,
+    severity: isOver(item) ? 0 : Math.min(2, Number(calcSeverityByDate(item)) || 1),
+    label: labelEventPopup(item, priorityOf(item)),
+  }),
+  buildChip: (chip) => {
+    const [next] = chip.items;
+    return next && !isOver(next) ? { ...chip, value: d2str(next).trim() } : { ...chip, severity: 0 };
   },
 };
 

@@ -90,6 +90,16 @@ test('each part of the summary has its chip, with what matters first', async () 
   await expect.element(page.getByText('Otvoriť v histórii')).toBeVisible();
 });
 
+test('only an appointment that is still to come stands on the chip; one that was kept is nothing urgent', async () => {
+  const appointment = (d: string) => ({ d, t: d, title: 'kontrola', data: { tag: 'event:OBJ', priority: 0 } });
+  const { put } = await summaryOf({ events: [appointment(days(-300)), appointment(days(-20))] });
+  await expect.poll(shown).toEqual(['OBJ: 0']);
+  put({ events: [appointment(days(-300)), appointment(days(14)), appointment(days(90))] });
+  await expect.poll(shown).toEqual(['OBJ 01.04.26 12:00: 2']);
+  put({ events: [appointment(days(-300)), appointment(days(90))] });
+  await expect.poll(shown).toEqual(['OBJ 16.06.26 12:00: 1']);
+});
+
 test('the practice arranges the chips; a chip offers its templates, and what others wrote is text', async () => {
   const cfgSumar = { explicit: [{ code: 'DG', title: 'Diagnózy', chips: [{ code: 'hypertenzia' }] }], excludedKeys: ['edpn'] };
   const attack = '<img src=x onerror="window.attacked=true">zlý';
