@@ -1,4 +1,4 @@
-import { dateDifference } from 'shared/dates';
+import { dateDifference, startOf } from 'shared/dates';
 import type { Fulfilment, TimeLineItem } from 'shared/summary/_time-line';
 import type { ChipItem, ChipKind } from './chip.ts';
 import { written } from './utils.ts';
@@ -20,7 +20,7 @@ function mapItem(item: TimeLineItem & ChipItem): ChipItem {
   const { d, range, block, futureBlock, value } = item;
   if (!range) return { ...item, severity: 1, label: joined(written(d), block && describeBlock(block)) };
   const [from, to] = range.interval;
-  const days = dateDifference(new Date(from), new Date(), 'd');
+  const days = dateDifference(new Date(from), startOf(new Date(), 'd'), 'd');
   const away = range.isFuture && days >= 1 && days <= 365 ? `(+${days}d)` : '';
   const severity = range.isActive ? 3 : range.isFuture ? (range.isFutureNear ? 2 : 1) : 0;
   const label = joined(`${written(from)}-${written(to)}`, describeBlockTemplate(futureBlock), away, value);

@@ -60,6 +60,7 @@ test('each part of the summary has its chip, with what matters first', async () 
     bilancia: { a: { md: 1250, d: days(-40) } },
     edpn: [],
     kolono: [{ hrId: 'h1', d: days(-40), data: {} }],
+    'pedo-pp': [{ type: 'f', range: { isFuture: true, interval: ['2026-03-28', '2026-04-28'] }, futureBlock: [{ type: 'vv', id: '145' }] }],
     ab: [{ label: 'Abúzy', data: [{ hrId: 'h1', data: { fajciar: '1', cigariet: '20', fajciardlzka: '01.02.2010', kava: '1' } }] }],
     zfp: [
       {
@@ -80,6 +81,7 @@ test('each part of the summary has its chip, with what matters first', async () 
       'Saldo -13€: 3',
       'bez - eDPN: 1',
       'KOLONO 06.02.26: 1',
+      'PP 28.03.26-28.04.26 145 (+10d): 1',
       'Abúzy F1 K1 : 1',
       '03/26 110 kg, 180 cm, 2.29 m2, 34,0 BMI, 120/80 mmHg: 1',
       'KAP 01.01.26 ZP 24 ZP pacienta sa líši od ZP kapitácie: 2',
