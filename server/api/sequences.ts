@@ -18,6 +18,8 @@ const isOn = (value: unknown) => !['', 'false', '0', undefined].includes(value a
 
 /** So many numbers one request may take. */
 const MOST = 10_000;
+/** Of letters, more than any pattern has with its name: reading one takes the longer, the more braces stay open in it. */
+const LONGEST_PATTERN = 1000;
 
 export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice): void {
   const sequences = new Sequences(db);
@@ -32,7 +34,8 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
   function seriesOf(request: FastifyRequest, { sequenceName, sequencePattern, pattern = sequencePattern, date, pzsId }: Wanted): Series {
     const identity = identityOf(request, pzsId);
     const day = date ? new Date(String(date)) : new Date();
-    if (!identity || typeof pattern !== 'string' || !pattern || Number.isNaN(day.getTime())) throw told(400, 'Neznámy číselný rad.');
+    const isPattern = typeof pattern === 'string' && pattern !== '' && `${sequenceName}${pattern}`.length <= LONGEST_PATTERN;
+    if (!identity || !isPattern || Number.isNaN(day.getTime())) throw told(400, 'Neznámy číselný rad.');
     const named = sequenceName && !parseSequenceParts(pattern).name;
     return {
       owner: identity.info.pzs.ico,
