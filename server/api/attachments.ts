@@ -35,13 +35,16 @@ export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Prac
       .type(typeOf(file))
       .send(createReadStream(file));
   });
-  api.get<File>('/attachments/rename/:path/:name', async ({ params }) => attachments.rename(params.path, params.name));
   /** A copied section names the same file, so does an entry in the bin. */
   const isNamed = (path: string) =>
     db.get(
       `SELECT id FROM hr WHERE instr(record, '"md://') > 0 AND instr(record, ?) > 0 LIMIT 1`,
       JSON.stringify(`md://${path.split('/').filter(Boolean).join('/')}`),
     ) !== undefined;
+  api.get<File>('/attachments/rename/:path/:name', async ({ params }) => {
+    if (isNamed(params.path)) throw told(409, 'Súbor patrí k dekurzu, preto mu názov zostáva.');
+    return attachments.rename(params.path, params.name);
+  });
   api.delete<File>('/attachments/remove/:path', async ({ params }) => {
     if (isNamed(params.path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
     attachments.remove(params.path);

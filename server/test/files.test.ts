@@ -50,7 +50,7 @@ test('files are stored under their names, and none leads out of its folder', asy
   expect(readdirSync(join(data, 'attachments', folder))).toEqual(['nález č. 1 (2).pdf']);
 });
 
-test('a file stays as long as an entry names it, a copied one too', async () => {
+test('a file stays where it is as long as an entry names it', async () => {
   const server = await startServer(newFolder());
   const { token, call } = await page(server);
   const body = new FormData();
@@ -62,8 +62,9 @@ test('a file stays as long as an entry names it, a copied one too', async () => 
     pril: [{ id: 1, order: 1, props: { type: 'pril' }, value: { file1: { value: '', props: { propF0_path: files.file.path } } } }],
   };
   const entry = (await call('POST', `patients/${patient.id}/hrs`, { type: 'examination', time: '2026-03-05T08:00:00.000Z', data })).body;
-  const remove = () => call('DELETE', `attachments/remove/${encodeURIComponent('1/sections/pril/nález.png')}`);
-  expect((await remove()).status).toBe(409);
+  const path = encodeURIComponent('1/sections/pril/nález.png');
+  const remove = () => call('DELETE', `attachments/remove/${path}`);
+  expect([(await remove()).status, (await call('GET', `attachments/rename/${path}/x.png`)).status]).toEqual([409, 409]);
   await call('PUT', `patients/${patient.id}/hrs/${entry.id}`, { ...entry, data: {} });
   expect((await remove()).status).toBe(200);
 });
