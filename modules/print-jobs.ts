@@ -85,6 +85,15 @@ export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
     }
   };
 
+  const ask = async (print: PrintWindow | undefined, box: Parameters<typeof dialogs.message>[0]): Promise<number> => {
+    if (print) print.isAsking = true;
+    try {
+      return await dialogs.message(box);
+    } finally {
+      if (print) print.isAsking = false;
+    }
+  };
+
   shell.handle('ui-print-all', async ({ opts: { printWindowName = 'print', deviceName, copiesCount, quickPrint } }) => {
     const print = await findPrint(printWindowName);
     await whilePrinting(print, async () => {
@@ -109,11 +118,11 @@ export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
       }
       const title = `Tlač ${partIdx}/${partsCount}`;
       if (partIdx === partsCount) {
-        await dialogs.message({ title, text: 'Hotovo.', buttons: ['Ok'] });
+        await ask(print, { title, text: 'Hotovo.', buttons: ['Ok'] });
         if (!quickPrint) await print?.window.close();
         return false;
       }
-      const chosen = await dialogs.message({
+      const chosen = await ask(print, {
         title,
         text: message || 'Chcete tlačiť ďalšiu stránku?',
         buttons: ['Pokračuj, tlač ďalšiu stranu teraz', 'Prerušiť, ďalšia strana sa nevytlačí'],
@@ -121,7 +130,10 @@ export function registerPrintJobs(host: Host, findPrint: FindPrint): void {
         kind: 'question',
         ...(print && { until: new Promise((closed) => void print.window.on('closed', () => closed(undefined))) }),
       });
-      asker.send('ui-print-wait-next', { ...part, printWindowName, ...(chosen === 1 && { cancel: true }) });
+      const answer = { ...part, printWindowName, ...(chosen === 1 && { cancel: true }) };
+      // The page that would pass it on goes with its user.
+      if (print?.isLeft) shell.bus.emit('ui-print-wait-next', answer, printWindowName);
+      else asker.send('ui-print-wait-next', answer);
       return chosen === 0;
     });
   });

@@ -31,6 +31,8 @@ export interface PrintWindow {
   isPrinting: boolean;
   /** Its user has logged out: nobody may see it any more. */
   isLeft?: true;
+  /** A question is open, such as for the next sheet of paper. The print is not late, however long the answer takes. */
+  isAsking?: boolean;
 }
 
 /** Finds a print window by its name, once it is open. */
@@ -175,7 +177,11 @@ const UNSEEN = '@media screen { html { opacity: 0 !important } }';
 const WITHOUT_USER = `{
   const { bus } = host;
   const { emit } = bus;
-  bus.emit = (name, payload, to) => (name === 'qvPrintAll' ? host.send('ui-print-all', { opts: payload }) : emit(name, payload, to));
+  bus.emit = (name, payload, to) => {
+    if (name === 'qvPrintAll') host.send('ui-print-all', { opts: payload });
+    else if (name === 'qvPrintPaged') host.send('ui-print-wait', payload);
+    else emit(name, payload, to);
+  };
 }`;
 
 /** Nobody sees the form any more, but it still gets to its printer, or the user learns that it didn't. */
@@ -183,7 +189,11 @@ async function finishUnseen(host: Host, print: PrintWindow): Promise<void> {
   const { window, options } = print;
   const cover = `void document.documentElement.append(Object.assign(document.createElement('style'), { textContent: '${UNSEEN}' }))`;
   await Promise.allSettled([window.setState('minimized'), window.evaluate(cover), window.evaluate(WITHOUT_USER)]);
-  for (const end = Date.now() + LEFT_PATIENCE_MS; print.isPrinting && !window.closed && Date.now() < end; ) await pause(200);
+  let end = Date.now() + LEFT_PATIENCE_MS;
+  while (print.isPrinting && !window.closed && Date.now() < end) {
+    await pause(200);
+    if (print.isAsking) end = Date.now() + LEFT_PATIENCE_MS;
+  }
   const isLate = print.isPrinting && !window.closed;
   await window.close();
   if (isLate) void tellFailure(host, `Po odhlásení sa nedotlačilo: ${options.printTitle || options.title}`);

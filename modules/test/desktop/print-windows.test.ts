@@ -41,6 +41,7 @@ const REPORT = `<meta charset="utf-8"><title>Tlač</title><script type="module">
 /** Passes on what reports want printed, as long as its user is there. */
 const UI_PAGE = `<title>Karta</title><script>
   host.bus.on('qvPrintAll', (opts) => globalThis.isLeft || host.send('ui-print-all', { opts }));
+  host.bus.on('qvPrintPaged', (part) => globalThis.isLeft || host.send('ui-print-wait', part));
 </script>`;
 
 describe.skipIf(!hasCups)('print windows', () => {
@@ -51,7 +52,7 @@ describe.skipIf(!hasCups)('print windows', () => {
   let folder: string;
   /** The boxes that the user has seen, and what he answers to the next ones. */
   const boxes: Parameters<Dialogs['message']>[0][] = [];
-  const answers: number[] = [];
+  const answers: (number | Promise<number>)[] = [];
   let logOut: () => void;
 
   beforeAll(async () => {
@@ -82,6 +83,7 @@ describe.skipIf(!hasCups)('print windows', () => {
     boxes.length = 0;
     cups.jobs.length = 0;
     files.areHeld = false;
+    await main.evaluate('globalThis.isLeft = false');
   });
   afterAll(async () => {
     vi.unstubAllEnvs();
@@ -147,7 +149,27 @@ describe.skipIf(!hasCups)('print windows', () => {
     await printing.evaluate('draw()');
     await until(() => expect(printed()).toEqual(['Pacient Žltý']));
     await until(() => expect(printing.closed).toBe(true));
-    await main.evaluate('globalThis.isLeft = false');
+  }, 180_000);
+
+  test('of a print in parts the rest comes out too when its user logs out before he has changed the paper', async () => {
+    const window = await open('Žltý');
+    await until(async () => expect(await window.evaluate('document.body.textContent')).toContain('Žltý'));
+    let goOn = (_answer: number) => {};
+    answers.push(new Promise((resolve) => (goOn = resolve)));
+    await window.evaluate(`{
+      const print = (partIdx) =>
+        host.bus.emit('qvPrintPaged', { partIdx, partsCount: 3, opts: { printWindowName: host.windowName } }, 'main');
+      host.bus.on('ui-print-wait-next', ({ partIdx }) => print(partIdx + 1));
+      print(1);
+    }`);
+    await until(() => expect(boxes).toHaveLength(1));
+    await main.evaluate('globalThis.isLeft = true');
+    logOut();
+    await until(async () => expect((await window.bounds()).state).toBe('minimized'));
+    goOn(0);
+    await until(() => expect(printed()).toEqual(Array(3).fill('Pacient Žltý')));
+    await until(() => expect(window.closed).toBe(true));
+    expect(boxes.map(({ title }) => title)).toEqual(['Tlač 1/3', 'Tlač 2/3', 'Tlač 3/3']);
   }, 180_000);
 
   test('the menu prints, saves and closes, and is on no paper', async () => {
