@@ -58,6 +58,14 @@ test('dropped files all find their place; those without room and those that fail
     .toEqual(expect.arrayContaining([expect.stringContaining('e.txt'), expect.stringMatching(/b\.txt.*Disk je plný/)]));
 });
 
+test('after a file took the place of another one the keys go on from there', async () => {
+  const { names } = await open(10, ['a.txt', 'b.txt']);
+  drop('[data-index="0"]', scan('c.txt'));
+  await expect.poll(names).toEqual(['c.txt', 'b.txt']);
+  await userEvent.keyboard('{Control>}{ArrowRight}{/Control}');
+  await expect.poll(names).toEqual(['b.txt', 'c.txt']);
+});
+
 test('scans dropped on the summary go to the patient who was open then', async () => {
   const { store } = await show(<Summary />);
   for (const id of ['1', '2']) store.dispatch(redUpsertPatient({ id, data: { id, code: id, lastName: `Malý ${id}` } }));

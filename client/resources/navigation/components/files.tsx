@@ -64,8 +64,8 @@ export function Files({ set }: { readonly set: FileSet }) {
     setAt(index);
     list.current?.querySelectorAll('button')[index]?.focus();
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever deletes or moves a file goes on with the keys from there
-  useEffect(() => list.current?.querySelectorAll('button')[current]?.focus(), [files.length, current]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever deletes, replaces or moves a file goes on with the keys from there
+  useEffect(() => list.current?.querySelectorAll('button')[current]?.focus(), [files.length, current, file?.path]);
 
   const take = async (given: readonly File[], inPlaceOf?: StoredFile) => {
     if (given.length === 0) return;
