@@ -215,6 +215,7 @@ const ON_PAGE: Walk = [
   ['alt+ctrl+k', 'split: Vyhľadávanie @kalendar kod=…'],
   ['esc', 'r · s | · o · vd · vv · z'],
   ['alt+k, alt+u', 'demographics: Údaje'],
+  ['alt+k, alt+l', 'communication: nothing'],
   ['alt+k, alt+v', 'session: r · s | · o · vd · vv · z'],
   ['alt+k, alt+r', 'r · s | · o · vd · vv · z'],
   ['alt+k, alt+h', 'history: História with 1 open'],

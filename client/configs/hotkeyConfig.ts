@@ -36,7 +36,7 @@ import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx
 import { openDialog } from '#services/dialogs';
 import { auth, path } from '#services/endpoints';
 
-const { MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
+const { MODE_COMMUNICATION, MODE_DEMOGRAPHICS, MODE_SESSION, MODE_HISTORY, MODE_SPLIT } = patientModes;
 
 const keys = (binding: BindingName, action: Omit<HotkeyAction, 'comb'>): HotkeyAction => ({
   ...action,
@@ -209,6 +209,11 @@ export const globalHotkeyHelp: HotkeyTable = {
     exec: createCbGotoPatient(null, MODE_DEMOGRAPHICS),
   }),
   showPatientSession: keys('pagePacientSession', { caption: 'Vyšetrenie', category: 'Karta pacienta', exec: onCurrentEntry(MODE_SESSION) }),
+  showPatientLog: keys('pagePacientLog', {
+    caption: 'Komunikačný log',
+    category: 'Karta pacienta',
+    exec: createCbGotoPatient(null, MODE_COMMUNICATION),
+  }),
   showPatientHistory: keys('pagePacientHistory', { caption: 'História', category: 'Karta pacienta', exec: onCurrentEntry(MODE_HISTORY) }),
   showPatientSplit: keys('pagePacientSplit', {
     caption: 'História & vyšetrenie',

@@ -52,10 +52,11 @@ import { cardActions, expandAll } from '#resources/patient/actions';
 import { CardHeader, updateHistoryOrder } from '#resources/patient/card-header.tsx';
 import { Demographics } from '#resources/patient/demographics.tsx';
 import { History, type HistoryHandle } from '#resources/patient/history.tsx';
+import { MessageLog } from '#resources/patient/message-log.tsx';
 import { dialogActive, subscribeDialogs } from '#services/dialogs';
 import type { RouteParams } from '#services/router';
 
-const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_DEMOGRAPHICS } = patientModes;
+const { MODE_SPLIT, MODE_SESSION, MODE_HISTORY, MODE_DEMOGRAPHICS, MODE_COMMUNICATION } = patientModes;
 const writes = (mode: string | null | undefined) => mode === MODE_SPLIT || mode === MODE_SESSION;
 const warn = (text: string) => dispatch(redAddUiMessage({ text, severity: 5, autoremove: 4000 }));
 
@@ -162,6 +163,7 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     if (mode === MODE_HISTORY) history.current?.focusEntry();
     // The first field that changes nothing when it is only passed.
     if (mode === MODE_DEMOGRAPHICS) document.getElementById('title')?.focus();
+    if (mode === MODE_COMMUNICATION) document.querySelector<HTMLElement>('.message-log summary')?.focus();
     if (mode !== MODE_SPLIT) dispatch(redPageSplitSetFocusedView(null));
     // Deleted entries are looked at in the history; beside an editor they would pass for all that there is.
     if (mode !== MODE_HISTORY) dispatch(redSetCurrentHistoryMode('sessions'));
@@ -193,6 +195,11 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
         <Boundary>
           <History key={patientId} ref={history} hidden={mode !== MODE_HISTORY && mode !== MODE_SPLIT} />
         </Boundary>
+        {mode === MODE_COMMUNICATION && (
+          <Boundary>
+            <MessageLog key={patientId} />
+          </Boundary>
+        )}
         {/* Without a patient nothing that is written would be kept. */}
         {patientId && (writes(mode) || form) && (
           <div className="current-entry" hidden={form !== undefined}>

@@ -1,3 +1,4 @@
+import { isTempPatientId } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
 import { all, call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
@@ -14,6 +15,7 @@ import {
   redPushModelsToStore,
   redSessionPartialUpdate,
   redSetPatientInfo,
+  redSetPatientLog,
   redSetPatientSummaryStatus,
   remoteOpenNewPatient,
   remotePatientHrAltered,
@@ -30,6 +32,7 @@ import {
   sagaExportVzor,
   sagaHrIndex,
   sagaImportVzor,
+  sagaLoadPatientLog,
   sagaModelConflictDecision,
   sagaMultiplyHrs,
   sagaNavigateToHr,
@@ -45,6 +48,7 @@ import {
   sagaShowChipDetailDialog,
   sagaShowPatientInfo,
   selCurrentPatientMode,
+  selPatient,
   serAutoSwitchHrs,
   serChangeCurrentPatientMode,
   serCreatePatient,
@@ -86,7 +90,7 @@ import type { Action } from '#reducers/slice';
 import { serDisposePatientNow } from '#reducers/store-changes';
 import { completeLiveData } from '#resources/models/push';
 import { hrsIndex } from '#sagas/apis/hrs';
-import { mdMultiplyHrs } from '#sagas/apis/md-patient';
+import { fetchPatientLog, mdMultiplyHrs } from '#sagas/apis/md-patient';
 import { workSagaCalculatePatientBilance } from '#sagas/patient/bilance';
 import { workLeaveClosedEntryForHistory } from '#sagas/patient/closed-entry';
 import { workSagaModelConflictDecision } from '#sagas/patient/conflicts';
@@ -171,6 +175,14 @@ function* workSagaChangeCurrentPatientMode({
   if (isAReportingMode(mode)) yield* workOpenReporting(mode, before);
 }
 
+/** What was written to the patient. */
+function* workSagaLoadPatientLog({ payload: { patientId, type } }: ReturnType<typeof sagaLoadPatientLog>): Generator<unknown, void> {
+  const { id } = (yield* select(selPatient, patientId)) ?? {};
+  if (!id || isTempPatientId(id)) return;
+  const logs = yield* call(fetchPatientLog, id, type);
+  if (logs) yield* put(redSetPatientLog({ patientId, logs }));
+}
+
 export const serialMap: SerialMap = {
   [serHrAlterOnMd.type]: workSerHrAlterOnMd,
   [serChangeCurrentPatientMode.type]: workSagaChangeCurrentPatientMode,
@@ -210,6 +222,7 @@ export const serialMap: SerialMap = {
   [serNavigateToVzor.type]: workSerNavigateToVzor,
   [serExportPatient.type]: workSerExportPatient,
   [sagaExportHr.type]: workSagaExportHr, // which saves first
+  [sagaLoadPatientLog.type]: workSagaLoadPatientLog,
   [serImportPatient.type]: workSerImportPatient,
   [remoteSagaSessionClosed.type]: workRemoteSagaSessionEnded,
   [remoteSagaSessionCanceled.type]: workRemoteSagaSessionEnded,

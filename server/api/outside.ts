@@ -22,11 +22,11 @@ const MOST_IN_A_MINUTE = 60;
 
 /** What was written to a patient stands in his log; as long as no service is connected, as not delivered. */
 function noteMessage(db: Database, payload: unknown): void {
-  const { type, to, subject, _qvAudit } = innerOf(innerOf(payload).data);
+  const { type, to, subject, body, _qvAudit } = innerOf(innerOf(payload).data);
   const { patientId, source = commSources.direct.val, ...audit } = innerOf(_qvAudit);
   const way = type === 'email' || type === 'sms' ? type : undefined;
   if (!way || !textOf(patientId) || !textOf(to)) return;
-  const data = { ...audit, source: String(source), status: qvAuditStatuses.error, to: String(to), subject };
+  const data = { ...audit, source: String(source), status: qvAuditStatuses.error, to: String(to), subject, text: body };
   writeAudit(db, { type: way, patientId: String(patientId), data });
 }
 

@@ -108,12 +108,12 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   });
   expect(two.frames.filter(({ type }) => type === 'MESSAGE')).toEqual([]);
   // What is written to a patient stands in his log, also with large attachments.
-  const message = { type: 'email', to: 'a@posta.example', subject: 'Nález', attachments: ['\xff'.repeat(5 << 20)] };
+  const message = { type: 'email', to: 'a@posta.example', subject: 'Nález', body: 'Dobrý deň', attachments: ['\xff'.repeat(5 << 20)] };
   const letter = { data: { ...message, _qvAudit: { patientId: patient.id, source: 'print' } } };
   one.socket.write({ msg: 'UI_VESKEXCHANGE_SEND', payload: letter, identity: 'x' });
   const log = async () => (await server.call('GET', `/api/audits/patient-log?patientId=${patient.id}`, { token: doctor.id })).body;
   await vi.waitFor(async () =>
-    expect(await log()).toMatchObject([{ type: 'email', data: { source: 'print', subject: 'Nález', status: -1 } }]),
+    expect(await log()).toMatchObject([{ type: 'email', data: { source: 'print', subject: 'Nález', text: 'Dobrý deň', status: -1 } }]),
   );
   // A page that has gone wrong doesn't hold up the others, nor fill the disk.
   for (let each = 0; each < 3000; each++) one.socket.write({ msg: `UNKNOWN_${each}` });

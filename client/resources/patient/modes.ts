@@ -30,7 +30,6 @@ export const MODES: readonly ModeInfo[] = [
   { name: patientModes.MODE_REPORTING_ADDITIVE, label: 'Výkazníctvo - aditívne', icon: 'account_balance', special: true },
 ];
 
-/** The messages sent to the patient are not loaded yet. */
-export const offeredModes = MODES.filter(({ name, special }) => !special && name !== patientModes.MODE_COMMUNICATION);
+export const offeredModes = MODES.filter(({ special }) => !special);
 
 export const keysOf = ({ binding }: Pick<ModeInfo, 'binding'>): string | undefined => binding && (hotkeyMap[binding] as string);

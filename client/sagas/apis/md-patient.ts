@@ -3,7 +3,7 @@ import { letterPerByte } from 'shared/letter-per-byte';
 import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
 import { createError, isGone } from '#libs/errors';
 import { globalState } from '#libs/store';
-import { type HrAlteration, isPatientEdited } from '#reducers/patient';
+import { type HrAlteration, isPatientEdited, type LogRecord } from '#reducers/patient';
 import { apiToValues, orError, reported } from '#sagas/apis/api-helpers';
 import { noteVersion } from '#sagas/apis/patient-versions';
 import { apiS, type Criteria, type Path, path } from '#services/endpoints';
@@ -125,7 +125,7 @@ export const fetchPatientInfo = (id: string | undefined, code: string | undefine
   reported('fetchPatientInfo', () => apiS.find<string>(path`patients/info`, { id, code, kind, format }));
 export const signalRecalcPatientInfo = (id: string) => reported('recalcPatientInfo', () => apiS.find(path`patients/signal-info`, { id }));
 export const fetchPatientLog = (patientId: string, type: string) =>
-  reported('fetchPatientLog', () => apiS.find<readonly Body[]>(path`audits/patient-log`, { patientId, type }));
+  reported('fetchPatientLog', () => apiS.find<readonly LogRecord[]>(path`audits/patient-log`, { patientId, type }));
 export const changeZpOrCode = (patientId: string): Promise<unknown> => apiS.post(path`patients/change-zp-or-code`, { patientId });
 
 export const exportKapitaciePorovnanie = (criteria?: Criteria): Promise<unknown> =>
