@@ -4,6 +4,7 @@ import { all, call, delay, fork, put, select, spawn, take } from 'typed-redux-sa
 import config from '#configs/saga';
 import { forgiveMinorErrors } from '#libs/errors';
 import { qvSafeNet } from '#libs/journal';
+import { firstIdOf, idsOf } from '#libs/record-ids';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { serNavigateTo } from '#reducers/app';
@@ -28,7 +29,7 @@ import {
   serStoreProcessChanges,
 } from '#reducers/store-changes';
 import { findLiveModel, freezeAllModels } from '#resources/models/live';
-import { findRecord, firstIdOf, getMdModelHandler, idsOf, recordKey, type SavedModel } from '#resources/models/records';
+import { findRecord, getMdModelHandler, recordKey, type SavedModel } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';

@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useSelector } from 'react-redux';
 import { eventAggregator } from '#libs/page-events';
+import { firstIdOf } from '#libs/record-ids';
 import { globalState } from '#libs/store';
 import { focusEditorIfPossible } from '#libs/view-models';
 import type { StoreState } from '#reducers/index';
 import { selCurrentPatientSessionId } from '#reducers/patient';
 import { Boundary } from '#resources/components/boundary.tsx';
 import type { OpenForm } from '#resources/editor/wizards';
-import { firstIdOf } from '#resources/models/records';
 import type { DialogController } from '#services/dialogs';
 
 /** An entry gets its final id only when it is saved. */

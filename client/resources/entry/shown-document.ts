@@ -1,8 +1,8 @@
 import { dekurzToJSON } from 'zavuvavez/data';
+import { firstIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import { serStoreProcessChanges } from '#reducers/store-changes';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
-import { firstIdOf } from '#resources/models/records';
 import { isUnanswered } from '#sagas/apis/md-post';
 import { dialogActive } from '#services/dialogs';
 

@@ -8,6 +8,7 @@ import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { type Failure, isGone } from '#libs/errors';
 import { keepInJournals } from '#libs/journal';
 import { eventAggregator } from '#libs/page-events';
+import { firstIdOf, idsOf } from '#libs/record-ids';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { selBusy } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
@@ -22,7 +23,7 @@ import {
 } from '#reducers/patient';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
 import { findLiveModel, isEmptyDocument } from '#resources/models/live';
-import { findRecord, firstIdOf, getMdModelHandler, idsOf } from '#resources/models/records';
+import { findRecord, getMdModelHandler } from '#resources/models/records';
 import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { refusalOf, workSaveHr } from '#sagas/apis/md-post';
