@@ -297,6 +297,21 @@ describe('a list', () => {
     expect(values('lists').bool).toEqual(field('áno', { propValue: 1 }));
   });
 
+  test('of which nothing can be chosen says so when it is asked for', async () => {
+    load('lists');
+    editor.focusField('last');
+    const list = editor._sectionMap.lists?.byName('reason') as FieldList | undefined;
+    list?.setValues([]);
+    const told = () => document.getElementById('editor-message')?.textContent;
+    editor.focusField('reason');
+    await settle();
+    expect(told()).toBeUndefined();
+    await press('{F2}');
+    expect(told()).toBe('Zoznam je prázdny.');
+    await press('{Tab}');
+    expect(told()).toBeUndefined();
+  });
+
   test('months of a period', () => {
     const months = new MonthList('m', '', '', undefined, { startDate: new Date(2025, 11, 31), endDate: new Date(2026, 1, 1) });
     expect(months.values.map((each) => 'label' in each && each.label)).toEqual(['neurčené', '2025/12', '2026/01', '2026/02']);

@@ -4,6 +4,7 @@ import { htmlToText } from '../clean-html.ts';
 import { Dropdown, type DropdownItem, type DropdownOptions } from '../dropdown.ts';
 import { ExpandHistory, type PickedValue } from '../expand-history.ts';
 import { Field, type FieldInput, isGuarded, OPEN_ON_HOTKEY, type OpenOptions, type ValueRecord } from '../field.ts';
+import { showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { FieldSearch } from './search.ts';
 
@@ -97,7 +98,7 @@ export class FieldList extends Field {
 
   // --- The list
 
-  override async _openCustomEditor(_options?: OpenOptions): Promise<void> {
+  override async _openCustomEditor(options?: OpenOptions): Promise<void> {
     const { node } = this;
     if (!node || this._dropdown?.isOpen()) return;
     this._opening = node;
@@ -108,6 +109,7 @@ export class FieldList extends Field {
     }
     // The caret may have gone on while the remembered values were read.
     if (this._opening !== node) return;
+    if (entries.length === 0 && !options?.byItself) showMessage(node, 'info', 'Zoznam je prázdny.');
     this._dropdown ??= new Dropdown<Choice>({
       closeOnEsc: true,
       advancedPositionCalculation: true,
