@@ -15,7 +15,7 @@ const defaults: CalendarOptions = {
   plugins: [dayGrid, timeGrid, list, interaction, classicTheme],
   // Store and local storage keep these names.
   views: {
-    month: { type: 'dayGridMonth', eventDisplay: 'block' },
+    month: { type: 'dayGridMonth' },
     agendaWeek: { type: 'timeGridWeek', titleFormat: { day: 'numeric', month: 'numeric', year: 'numeric' } },
     agendaDay: { type: 'timeGridDay' },
   },
@@ -26,6 +26,8 @@ const defaults: CalendarOptions = {
   slotHeaderFormat: { hour: 'numeric', minute: '2-digit' },
   height: '100%',
   eventMinHeight: 23,
+  eventDisplay: 'block', // of a single view it counts for nothing
+  listItemEventBeforeClass: 'event-dot',
 };
 
 export interface CalendarHandle {
