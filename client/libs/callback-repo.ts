@@ -3,6 +3,7 @@ import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/c
 import type { Appointment } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
 import type { SearchItem } from 'shared/search-result';
+import { simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingForNote } from '#libs/type-ahead';
@@ -291,7 +292,6 @@ export async function cbCloseDekurz(force = false, notEVysetrenie = false, onlyR
   const place = { patientId, sessionId };
   flushEditors();
   const { sessionDataModel } = await import('#resources/models/live'); // the start page does without them
-  const { simpleConfirmDialog } = await import('#libs/dialogs');
   if (!testHrState(sessionDataModel.values.state, hrStates.open)) dispatch({ ...serSessionCloseAlreadyClosed(true), place });
   else if (!force || notEVysetrenie || (await simpleConfirmDialog(FORCED)))
     dispatch({ ...serSessionClose({ notEVysetrenie, onlyRunPlugins, force, askedAt }), place });

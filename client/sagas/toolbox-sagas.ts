@@ -1,4 +1,5 @@
 import { call, delay, put, select } from 'typed-redux-saga';
+import { parseMarkup } from 'zavuvavez/markup';
 import { deleteFiles, downloadFile, listFiles } from '#libs/files';
 import { documentsAreLocal, qvDocumentsRefresh } from '#libs/plugin-data';
 import { redAddUiMessage } from '#reducers/messages';
@@ -41,14 +42,13 @@ function* workDelete({ payload }: ReturnType<typeof toolboxDeleteFiles>): Genera
 }
 
 /** Whatever the markup refers to, it stands in an attribute of its own. */
-async function namedIn(html: string): Promise<ReadonlySet<string>> {
-  const { parseMarkup } = await import('zavuvavez/markup');
+function namedIn(html: string): ReadonlySet<string> {
   return new Set([...parseMarkup(html).querySelectorAll('*')].flatMap(({ attributes }) => [...attributes].map(({ value }) => value)));
 }
 
 /** The files go only after the entry was saved without them: till then the server's copy is all that there is of it. */
 function* workClean({ payload }: ReturnType<typeof toolboxCleanEditorFiles>): Generator<unknown, void> {
-  const named = yield* call(namedIn, payload.editorValue);
+  const named = namedIn(payload.editorValue);
   const unused = payload.deletedFiles.filter((path) => !named.has(path));
   if (unused.length === 0) return;
   do yield* delay(PAUSE);
