@@ -1,4 +1,16 @@
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readdirSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { newId } from 'shared/new-id';
@@ -149,6 +161,30 @@ export class Attachments {
           return entry.isFile() ? [this.#record(inner)] : [];
         });
     return within(place, depth);
+  }
+
+  /** The names of the folders that lie directly in a folder. */
+  folders(folder: string): string[] {
+    const place = this.#resolve(folder);
+    if (!existsSync(place)) return [];
+    const entries = readdirSync(place, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+  }
+
+  makeFolder(folder: string, name: string): void {
+    const place = join(this.#resolve(folder), cleanName(name.trim().replace(/^\.+/, '_')));
+    if (existsSync(place)) throw told(409, 'Priečinok s týmto názvom už existuje.');
+    mkdirSync(place, { recursive: true });
+  }
+
+  removeFolder(path: string): void {
+    const place = this.file(path);
+    if (readdirSync(place).length > 0) throw told(409, 'Priečinok nie je prázdny, preto zostáva.');
+    rmdirSync(place);
+  }
+
+  isFolder(path: string): boolean {
+    return statSync(this.file(path)).isDirectory();
   }
 
   rename(path: string, name: string): FileRecord {

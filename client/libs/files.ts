@@ -112,3 +112,36 @@ export async function downloadFile(file: StoredFile, forceDownload = false): Pro
     await tellFileFailure('otvoriť', name, error);
   }
 }
+
+// --- Folders --------------------------------------------------------------------------------------------------------
+
+export interface FolderItem {
+  readonly type: 'dir' | 'file';
+  /** Its address below the folder that is browsed. */
+  readonly path: string;
+  readonly basename: string;
+  readonly mime_type?: string;
+  readonly file_size?: number;
+  /** In seconds. */
+  readonly last_modified?: number;
+}
+interface Folder {
+  readonly dirname: string;
+  readonly files: readonly FolderItem[];
+}
+
+export const browseFolder = (root: string, at: string): Promise<Folder> =>
+  apiS.find(path`attachments/manager/${root}`, { q: 'index', adapter: 'md', path: at });
+
+export type FolderChange =
+  | readonly ['newfolder', { readonly name: string }]
+  | readonly ['rename', { readonly item: string; readonly name: string }]
+  | readonly ['delete', { readonly items: readonly FolderItem[] }];
+
+/** Answers what the folder holds then. */
+export async function changeFolder(root: string, at: string, [q, body]: FolderChange): Promise<Folder> {
+  const address = `${path`attachments/manager/${root}`}?${new URLSearchParams({ q, adapter: 'md', path: at })}`;
+  const folder = (await apiS.request('POST', address, body)) as Folder;
+  dispatch(toolboxRefreshFiles());
+  return folder;
+}

@@ -11,12 +11,14 @@ import {
   toolboxDeleteFiles,
   toolboxDownloadRemoteFile,
   toolboxListRemoteFiles,
+  toolboxOpenFileViewer,
   toolboxRefreshFiles,
   toolboxSetFiles,
   toolboxShow,
 } from '#reducers/toolbox';
 import { reported } from '#sagas/apis/api-helpers';
 import { takeEach } from '#sagas/saga-helpers';
+import { openDialog } from '#services/dialogs';
 
 /** How deep the folders of a patient's sections lie. */
 const DEPTH = 3;
@@ -73,6 +75,11 @@ export default function* watchToolboxSagas(): Generator<unknown, void> {
   yield* takeEach(toolboxCleanEditorFiles, workClean);
   yield* takeEach(toolboxListRemoteFiles, workList);
   yield* takeEach(toolboxRefreshFiles, workRefresh);
+  yield* takeEach(toolboxOpenFileViewer, function* workBrowse({ payload: { path } }) {
+    if (!path) return; // all patients' files together are nobody's to see
+    const { FileBrowser } = yield* call(() => import('#resources/navigation/components/file-browser.tsx'));
+    yield* call(() => openDialog(FileBrowser, path));
+  });
   yield* takeEach(toolboxDownloadRemoteFile, function* workDownload({ payload: { file, forceDownload } }) {
     yield* call(downloadFile, file, Boolean(forceDownload));
   });

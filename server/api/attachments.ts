@@ -4,6 +4,7 @@ import type { FastifyInstance } from 'fastify';
 import { typeOf } from '#attachments';
 import { told } from '#errors';
 import { readForm } from '#form';
+import { innerOf, recordOf, textOf } from '#http';
 import type { Practice } from '#practice';
 
 interface Folder {
@@ -12,6 +13,24 @@ interface Folder {
 }
 interface File {
   Params: { path: string; name: string };
+}
+
+interface Managed {
+  Params: { folder: string };
+  Querystring: { q?: unknown; path?: unknown };
+}
+
+const partsOf = (path: unknown): string[] =>
+  (textOf(path) ?? '')
+    .replace(/^md:\/\//, '')
+    .split('/')
+    .filter(Boolean);
+const below = (folder: string, path: unknown): string => [folder, ...partsOf(path)].join('/');
+
+/** What is to be changed; never the folder itself. */
+function itemBelow(folder: string, path: unknown): string {
+  if (partsOf(path).length === 0) throw told(400, 'Chýba súbor.');
+  return below(folder, path);
 }
 
 const MOST_LEVELS = 10;
@@ -35,20 +54,63 @@ export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Prac
       .type(typeOf(file))
       .send(createReadStream(file));
   });
-  /** A copied section names the same file, so does an entry in the bin. */
-  const isNamed = (path: string) =>
-    db.get(
-      `SELECT id FROM hr WHERE instr(record, '"md://') > 0 AND instr(record, ?) > 0 LIMIT 1`,
-      JSON.stringify(`md://${path.split('/').filter(Boolean).join('/')}`),
-    ) !== undefined;
-  api.get<File>('/attachments/rename/:path/:name', async ({ params }) => {
-    if (isNamed(params.path)) throw told(409, 'Súbor patrí k dekurzu, preto mu názov zostáva.');
-    return attachments.rename(params.path, params.name);
-  });
+  /** A copied section names the same file, so does an entry in the bin. Of a folder: whether one names anything in it. */
+  const isNamed = (path: string) => {
+    const address = JSON.stringify(`md://${path.split('/').filter(Boolean).join('/')}`);
+    return (
+      db.get(
+        `SELECT id FROM hr WHERE instr(record, '"md://') > 0 AND instr(record, ?) > 0 LIMIT 1`,
+        attachments.isFolder(path) ? `${address.slice(0, -1)}/` : address,
+      ) !== undefined
+    );
+  };
+  const rename = (path: string, name: string) => {
+    if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto mu názov zostáva.');
+    return attachments.rename(path, name);
+  };
+  const remove = (path: string) => {
+    if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
+    attachments.remove(path);
+  };
+  api.get<File>('/attachments/rename/:path/:name', async ({ params }) => rename(params.path, params.name));
   api.delete<File>('/attachments/remove/:path', async ({ params }) => {
-    if (isNamed(params.path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
-    attachments.remove(params.path);
+    remove(params.path);
     return {};
+  });
+
+  // --- The file browser. It sees nothing but the folder in the address and what is below it.
+
+  const index = (folder: string, path: unknown) => {
+    const place = below(folder, path);
+    const common = (basename: string) => ({
+      basename,
+      baseDir: folder,
+      path: `md://${[...partsOf(path), basename].join('/')}`,
+      storage: 'md',
+    });
+    const files = attachments.list(place).map(({ name, type, size }) => {
+      const { mtimeMs } = statSync(attachments.file(`${place}/${name}`));
+      return { ...common(name), type: 'file', file_size: size, mime_type: type, last_modified: Math.round(mtimeMs / 1000) };
+    });
+    const folders = attachments.folders(place).map((name) => ({ ...common(name), type: 'dir' }));
+    return { adapter: 'md', storages: ['md'], dirname: `md://${partsOf(path).join('/')}`, files: [...folders, ...files] };
+  };
+  api.get<Managed>('/attachments/manager/:folder', async ({ params: { folder }, query: { q, path } }) => {
+    if (q !== 'index') throw told(400, 'Túto požiadavku server nepozná.');
+    return index(folder, path);
+  });
+  api.post<Managed>('/attachments/manager/:folder', async ({ params: { folder }, query: { q, path }, body }) => {
+    const { name, item, items } = recordOf(body);
+    if (q === 'newfolder') attachments.makeFolder(below(folder, path), textOf(name) ?? '');
+    else if (q === 'rename') rename(itemBelow(folder, item), textOf(name) ?? '');
+    else if (q === 'delete') {
+      for (const each of Array.isArray(items) ? items : []) {
+        const place = itemBelow(folder, innerOf(each).path);
+        if (attachments.isFolder(place)) attachments.removeFolder(place);
+        else remove(place);
+      }
+    } else throw told(400, 'Túto požiadavku server nepozná.');
+    return index(folder, path);
   });
 
   api.post<Folder>('/attachments/upload/:folder?', async (request) => {

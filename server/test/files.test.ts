@@ -68,3 +68,31 @@ test('a file stays where it is as long as an entry names it', async () => {
   await call('PUT', `patients/${patient.id}/hrs/${entry.id}`, { ...entry, data: {} });
   expect((await remove()).status).toBe(200);
 });
+
+test('the file browser makes, renames and empties folders, and never leaves its own', async () => {
+  const server = await startServer(newFolder());
+  const { token, call } = await page(server);
+  const ask = async (q: string, path = '', body?: object) => {
+    const address = `attachments/manager/7501011111?${new URLSearchParams({ q, adapter: 'md', path })}`;
+    const { status, body: answer } = await call(body ? 'POST' : 'GET', address, body);
+    return status === 200 ? answer.files.map(({ path: its }: { path: string }) => its) : status;
+  };
+  expect(await ask('index')).toEqual([]);
+  expect(await ask('newfolder', '', { name: 'Správy' })).toEqual(['md://Správy']);
+  expect(await ask('newfolder', '', { name: 'Správy' })).toBe(409);
+  const body = new FormData();
+  body.append('file', new Blob(['x']), 'nález.txt');
+  const upload = `${server.url}/api/attachments/upload/${encodeURIComponent('7501011111/Správy')}`;
+  await fetch(upload, { method: 'POST', body, headers: { authorization: token } });
+  expect(await ask('rename', 'md://Správy', { item: 'md://Správy/nález.txt', name: 'žiadosť.txt' })).toEqual(['md://Správy/žiadosť.txt']);
+  expect(await ask('delete', '', { items: [{ path: 'md://Správy' }] })).toBe(409); // there is something in it
+  const refused = [
+    await ask('index', 'md://../x'),
+    await ask('delete', '', { items: [{ path: '' }] }),
+    await ask('rename', '', { item: '', name: 'x' }),
+    await ask('newfolder', '../', { name: 'x' }),
+  ];
+  expect(refused.every((status) => status >= 400)).toBe(true);
+  expect(await ask('delete', 'md://Správy', { items: [{ path: 'md://Správy/žiadosť.txt' }] })).toEqual([]);
+  expect(await ask('delete', '', { items: [{ path: 'md://Správy' }] })).toEqual([]);
+});

@@ -4,7 +4,7 @@ import { isAnswered } from '#libs/answered-actions';
 import { dispatch, globalState } from '#libs/store';
 import { selUiFlag } from '#reducers/current-user';
 import { selCurrentPatient } from '#reducers/patient';
-import { toolboxListRemoteFiles } from '#reducers/toolbox';
+import { toolboxListRemoteFiles, toolboxOpenFileViewer } from '#reducers/toolbox';
 import type { ChipKind } from './chip.ts';
 import { written } from './utils.ts';
 
@@ -39,6 +39,9 @@ export const documentsChip: ChipKind = {
           isAvailable,
           callback: () => dispatch(toolboxListRemoteFiles({ path })),
         },
+        ...(path
+          ? [{ label: 'Usporiadať súbory', icon: 'create_new_folder', callback: () => dispatch(toolboxOpenFileViewer({ path })) }]
+          : []),
       ];
     }
     const keys = [

@@ -1,0 +1,177 @@
+import './file-browser.css';
+import { Button, TextInput } from '@mantine/core';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { formatDate } from 'shared/dates';
+import { matchesKey } from 'shared/keys';
+import hotkeyMap from '#configs/hotkeyMap';
+import { simpleConfirmDialog } from '#libs/dialogs';
+import { type Failure, normalizeError } from '#libs/errors';
+import { browseFolder, changeFolder, downloadFile, type FolderChange, type FolderItem, uploadFile } from '#libs/files';
+import { Dialog } from '#resources/components/dialog.tsx';
+import { Icon } from '#resources/components/icon.tsx';
+import type { DialogProps } from '#services/dialogs';
+
+const TOP = 'md://';
+const sizeOf = (bytes = 0) =>
+  bytes < 1 << 20 ? `${Math.ceil(bytes / 1024)} kB` : `${(bytes / (1 << 20)).toFixed(1).replace('.', ',')} MB`;
+
+/** All that is stored below one folder, such as a patient's. */
+export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) {
+  const [{ dirname: at, files: items }, setFolder] = useState<Awaited<ReturnType<typeof browseFolder>>>({ dirname: TOP, files: [] });
+  const [focused, setFocused] = useState<string>();
+  const [naming, setNaming] = useState<{ readonly item?: FolderItem; readonly name: string }>();
+  const [problem, setProblem] = useState('');
+  const rows = useRef<HTMLDivElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  const last = useRef(0);
+  const item = items.find(({ path }) => path === focused);
+
+  /** Shows what was answered, unless something else was asked for meanwhile. Answers whether it worked. */
+  const follow = async (folder: ReturnType<typeof browseFolder>): Promise<boolean> => {
+    last.current += 1;
+    const turn = last.current;
+    setProblem('');
+    try {
+      const answer = await folder;
+      if (turn === last.current) setFolder(answer);
+      return true;
+    } catch (error) {
+      setProblem(((await normalizeError(error)) as Failure).message);
+      return false;
+    }
+  };
+  const change = (...wanted: FolderChange) => follow(changeFolder(root, at, wanted));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as it opens
+  useEffect(() => void follow(browseFolder(root, TOP)), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in another folder, or after a change, the keys go on from the list
+  useEffect(() => {
+    const list = [...(rows.current?.querySelectorAll('button') ?? [])];
+    (list.find(({ dataset }) => dataset.path === focused) ?? list.find(({ dataset }) => dataset.path) ?? list[0])?.focus();
+  }, [items]);
+
+  const stored = ({ path, basename, mime_type = '' }: FolderItem) => ({
+    path: `${TOP}${root}/${path.slice(TOP.length)}`,
+    name: basename,
+    type: mime_type,
+  });
+  const open = (each: FolderItem) => void (each.type === 'dir' ? follow(browseFolder(root, each.path)) : downloadFile(stored(each)));
+  const up = () => void follow(browseFolder(root, at.slice(0, Math.max(at.lastIndexOf('/'), TOP.length))));
+  const remove = async (each: FolderItem) => {
+    if (await simpleConfirmDialog(`Ste si istý, že chcete zmazať ${each.type === 'dir' ? 'priečinok' : 'súbor'}?`))
+      await change('delete', { items: [each] });
+  };
+  const add = async (files: readonly File[]) => {
+    const left: string[] = [];
+    for (const file of files) {
+      try {
+        await uploadFile(file, [root, at.slice(TOP.length)].filter(Boolean).join('/'));
+      } catch (error) {
+        left.push(`${file.name}: ${((await normalizeError(error)) as Failure).message}`);
+      }
+    }
+    if ((await follow(browseFolder(root, at))) && left.length > 0) setProblem(`Nepridané: ${left.join(', ')}`);
+  };
+  const giveName = async () => {
+    const name = naming?.name.trim();
+    if (!name) return;
+    setFocused(`${at}${at === TOP ? '' : '/'}${name}`); // the keys go on from what has the name
+    const isDone = await (naming?.item ? change('rename', { item: naming.item.path, name }) : change('newfolder', { name }));
+    if (isDone) setNaming(undefined);
+    else setFocused(naming?.item?.path);
+  };
+
+  const actions = [
+    { label: 'Nový priečinok', icon: 'create_new_folder', run: () => setNaming({ name: '' }) },
+    { label: 'Pridať', icon: 'file_upload', keys: hotkeyMap.addFile, run: () => chooser.current?.click() },
+    ...(item
+      ? [
+          { label: 'Premenovať', icon: 'edit', run: () => setNaming({ item, name: item.basename }) },
+          { label: 'Zmazať', icon: 'delete', keys: hotkeyMap.removeFile, run: () => void remove(item) },
+        ]
+      : []),
+    ...(item?.type === 'file'
+      ? [{ label: 'Stiahnuť', icon: 'file_download', keys: hotkeyMap.downloadFile, run: () => void downloadFile(stored(item), true) }]
+      : []),
+  ];
+  const onKeyDown = ({ nativeEvent: event }: KeyboardEvent) => {
+    const list = [...(rows.current?.querySelectorAll('button') ?? [])];
+    const step = matchesKey(hotkeyMap.focusNext, event) ? 1 : matchesKey(hotkeyMap.focusPrev, event) ? -1 : 0;
+    const action = actions.find(({ keys }) => keys && matchesKey(keys, event));
+    if (!step && !action) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (step) list.at((list.indexOf(event.target as HTMLButtonElement) + step) % list.length)?.focus();
+    else action?.run();
+  };
+
+  const footer = (
+    <>
+      {actions.map(({ label, icon, keys, run }) => (
+        <Button key={label} variant="default" title={keys} leftSection={<Icon name={icon} />} onClick={run}>
+          {label}
+        </Button>
+      ))}
+      <Button onClick={() => dialog.cancel()}>Zatvoriť</Button>
+    </>
+  );
+  return (
+    <Dialog
+      dialog={dialog}
+      className="file-browser"
+      header={`Súbory: ${at.slice(TOP.length) || 'všetky'}`}
+      footer={footer}
+      onSubmit={() => void giveName()}
+      onCancel={() => (naming ? setNaming(undefined) : dialog.cancel())}
+    >
+      {naming && (
+        <TextInput
+          label={naming.item ? 'Nový názov' : 'Názov priečinka'}
+          autoFocus
+          value={naming.name}
+          onChange={({ currentTarget }) => setNaming({ ...naming, name: currentTarget.value })}
+        />
+      )}
+      {problem && (
+        <p className="problem" role="alert">
+          {problem}
+        </p>
+      )}
+      <div ref={rows} className="rows" onKeyDown={onKeyDown}>
+        {at !== TOP && (
+          <button type="button" onClick={up} onFocus={() => setFocused(undefined)}>
+            <Icon name="arrow_upward" />
+            <span className="name">Späť</span>
+          </button>
+        )}
+        {items.map((each) => (
+          <button
+            key={each.path}
+            type="button"
+            data-path={each.path}
+            aria-current={each.path === focused}
+            onFocus={() => setFocused(each.path)}
+            onDoubleClick={() => open(each)}
+            onKeyDown={(event) => matchesKey(hotkeyMap.enter, event.nativeEvent) && open(each)}
+          >
+            <Icon name={each.type === 'dir' ? 'folder' : 'insert_drive_file'} />
+            <span className="name">{each.basename}</span>
+            {each.type === 'file' && <span className="soft">{sizeOf(each.file_size)}</span>}
+            {each.last_modified && <span className="soft">{formatDate(new Date(each.last_modified * 1000), 'DD.MM.YY HH:mm')}</span>}
+          </button>
+        ))}
+        {items.length === 0 && <p className="soft">Žiadne súbory.</p>}
+      </div>
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        multiple
+        onChange={({ currentTarget }) => {
+          const files = [...(currentTarget.files ?? [])];
+          currentTarget.value = '';
+          void add(files);
+        }}
+      />
+    </Dialog>
+  );
+}
