@@ -8,7 +8,7 @@ import type { PrintAsPdf, PrintedAsPdf } from 'shared/print';
 import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
 import { printFile, tellFailure, tellMissingPrinter } from '#print-jobs';
-import type { FindPrint } from '#print-window';
+import type { FindPrint, PrintWindow } from '#print-window';
 import { createRunProgram, type RunProgram } from '#run-program';
 import type { PdfOptions, ShellWindow } from '#shell/types';
 import { showHtml } from '#show-html';
@@ -121,8 +121,8 @@ export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
     return file;
   };
 
-  /** Whether the printer has it. Otherwise the user gets to see it. */
-  const isPrinted = async (file: string, printer: string | null | undefined): Promise<boolean> => {
+  /** Whether the printer has it. Otherwise the user gets to see it, unless he has logged out. */
+  const isPrinted = async (file: string, printer: string | null | undefined, print: PrintWindow | undefined): Promise<boolean> => {
     const names = (await desktop.printers.list()).map(({ name }) => name);
     if (printer && !names.includes(printer)) {
       await tellMissingPrinter(host, names, { name: printer });
@@ -132,6 +132,7 @@ export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
       await printFile(host, file, printer);
       return true;
     } catch (error) {
+      if (print?.isLeft) throw error;
       log('error', 'ui-print-as-pdf: not printed', error);
       return false;
     }
@@ -140,21 +141,23 @@ export function registerPdfOutput(host: Host, findPrint: FindPrint): void {
   shell.handle('ui-print-as-pdf', async ({ html, pdfSettings, options = {} }, { window }) => {
     const answer = (printed: PrintedAsPdf) => window.closed || window.send('ui-print-as-pdf:reply', printed);
     const print = await findPrint(window.name);
+    let goesOn = false;
     try {
       const file = await toPdf(html, window.url, pdfSettings);
       const posTop = options.inspectLastPosition
         ? await lastLine(file).catch((error: unknown) => log('error', 'ui-print-as-pdf: the last line was not found', error))
         : undefined;
-      const isDone = options.autoPrint && (await isPrinted(file, options.printerProfile?.printerId));
-      const close = isDone || print?.isLeft || (await handlePdfExternally(host, file));
+      const isDone = options.autoPrint && (await isPrinted(file, options.printerProfile?.printerId, print));
+      const close = isDone || (!print?.isLeft && (await handlePdfExternally(host, file)));
+      goesOn = close && Boolean(options.goesOn);
       answer({ close, ...(posTop !== undefined && { posTop }) });
-      if (!close) await loadPdf(host, file, pdfSettings?.openNewWindow ? `pdf-${++made}` : window.name);
+      if (!close && !print?.isLeft) await loadPdf(host, file, pdfSettings?.openNewWindow ? `pdf-${++made}` : window.name);
     } catch (error) {
       log('error', 'ui-print-as-pdf', error);
       answer({ close: false });
       await tellFailure(host, error);
     } finally {
-      if (print) print.isPrinting = false;
+      if (print) print.isPrinting = goesOn;
     }
   });
 

@@ -46,7 +46,7 @@ function visit({ time, data = {}, lekar }: Entry, options: Printed['options']): 
 }
 
 /** Prints a sheet of this page as it stands here. */
-function printSheet(api: PrintApi, sheet: Element, deviceName: string | null | undefined): Promise<PrintedAsPdf> {
+function printSheet(api: PrintApi, sheet: Element, goesOn: boolean, deviceName: string | null | undefined): Promise<PrintedAsPdf> {
   const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]).map(({ cssText }) => cssText);
   const page = document.implementation.createHTMLDocument(document.title);
   page.head.append(h('style', rules.join('\n')));
@@ -54,7 +54,7 @@ function printSheet(api: PrintApi, sheet: Element, deviceName: string | null | u
   page.body.append(page.importNode(sheet, true));
   return api.qvPrintAsPdf({
     html: page.documentElement.outerHTML,
-    options: { autoPrint: true, inspectLastPosition: true, printerProfile: { printerId: deviceName ?? null } },
+    options: { autoPrint: true, inspectLastPosition: true, goesOn, printerProfile: { printerId: deviceName ?? null } },
   });
 }
 
@@ -63,8 +63,9 @@ const printCard =
   ({ patient: { code }, options }: Printed, { printerProfile }: QvPrint) =>
   async (api: PrintApi, { deviceName, quickPrint }: PrintAll): Promise<void> => {
     const { y } = printerProfile || {};
-    for (const [index, sheet] of [...document.querySelectorAll('body > .sheet')].entries()) {
-      const { close, posTop } = await printSheet(api, sheet, deviceName);
+    const sheets = [...document.querySelectorAll('body > .sheet')];
+    for (const [index, sheet] of sheets.entries()) {
+      const { close, posTop } = await printSheet(api, sheet, index < sheets.length - 1, deviceName);
       if (!close) return; // what didn't get to the printer is shown in place of this page
       if (index > 0 || !sheet.matches('.card') || !code || posTop === undefined || options.toTime) continue;
       // The printer's own shift is no part of the card.

@@ -129,6 +129,8 @@ export interface PrintAsPdf {
     readonly autoPrint?: boolean;
     readonly printerProfile?: PrinterProfile;
     readonly inspectLastPosition?: boolean;
+    /** The page has more to print: no other print may take its place. */
+    readonly goesOn?: boolean;
     readonly devicePixelRatio?: number;
   };
 }

@@ -52,14 +52,18 @@ describe.skipIf(!hasCups)('the paper card', () => {
     rmSync(folder, { recursive: true });
   });
 
-  /** Prints as the settings say, and answers what is to be kept about the card. */
-  async function print(data: object): Promise<Card | undefined> {
+  async function open(data: object): Promise<ShellWindow> {
     const given = { p: { code: '7', lastName: 'Malá', firstName: 'Eva', rc: '555101/1234' }, fontSize: 10, autoprint: 'x', ...data };
     const qvprint = { src: 'zaznam-vysetrenia', printTitle: 'Karta', data: given, printerProfile: { y: 10 } };
-    const printed = cups.jobs.length;
     const request = { name: 'print', title: 'Tlač', qvprint, autoPrint: true };
     const name = await main.evaluate<string>(`host.sendSync('qvOpenPrintWindow', ${JSON.stringify(request)})`);
-    const window = running.shell.window(name) as ShellWindow;
+    return running.shell.window(name) as ShellWindow;
+  }
+
+  /** Prints as the settings say, and answers what is to be kept about the card. */
+  async function print(data: object): Promise<Card | undefined> {
+    const printed = cups.jobs.length;
+    const window = await open(data);
     await until(() => expect([window.closed, cups.jobs.length]).toEqual([true, printed + 1]));
     const [message] = await main.evaluate<{ action: string; payload: { patientCode: string; data: never } }[]>('told.splice(0)');
     if (message) expect(message).toMatchObject({ action: 'SAGA_PATIENT_INFO_UPDATE', payload: { patientCode: '7' } });
@@ -87,5 +91,15 @@ describe.skipIf(!hasCups)('the paper card', () => {
     expect(second?.posTop).toBeGreaterThan(first?.posTop ?? 0);
 
     expect(await print({ posTop: 50, toTime: '2026-03-02T08:00:00.000Z', sessions: [visit(1, 'Horúčka')] })).toBeUndefined();
+  }, 180_000);
+
+  test('what the patient gets with it comes out too, however soon the next print comes', async () => {
+    const before = cups.jobs.length;
+    const forPatient = { prePacienta: 's-hlavickou', addSuhlas: 1, vzor: 'Súhlasím' };
+    const first = await open({ ...forPatient, posTop: 0, sessions: [visit(1, 'Horúčka')] });
+    await until(() => expect(cups.jobs).toHaveLength(before + 1));
+    await until(() => expect(running.shell.windows().some(({ name }) => name.startsWith('pdf-maker'))).toBe(true));
+    const second = await open({ posTop: 0, sessions: [visit(2, 'Kašeľ')] });
+    await until(() => expect([first.closed, second.closed, cups.jobs.length]).toEqual([true, true, before + 4]));
   }, 180_000);
 });
