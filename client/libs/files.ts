@@ -59,6 +59,12 @@ export async function uploadFile(file: File, folder: string, thumb?: Blob): Prom
   return { ...files.file, thumb: files.thumb?.path ?? null };
 }
 
+/** Stores a file once more, in another folder. */
+export async function copyFile(file: StoredFile, folder: string, type?: string): Promise<StoredFile> {
+  const content = await contentOfFile(file.path);
+  return uploadFile(new File([content], nameOfFile(file), { type: type ?? content.type }), folder);
+}
+
 /** Says whose files they are now. Those that did not come are named one by one. */
 export async function addPatientFiles(code: string, patient: string, files: readonly File[]): Promise<void> {
   const stored: string[] = [];

@@ -68,10 +68,14 @@ export interface ViewedMedium {
   readonly url: string;
 }
 
+const viewerOf = (medium: ViewedMedium) => `media-viewer.html?${new URLSearchParams({ ...medium })}`;
+
+export const openViewerWindow = (medium: ViewedMedium): void =>
+  void window.open(viewerOf(medium), `media-viewer|${medium.url}`, 'popup,width=1280,height=800');
+
 /** Shows a picture, a recording or a film. The caller supplies the download in `callbackOk`. */
 export function qvOpenViewer(medium: ViewedMedium, promptOptions?: PromptModel): Promise<PromptResult> {
-  const address = `media-viewer.html?${new URLSearchParams({ ...medium })}`;
-  return uiHtmlPopup(address, false, {
+  return uiHtmlPopup(viewerOf(medium), false, {
     allowSameOrigin: true,
     cssClass: medium.type,
     promptOptions: {
@@ -82,7 +86,7 @@ export function qvOpenViewer(medium: ViewedMedium, promptOptions?: PromptModel):
       okText: 'Stiahnuť',
       hasOpenInNewWin: (_event, dialog) => {
         dialog.cancel();
-        window.open(address, `media-viewer|${medium.url}`, 'popup,width=1280,height=800');
+        openViewerWindow(medium);
       },
       ...promptOptions,
     },

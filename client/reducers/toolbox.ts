@@ -55,8 +55,8 @@ export const toolboxCleanEditorFiles = action<{ readonly deletedFiles: readonly 
 );
 export const toolboxCopyAttachmentToDekurz = action<{
   readonly files: readonly StoredFile[];
-  readonly fileProps?: unknown;
-  readonly sections?: unknown;
+  readonly fileProps?: { readonly type?: string };
+  readonly sections?: readonly unknown[];
   readonly summary?: string;
   readonly template?: unknown;
 }>('TOOLBOX_COPY_ATTACHMENT_TO_DEKURZ');

@@ -1,17 +1,23 @@
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { escapeHtml } from 'shared/escape-html';
 import { call, delay, put, select } from 'typed-redux-saga';
 import { parseMarkup } from 'zavuvavez/markup';
-import { deleteFiles, downloadFile, listFiles } from '#libs/files';
+import { contentOfFile, copyFile, deleteFiles, downloadFile, kindOfFile, listFiles, nameOfFile, tellFileFailure } from '#libs/files';
+import { eventAggregator } from '#libs/page-events';
 import { documentsAreLocal, qvDocumentsRefresh } from '#libs/plugin-data';
 import { redAddUiMessage } from '#reducers/messages';
-import { selCurrentPatient } from '#reducers/patient';
+import { selCurrentPatient, selPlace } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
 import {
+  type StoredFile,
   selToolboxFiles,
   toolboxCleanEditorFiles,
+  toolboxCopyAttachmentToDekurz,
   toolboxDeleteFiles,
   toolboxDownloadRemoteFile,
   toolboxListRemoteFiles,
   toolboxOpenFileViewer,
+  toolboxOpenImageInWindow,
   toolboxRefreshFiles,
   toolboxSetFiles,
   toolboxShow,
@@ -65,6 +71,48 @@ function* workList({ payload: { path } }: ReturnType<typeof toolboxListRemoteFil
   if (files && patient?.code === path) yield* put(toolboxShow({ files: { config: { count: files.length }, files } }));
 }
 
+/** Another page sends files for the entry that is open, with what shall stand beside them. Nobody else's entry gets them. */
+function* workCopyToEntry({ payload }: ReturnType<typeof toolboxCopyAttachmentToDekurz>): Generator<unknown, void> {
+  const { files, fileProps, sections = [], summary, template } = payload;
+  const patient = yield* select(selCurrentPatient);
+  if (!patient?.code) return;
+  const place = yield* select(selPlace);
+  const copies: StoredFile[] = [];
+  for (const file of files) {
+    try {
+      copies.push(yield* call(copyFile, file, `${patient.code}/sections/pril`, fileProps?.type));
+    } catch (error) {
+      yield* call(tellFileFailure, 'pridať', nameOfFile(file), error);
+    }
+  }
+  const props = Object.fromEntries(copies.map((copy, index) => [`f${index}`, copy]));
+  const attachments = copies.length > 0 ? [{ section: 'pril', fields: { file1: { props } } }] : [];
+  const data = { sections: [...attachments, ...sections], summary, template };
+  let isTaken = false;
+  const taken = () => {
+    isTaken = true;
+  };
+  const now = yield* select(selPlace);
+  if (now.patientId === place.patientId && now.sessionId === place.sessionId)
+    eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, data: { action: 'apply_dekurz', data }, taken });
+  if (isTaken) return;
+  const text = `Do dekurzu pacienta <b>${escapeHtml(buildFullNameFromPatientDoc(patient))}</b> nič nepribudlo: nie je otvorený na písanie.`;
+  const kept = copies.length > 0 ? ' Prílohy zostali medzi jeho súbormi.' : '';
+  yield* put(redAddUiMessage({ id: 'copy-attachment', text: text + kept, severity: 5 }));
+}
+
+/** In a window of its own. */
+function* workOpenImage({ payload: { file } }: ReturnType<typeof toolboxOpenImageInWindow>): Generator<unknown, void> {
+  if (!file || kindOfFile(file) !== 'image') return console.error(file ? 'provided file is not an image' : 'image file was not provided');
+  try {
+    const content = yield* call(contentOfFile, file.path);
+    const { openViewerWindow } = yield* call(() => import('#libs/popups.tsx'));
+    openViewerWindow({ type: 'image', url: URL.createObjectURL(content) });
+  } catch (error) {
+    yield* call(tellFileFailure, 'otvoriť', nameOfFile(file), error);
+  }
+}
+
 function* workRefresh(): Generator<unknown, void> {
   const patient = yield* select(selCurrentPatient);
   if (!documentsAreLocal()) yield* call(() => qvDocumentsRefresh(patient?.code ?? false));
@@ -75,6 +123,8 @@ export default function* watchToolboxSagas(): Generator<unknown, void> {
   yield* takeEach(toolboxCleanEditorFiles, workClean);
   yield* takeEach(toolboxListRemoteFiles, workList);
   yield* takeEach(toolboxRefreshFiles, workRefresh);
+  yield* takeEach(toolboxCopyAttachmentToDekurz, workCopyToEntry);
+  yield* takeEach(toolboxOpenImageInWindow, workOpenImage);
   yield* takeEach(toolboxOpenFileViewer, function* workBrowse({ payload: { path } }) {
     if (!path) return; // all patients' files together are nobody's to see
     const { FileBrowser } = yield* call(() => import('#resources/navigation/components/file-browser.tsx'));

@@ -271,7 +271,9 @@ test('what was asked for together with the patient comes into his entry, and the
   vi.spyOn(apiS, 'post').mockResolvedValue({ diagnoza: { 'j06.9': diagnosis } });
   const taken = vi.fn();
   const ask = (action: string) => {
-    const data = { sections: [{ section: 'vd', fields: { id: 'J069' } }], summary: 'angína' };
+    const files = { f0: { path: 'md://a/sections/pril/nález.pdf', name: 'nález.pdf', type: 'application/pdf', size: 3, thumb: null } };
+    const attachments = { section: 'pril', fields: { file1: { props: files } } };
+    const data = { sections: [attachments, { section: 'vd', fields: { id: 'J069' } }], summary: 'angína' };
     eventAggregator.publish('editor_field_action', { executeOnLastFocusedField: true, data: { action, data }, taken });
   };
   vi.spyOn(console, 'error').mockImplementationOnce(() => {});
@@ -282,6 +284,7 @@ test('what was asked for together with the patient comes into his entry, and the
   await vi.waitFor(() => expect(found()).toBe('[J06.9] Akútna infekcia'));
   expect(texts()[0]).toBe('prvý');
   expect(sessionDataModel.values.summary).toBe('angína');
+  expect(JSON.stringify(sessionDataModel.dataToState().data?.pril)).toContain('md://a/sections/pril/nález.pdf');
 });
 
 test('results of a device stand in the entry when they count as delivered; who writes goes on writing', async () => {

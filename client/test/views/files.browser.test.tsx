@@ -1,9 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { eventAggregator } from '../../libs/page-events.ts';
 import { selMessagesItems } from '../../reducers/messages.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { redStoreChangeProcessed, redStoreChangeSave, selReduxStoreChanges } from '../../reducers/store-changes.ts';
-import { selToolboxFiles, selToolboxShow, toolboxCleanEditorFiles, toolboxShow } from '../../reducers/toolbox.ts';
+import {
+  selToolboxFiles,
+  selToolboxShow,
+  toolboxCleanEditorFiles,
+  toolboxCopyAttachmentToDekurz,
+  toolboxShow,
+} from '../../reducers/toolbox.ts';
 import { Summary } from '../../resources/navigation/components/summary.tsx';
 import { Toolbox } from '../../resources/navigation/toolbox.tsx';
 import watchToolboxSagas from '../../sagas/toolbox-sagas.ts';
@@ -64,6 +71,29 @@ test('after a file took the place of another one the keys go on from there', asy
   await expect.poll(names).toEqual(['c.txt', 'b.txt']);
   await userEvent.keyboard('{Control>}{ArrowRight}{/Control}');
   await expect.poll(names).toEqual(['b.txt', 'c.txt']);
+});
+
+test('files that another page sends come into the entry that was open then, or into none', async () => {
+  const { store, run } = await show(null);
+  run(watchToolboxSagas);
+  for (const id of ['1', '2']) store.dispatch(redUpsertPatient({ id, data: { id, code: id, lastName: `Malý ${id}` } }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '1' }));
+  const told: unknown[] = [];
+  const stop = eventAggregator.subscribe('editor_field_action', ({ data, taken }) => {
+    told.push(data);
+    taken?.();
+  });
+  const send = () =>
+    store.dispatch(toolboxCopyAttachmentToDekurz({ files: [{ path: 'md://tmp/nález.txt' }], sections: [{ section: 't' }] }));
+  send();
+  await expect.poll(() => told).toMatchObject([{ action: 'apply_dekurz', data: { sections: [{ section: 'pril' }, { section: 't' }] } }]);
+  expect(asked).toContain('POST upload/1/sections/pril');
+  send();
+  store.dispatch(redSwitchCurrentPatient({ patientId: '2' }));
+  const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
+  await expect.poll(texts).toEqual([expect.stringMatching(/Malý 1.*nič nepribudlo/)]);
+  expect(told.length).toBe(1);
+  stop();
 });
 
 test('scans dropped on the summary go to the patient who was open then', async () => {

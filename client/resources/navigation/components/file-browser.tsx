@@ -1,6 +1,6 @@
 import './file-browser.css';
 import { Button, TextInput } from '@mantine/core';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { formatDate } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -12,12 +12,18 @@ import { Icon } from '#resources/components/icon.tsx';
 import type { DialogProps } from '#services/dialogs';
 
 const TOP = 'md://';
+const { compare } = new Intl.Collator('sk', { numeric: true });
 const sizeOf = (bytes = 0) =>
   bytes < 1 << 20 ? `${Math.ceil(bytes / 1024)} kB` : `${(bytes / (1 << 20)).toFixed(1).replace('.', ',')} MB`;
 
 /** All that is stored below one folder, such as a patient's. */
 export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) {
-  const [{ dirname: at, files: items }, setFolder] = useState<Awaited<ReturnType<typeof browseFolder>>>({ dirname: TOP, files: [] });
+  const [folder, setFolder] = useState<Awaited<ReturnType<typeof browseFolder>>>();
+  const at = folder?.dirname ?? TOP;
+  const items = useMemo(
+    () => folder?.files.toSorted((one, other) => compare(one.type, other.type) || compare(one.basename, other.basename)) ?? [],
+    [folder],
+  );
   const [focused, setFocused] = useState<string>();
   const [naming, setNaming] = useState<{ readonly item?: FolderItem; readonly name: string }>();
   const [problem, setProblem] = useState('');
@@ -27,12 +33,12 @@ export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) 
   const item = items.find(({ path }) => path === focused);
 
   /** Shows what was answered, unless something else was asked for meanwhile. Answers whether it worked. */
-  const follow = async (folder: ReturnType<typeof browseFolder>): Promise<boolean> => {
+  const follow = async (asked: ReturnType<typeof browseFolder>): Promise<boolean> => {
     last.current += 1;
     const turn = last.current;
     setProblem('');
     try {
-      const answer = await folder;
+      const answer = await asked;
       if (turn === last.current) setFolder(answer);
       return true;
     } catch (error) {
@@ -159,7 +165,7 @@ export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) 
             {each.last_modified && <span className="soft">{formatDate(new Date(each.last_modified * 1000), 'DD.MM.YY HH:mm')}</span>}
           </button>
         ))}
-        {items.length === 0 && <p className="soft">Žiadne súbory.</p>}
+        {folder && items.length === 0 && <p className="soft">Žiadne súbory.</p>}
       </div>
       <input
         ref={chooser}
