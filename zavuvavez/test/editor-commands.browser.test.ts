@@ -101,6 +101,9 @@ describe('texts that the program writes', () => {
     expect(editor.read()).toBe(`t:${formatDate(new Date(), 'DD.MM.YYYY')}| prišiel`);
     await userEvent.keyboard('{Control>}z{/Control}');
     expect(editor.field('t').textContent).toBe('dnes prišiel');
+    await userEvent.keyboard(`{Alt>}l{/Alt}${open}{ArrowDown}{ArrowDown}{ArrowDown}{Enter}`);
+    expect(editor.field('t').textContent).toBe('dnes prišiel');
+    expect(document.getElementById('editor-message')?.textContent).toContain('zamknuté');
   });
 
   test('an earlier entry comes into the entry that asked for it, and into no other', async () => {

@@ -113,6 +113,17 @@ describe('the list of templates', () => {
     await expect.poll(() => editor.read()).toMatch(/^t:Nález: ?\no:\|bez nálezu$/);
   });
 
+  test('takes no word out of a text that is locked, and puts none in', async () => {
+    await write('Nález: bh');
+    await userEvent.keyboard('{Alt>}l{/Alt}{F4}');
+    expect(editor.templateList.$searchBox?.value).toBe('');
+    await userEvent.keyboard('bh{Enter}');
+    await expect.poll(() => editor.read()).toBe('t:Nález: bh\no:|bez nálezu');
+    editor.setCaretAtEnd(editor.focusField('t'));
+    await editor.insertTemplateAsText('head');
+    expect(editor.read().replace('|', '')).toBe('t:Nález: bh\no:bez nálezu');
+  });
+
   test('says so while templates are on their way, and has them as soon as they are there', async () => {
     isSynced = false;
     await write();

@@ -7,6 +7,7 @@ import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { TextIndex } from '../text-index.ts';
 import { followCaret, selectPlaces } from './context.ts';
 import { isField } from './entry-dom.ts';
+import { takesTyping } from './typing.ts';
 
 /**
  * A list that opens at the caret. One with a search box takes the typing and begins with the word at the caret, if that finds
@@ -32,8 +33,9 @@ export class CaretList<T> extends Dropdown<T> {
     const field = editor.getContext();
     if (this.isOpen() || !isField(field)) return false;
     this.place = { field, selection: editor._saveSelection(field) };
-    // What stands in other fields than texts was not typed to find something.
-    const word = this.searchBox && field.classList.contains('FieldHtml') ? editor.selectCurrentWord(field, true) : '';
+    // What stands in other fields than texts, or in a locked one, was not typed to find something.
+    const isTyped = field.classList.contains('FieldHtml') && takesTyping(editor, field);
+    const word = this.searchBox && isTyped ? editor.selectCurrentWord(field, true) : '';
     this.word = word && this.itemSearch?.(word, this.items, true).indexes?.length ? word : '';
     this.setSearchString(this.word);
     this.open(field, editor.getCaretPositionOnScreen());

@@ -4,11 +4,11 @@ import { dekurzToJSON, escapeText } from '../data.ts';
 import { dekurzToLines } from '../dekurz-to-text.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { writeNode } from '../write-html.ts';
-import { findField, focusSection, getContext, rememberCaret } from './context.ts';
+import { focusSection, getContext, rememberCaret } from './context.ts';
 import { isField, selectedField } from './entry-dom.ts';
 import { insertHtml, stripSections } from './insert-html.ts';
 import { getSelectedSections, mustAsk, removeSections } from './operations.ts';
-import { deleteSelection, takesTyping } from './typing.ts';
+import { deleteSelection, mayWrite } from './typing.ts';
 
 /** Copying, cutting and pasting: whole sections stay sections, a part of a text stays text. */
 
@@ -46,11 +46,7 @@ export function paste(editor: EditorMultiCtl, event: ClipboardEvent): void {
 /** Puts a text into the field under the caret, with as much format as the field holds. */
 export function pasteText(editor: EditorMultiCtl, html: string, dropStyles = false): void {
   const field = getContext(editor);
-  if (!isField(field)) return;
-  if (!takesTyping(editor, field)) {
-    findField(editor, field)?._tellWhyNoTyping(field);
-    return;
-  }
+  if (!isField(field) || !mayWrite(editor, field)) return;
   const isRich = field.classList.contains('FieldHtml');
   const clean = escapeText(html, isRich, dropStyles);
   editor.undoManager.expectChange();

@@ -4,7 +4,9 @@ import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { FieldAction } from '../field.ts';
 import { FieldSearch, type SearchItem } from '../fields/search.ts';
 import { CaretList } from './caret-list.ts';
+import { pasteText } from './clipboard.ts';
 import { isField, sectionOf } from './entry-dom.ts';
+import { mayWrite } from './typing.ts';
 
 type Snippet = (editor: EditorMultiCtl, field: HTMLElement) => void;
 
@@ -15,8 +17,8 @@ export class SnippetList extends CaretList<Snippet> {
     this.setItems({
       'obsah existujuceho dekurzu': insertEarlierEntry,
       'laboratorne vysledky ako text': insertLabResults,
-      'vlož presný čas': () => editor.pasteHtmlAtCaret(formatDate(new Date(), 'HH:mm')),
-      'vlož dnešný dátum': () => editor.pasteHtmlAtCaret(formatDate(new Date(), 'DD.MM.YYYY')),
+      'vlož presný čas': () => pasteText(editor, formatDate(new Date(), 'HH:mm')),
+      'vlož dnešný dátum': () => pasteText(editor, formatDate(new Date(), 'DD.MM.YYYY')),
     });
     this.onSelect = (write) => {
       this.close();
@@ -107,7 +109,7 @@ function insertLabResults(editor: EditorMultiCtl, field: HTMLElement): void {
     const sections = blocks.flatMap(({ section, storeKey, data }) => find?.(section, data, storeKey, blocks.length === 1, true) ?? []);
     const ofType = (type: string) => sections.filter(({ props }) => props.type === type);
     const text = editor.dekurzToText({ 'b-lv': ofType('b-lv'), lv: ofType('lv') });
-    if (!text) return;
+    if (!text || !mayWrite(editor, field)) return;
     editor.setCaretAtEnd(field);
     editor.pasteHtmlAtCaret(text, true);
   }).setSearchContext('labvys-as-text');

@@ -10,6 +10,7 @@ import { pasteText } from './clipboard.ts';
 import { rememberCaret } from './context.ts';
 import { isField, selectedField } from './entry-dom.ts';
 import { insertHtml, stripSections } from './insert-html.ts';
+import { mayWrite } from './typing.ts';
 
 /** Stored pieces of entries ("vzor"), put into the entry as sections or as text. */
 
@@ -118,7 +119,7 @@ export async function insertTemplateAsText(
 ): Promise<void> {
   const field = editor.getCurrentField();
   const element = editor.getContext();
-  if (!(field instanceof FieldHtml) || !isField(element)) return;
+  if (!(field instanceof FieldHtml) || !isField(element) || !mayWrite(editor, element)) return;
   const isSameEntry = editor.rememberEntry();
   try {
     const template = await load(editor, which);

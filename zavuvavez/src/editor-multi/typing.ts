@@ -62,6 +62,12 @@ export function tellInput(field: Element, inputType: string): void {
 export function takesTyping(editor: EditorMultiCtl, element: HTMLElement): boolean {
   return !findField(editor, element)?._refusesTyping(element);
 }
+/** The same before something is written there at the user's wish: he is told why nothing comes. */
+export function mayWrite(editor: EditorMultiCtl, element: HTMLElement): boolean {
+  if (takesTyping(editor, element)) return true;
+  findField(editor, element)?._tellWhyNoTyping(element);
+  return false;
+}
 
 /** Lets the browser do what stays inside one field, and does by hand what it would get wrong. */
 export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
