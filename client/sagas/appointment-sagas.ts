@@ -5,7 +5,7 @@ import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
 import { actionChannel, call, delay, flush, put, select, take } from 'typed-redux-saga';
 import { createCbGotoCalendarAtDate, createCbNavigateTo } from '#libs/callback-repo';
-import type { Failure } from '#libs/errors';
+import { type Failure, isGone } from '#libs/errors';
 import { idsOf } from '#libs/record-ids';
 import { buildRefKey } from '#libs/ref-helpers';
 import { selRouteName } from '#reducers/app';
@@ -162,13 +162,18 @@ async function saveInCalendar({ data, former }: ReturnType<typeof sagaSaveAppoin
 /** A change goes out at once, and the user sees what became of it. One that failed must not be stored later. */
 function* workCalendarChange(change: Change): Generator<unknown, void> {
   const { data, sync, updatePlannedVv } = change.payload;
-  const isGone = isDeletion(change);
-  yield* busily(true, isGone, function* () {
-    const answer = yield* call(() => (isGone ? mdDeleteAppointment(data, 'calendar', sync) : saveInCalendar(change.payload)));
+  const isDeleted = isDeletion(change);
+  yield* busily(true, isDeleted, function* () {
+    const answer = yield* call(() => (isDeleted ? mdDeleteAppointment(data, 'calendar', sync) : saveInCalendar(change.payload)));
     if (answer === false) return;
-    const isFailure = yield* tellFailure(isGone ? 'watchDeleteAppointment' : 'watchSaveAppointment', answer);
+    // A colleague has deleted it meanwhile.
+    const wasGone = 'err' in answer && isGone(answer.err);
+    const isFailure = yield* tellFailure(
+      isDeleted ? 'watchDeleteAppointment' : 'watchSaveAppointment',
+      isDeleted && wasGone ? false : answer,
+    );
     // A dragged appointment goes back to where it is in truth.
-    if (isFailure) yield* put(redSetAppointments([...(yield* select(selAppointments))]));
+    if (isFailure && !wasGone) yield* put(redSetAppointments([...(yield* select(selAppointments))]));
     else yield* put(sagaFetchAppointments(updatePlannedVv ? { updatePlannedVv } : undefined));
   });
 }
@@ -224,8 +229,7 @@ async function send(change: Change): Promise<{ readonly failure: unknown }> {
   if (isDeletion(change)) {
     const answer = await mdDeleteAppointment(data, 'session', sync, LONGEST_SAVE);
     const failure = answer && 'err' in answer ? answer.err : undefined;
-    const isGone = (failure as Partial<Failure> | undefined)?.details?.statusCode === 404;
-    return { failure: isGone ? undefined : failure };
+    return { failure: isGone(failure) ? undefined : failure };
   }
   const { patientId, hrId } = ofEntry(change);
   const saved = { ...data, patientId: idsOf(patientId).at(-1), hrId: idsOf(hrId).at(-1) };

@@ -1,7 +1,14 @@
 import type { Appointment } from 'shared/md';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../server/test/server-process.ts';
-import { redSetCalendarDateRange, sagaCleanAppointments, sagaFetchAppointments, sagaSaveAppointment } from '../../reducers/appointments.ts';
+import {
+  redSetAppointments,
+  redSetCalendarDateRange,
+  sagaCleanAppointments,
+  sagaDeleteAppointment,
+  sagaFetchAppointments,
+  sagaSaveAppointment,
+} from '../../reducers/appointments.ts';
 import { type Fate, startUnreliable } from '../saving/unreliable.ts';
 
 beforeEach(() => {
@@ -70,4 +77,21 @@ test('a change that fails is told, undone and never stored later; one that arriv
   store.dispatch(sagaSaveAppointment({ data: moved, former, source: 'calendar' }));
   await vi.waitFor(() => expect(state().appointments.events).toEqual([{ ...moved, description: 'nalačno' }]));
   expect(messages()).toEqual([]);
+});
+
+test('what a colleague has deleted meanwhile goes from the calendar, whatever is done with it', async () => {
+  const { store, state, line, shows, turnTo, messages } = await openCalendar();
+  turnTo(1);
+  for (const day of [2, 3]) store.dispatch(sagaSaveAppointment({ data: on(day), source: 'calendar' }));
+  await shows('2.', '3.');
+  const [first, second] = state().appointments.events as [Appointment, Appointment];
+  const token = (await line.server.login()).id;
+  for (const { id } of [first, second]) await line.server.call('DELETE', `/api/appointments/calendar/${id}/0`, { token });
+  store.dispatch(sagaDeleteAppointment({ data: first, source: 'calendar' }));
+  await shows();
+  expect(messages()).toEqual([]);
+  store.dispatch(redSetAppointments([second]));
+  store.dispatch(sagaSaveAppointment({ data: { ...second, title: 'x' }, former: second, source: 'calendar' }));
+  await shows();
+  expect(messages()).toHaveLength(1);
 });
