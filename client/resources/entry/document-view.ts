@@ -30,7 +30,7 @@ export abstract class DocumentView implements ViewModel {
     this.editor = shown.editor;
   }
 
-  /** The editor has its place on the page. Answers what ends with that. */
+  /** The editor has its place on the page. The answer is aborted when it leaves. */
   attach(): AbortSignal {
     this.#leaving = new AbortController();
     const { signal } = this.#leaving;
