@@ -29,9 +29,11 @@ import type { RouteParams } from '#services/router';
 async function openTemplate(id = 'new'): Promise<TemplateModel> {
   const prepared = templatesRepo._createItem;
   templatesRepo._createItem = undefined;
-  await Promise.all([...unsavedTemplates].map((template) => template.save()));
+  const unsaved = [...unsavedTemplates].filter((each) => each instanceof TemplateModel);
+  await Promise.all(unsaved.map((template) => template.save()));
   if (id === 'new') return new TemplateModel(prepared ?? {});
-  for (const unsaved of unsavedTemplates) if (unsaved instanceof TemplateModel && unsaved.record._id === id) return unsaved;
+  const kept = unsaved.find((template) => template.record._id === id && unsavedTemplates.has(template));
+  if (kept) return kept;
   try {
     return new TemplateModel(await templatesRepo.getById(id));
   } catch (error) {

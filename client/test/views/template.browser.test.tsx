@@ -85,6 +85,14 @@ test('what could not be stored stays, also when its page is left, and is there w
   expect(JSON.stringify(await stored())).toContain('text a ďalej');
 });
 
+test('a template opens while a memo waits for the server', async () => {
+  const memo = { save: () => new Promise<boolean>(() => {}) };
+  unsavedTemplates.add(memo);
+  onTestFinished(() => void unsavedTemplates.delete(memo));
+  await open([{ _id: 'a', title: 'Starý', data: written('text') }], 'a');
+  expect(field().textContent).toBe('text');
+});
+
 test('a template of a shared collection keeps its content; its shortcut is the user’s', async () => {
   const shared = { _id: 'z', title: 'Zo súboru', source: 'spoločnosť', shortcut: 'zs', data: written('obsah') };
   const { leave } = await open([shared, { title: 'Iný', shortcut: 'iny' }, { title: 'Skrytý', shortcut: 'skr', hide: true }], 'z');
