@@ -63,6 +63,16 @@ test('a locked field takes no typing until it is unlocked, and says so', async (
   expect([typ.textContent, told()]).toEqual(['ekg', expect.stringContaining('Alt + L')]);
   await userEvent.keyboard('{Alt>}l{/Alt}x');
   expect([typ.textContent, told()]).toEqual(['xekg', undefined]);
+
+  editor.load(stored('pv', { typ: field('ekg'), text: field('nález') }));
+  const text = editor.focusField('text');
+  for (const [lines, message] of [
+    ['nález', expect.stringContaining('Alt + L')],
+    ['náleznález', undefined],
+  ]) {
+    await userEvent.keyboard('{Alt>}l{/Alt}{Control>}{Shift>}d{/Shift}{/Control}');
+    expect([text.textContent, told()]).toEqual([lines, message]);
+  }
 });
 
 test('an expression shows what it gives and can be seen, changed and left alone', async () => {

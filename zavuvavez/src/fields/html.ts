@@ -108,7 +108,9 @@ export class FieldHtml extends Field {
       run();
       return true;
     };
-    if (action === 'duplicateLine') return taken(() => this.duplicateLine());
+    if (action === 'duplicateLine') {
+      return taken(() => (this._refusesTyping(node) ? this._tellWhyNoTyping(node) : this.duplicateLine()));
+    }
     // Arrows move between the lines; only at the ends of the text the editor goes on.
     if (action === '_handleFocusNext' || action === '_handleFocusPrev') return editor.getContext() === node;
     if (combo === kbd.snippetDropdown) return taken(() => editor.openSnippetDropdown());
