@@ -49,9 +49,12 @@ export const contentOfFile = (address: string): Promise<Blob> => apiS.download(p
 export const listFiles = (folder: string, depth: number): Promise<readonly StoredFile[]> =>
   apiS.find(path`attachments/list/${folder}`, { depth });
 
+/** How long a file may take, in milliseconds: a server that hangs must not keep it for ever. The slowest lines carry 50 bytes in one. */
+const timeFor = ({ size }: File): number => 30_000 + size / 50;
+
 /** Stores a file in the folder, "/" being the practice's own. */
 export async function uploadFile(file: File, folder: string, thumb?: Blob): Promise<StoredFile> {
-  const response = await apiS.upload(path`attachments/upload/${folder}`, { file, ...(thumb && { thumb }) });
+  const response = await apiS.upload(path`attachments/upload/${folder}`, { file, ...(thumb && { thumb }) }, timeFor(file));
   if (!response.ok) throw await normalizeError(response);
   const { files } = (await response.json()) as { readonly files?: { readonly file?: StoredFile; readonly thumb?: StoredFile } };
   if (!files?.file) throw createError('File not uploaded');

@@ -175,10 +175,10 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     /** For pages of the server that name method and address, with their query, themselves. */
     request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body }),
     /** Sends files and texts as a form. Answers the response as it came, also a refusal. */
-    upload(resource: Path, parts: Readonly<Record<string, string | Blob>>): Promise<Response> {
+    upload(resource: Path, parts: Readonly<Record<string, string | Blob>>, within?: number): Promise<Response> {
       const body = new FormData();
       for (const [name, part] of Object.entries(parts)) body.append(name, part);
-      return send({ method: 'POST', resource, body });
+      return send({ method: 'POST', resource, body, within });
     },
   };
 }

@@ -65,6 +65,19 @@ test('dropped files all find their place; those without room and those that fail
     .toEqual(expect.arrayContaining([expect.stringContaining('e.txt'), expect.stringMatching(/b\.txt.*Disk je plný/)]));
 });
 
+test('a server that hangs does not hold the panel for ever', async () => {
+  const { store } = await open(3);
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort()); // time flies
+  vi.spyOn(globalThis, 'fetch').mockImplementation(
+    (_url, init) => new Promise((_done, fail) => init?.signal?.aborted && fail(init.signal.reason)),
+  );
+  drop('.files', scan('a.txt'));
+  const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
+  await expect.poll(texts).toEqual([expect.stringContaining('a.txt')]);
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => selToolboxShow(store.getState())).toBe(false);
+});
+
 test('after a file took the place of another one the keys go on from there', async () => {
   const { names } = await open(10, ['a.txt', 'b.txt']);
   drop('[data-index="0"]', scan('c.txt'));
