@@ -778,9 +778,11 @@ export class Field {
       return true;
     };
 
-    if (is('fieldEditor') && (!guarded || this._foreignCustomEditor)) {
-      this.openEditor(node, true, { event });
-      return true;
+    if (is('fieldEditor')) {
+      const opens = !guarded || this._foreignCustomEditor;
+      if (opens) this.openEditor(node, true, { event });
+      else this._tellWhyNoTyping(node);
+      return opens;
     }
     // Without a detail to show the same keys are left to the templates.
     if (is('openCurrentValue') && !guarded && this._openCurrentValue) {

@@ -295,6 +295,8 @@ describe('a list', () => {
     await press('{Escape}');
     await press('{Alt>}l{/Alt} ');
     expect(values('lists').bool).toEqual(field('áno', { propValue: 1 }));
+    await press('{Alt>}l{/Alt}{Alt>}l{/Alt}{F2}');
+    expect(told()).toContain('zamknuté');
   });
 
   test('of which nothing can be chosen says so when it is asked for', async () => {
