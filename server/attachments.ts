@@ -23,6 +23,8 @@ export interface FileRecord {
   readonly name: string;
   readonly type: string;
   readonly size: number;
+  /** When it was last written, in milliseconds. */
+  readonly modified: number;
 }
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -145,7 +147,8 @@ export class Attachments {
     const name = basename(file);
     const address = (path: string) => `md://${relative(this.#root, path).split(sep).join('/')}`;
     const thumb = join(dirname(file), THUMB + name);
-    return { path: address(file), thumb: existsSync(thumb) ? address(thumb) : null, name, type: typeOf(name), size: statSync(file).size };
+    const { size, mtimeMs: modified } = statSync(file);
+    return { path: address(file), thumb: existsSync(thumb) ? address(thumb) : null, name, type: typeOf(name), size, modified };
   }
 
   /** The files of a folder, with those of the folders in it down to the depth. Pictures that stand for others aren't listed. */

@@ -1,4 +1,4 @@
-import { createReadStream, statSync } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { basename } from 'node:path';
 import type { FastifyInstance } from 'fastify';
 import { typeOf } from '#attachments';
@@ -42,8 +42,8 @@ export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Prac
   );
   api.get<Folder>('/attachments/info/:folder?', async ({ params }) => {
     const files = attachments.list(params.folder ?? '', MOST_LEVELS);
-    const times = files.map(({ path }) => statSync(attachments.file(path.replace('md://', ''))).mtimeMs);
-    return { count: files.length, lastFile: times.length > 0 ? new Date(Math.max(...times)).toISOString() : null };
+    const last = files.reduce((latest, { modified }) => Math.max(latest, modified), 0);
+    return { count: files.length, lastFile: last ? new Date(last).toISOString() : null };
   });
   api.get<File>('/attachments/download/:path', async ({ params }, reply) => {
     const file = attachments.file(params.path);
@@ -88,10 +88,13 @@ export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Prac
       path: `md://${[...partsOf(path), basename].join('/')}`,
       storage: 'md',
     });
-    const files = attachments.list(place).map(({ name, type, size }) => {
-      const { mtimeMs } = statSync(attachments.file(`${place}/${name}`));
-      return { ...common(name), type: 'file', file_size: size, mime_type: type, last_modified: Math.round(mtimeMs / 1000) };
-    });
+    const files = attachments.list(place).map(({ name, type, size, modified }) => ({
+      ...common(name),
+      type: 'file',
+      file_size: size,
+      mime_type: type,
+      last_modified: Math.round(modified / 1000),
+    }));
     const folders = attachments.folders(place).map((name) => ({ ...common(name), type: 'dir' }));
     return { adapter: 'md', storages: ['md'], dirname: `md://${partsOf(path).join('/')}`, files: [...folders, ...files] };
   };

@@ -70,7 +70,8 @@ test('a file stays where it is as long as an entry names it', async () => {
 });
 
 test('the file browser makes, renames and empties folders, and never leaves its own', async () => {
-  const server = await startServer(newFolder());
+  const data = newFolder();
+  const server = await startServer(data);
   const { token, call } = await page(server);
   const ask = async (q: string, path = '', body?: object) => {
     const address = `attachments/manager/7501011111?${new URLSearchParams({ q, adapter: 'md', path })}`;
@@ -95,4 +96,9 @@ test('the file browser makes, renames and empties folders, and never leaves its 
   expect(refused.every((status) => status >= 400)).toBe(true);
   expect(await ask('delete', 'md://Správy', { items: [{ path: 'md://Správy/žiadosť.txt' }] })).toEqual([]);
   expect(await ask('delete', '', { items: [{ path: 'md://Správy' }] })).toEqual([]);
+
+  // Copied there by hand, under a name that the server itself gives to none: the others are shown all the same.
+  writeFileSync(join(data, 'attachments', '7501011111', 'nález 10:30.txt'), 'x');
+  expect(await ask('index')).toEqual(['md://nález 10:30.txt']);
+  expect((await call('GET', 'attachments/info/7501011111')).body).toMatchObject({ count: 1, lastFile: expect.any(String) });
 });
