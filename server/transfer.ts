@@ -151,7 +151,11 @@ function joined(first: DekurzJSON = {}, second: DekurzJSON = {}): DekurzJSON {
 
 /** The same with only those sections of the other that the first hasn't got: what is imported again comes once. */
 export function withNews(first: DekurzJSON = {}, { _, ...second }: DekurzJSON = {}): DekurzJSON {
-  const isKnown = (code: string, { value }: DekurzSectionRecord) => first[code]?.some((known) => isDeepStrictEqual(known.value, value));
+  const checkTime = limitWork();
+  const isKnown = (code: string, { value }: DekurzSectionRecord) => {
+    checkTime();
+    return first[code]?.some((known) => isDeepStrictEqual(known.value, value));
+  };
   const news = Object.entries(second).map(([code, list]) => [code, list.filter((each) => !isKnown(code, each))] as const);
   return news.some(([, list]) => list.length > 0) ? joined(first, { ...Object.fromEntries(news), ...(_ && { _ }) }) : first;
 }
