@@ -13,6 +13,11 @@ test('a sentence is where it was written: after another patient, and after the w
   const { page } = program;
   await program.logIn();
   await page.waitForFunction(() => 'safeQuit' in window);
+  const showMode = async (letter: string) => {
+    await page.keyboard.down('Alt');
+    for (const key of ['k', letter]) await page.keyboard.press(key);
+    await page.keyboard.up('Alt');
+  };
   const first = await openPatient(page, 'nov');
   await page.keyboard.type('Pacient sa cíti lepšie');
   const second = await openPatient(page, 'hor');
@@ -25,6 +30,10 @@ test('a sentence is where it was written: after another patient, and after the w
   // Who looks for the patient that is open goes on writing too.
   expect(await openPatient(page, 'nov')).toBe(first);
   await page.keyboard.press('End');
+  // From his data he is back at writing before the entry is shown.
+  await showMode('u');
+  await page.waitForFunction(() => document.activeElement?.id === 'title');
+  await showMode('v');
   await page.keyboard.type(' ako doma');
   await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma');
 

@@ -14,7 +14,7 @@ import { exportTemplates } from '#libs/found-templates';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
-import { keepTyping } from '#libs/type-ahead';
+import { keepTyping, keepTypingFor } from '#libs/type-ahead';
 import { blurActiveElement, flushEditors, getVmRef } from '#libs/view-models';
 import { selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
@@ -52,7 +52,12 @@ function toggleSpeedDial(): void {
 
 // --- Patients, search and documents
 
-const onCurrentEntry = (mode: PatientMode) => () => createCbGotoPatient(null, mode, selCurrentPatientSessionId(globalState()))();
+/** Who goes where he writes does so at once. */
+function goToCard(mode?: PatientMode, sessionId?: string | null): void {
+  const patientId = selCurrentPatientId(globalState());
+  if (patientId) createCbGotoPatient(null, mode, sessionId, { cbDone: keepTypingFor(patientId) })();
+}
+const onCurrentEntry = (mode: PatientMode) => () => goToCard(mode, selCurrentPatientSessionId(globalState()));
 
 const hasPatient = () => Boolean(selCurrentPatientId(globalState()));
 /** All of it, or one of its lists. */
@@ -105,7 +110,7 @@ async function searchInPage(): Promise<void> {
 function toggleCalendar(): void {
   const state = globalState();
   if (selRouteName(state) !== 'calendar') createCbNavigateTo('calendar')();
-  else if (selCurrentPatient(state)) createCbGotoPatient()();
+  else if (selCurrentPatient(state)) goToCard();
   else createCbNavigateTo('stack')();
 }
 
@@ -185,7 +190,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   finishSessionForce: keys('pagePacientCloseDekurzForce', { caption: 'Vynútene uzatvoriť dekurz' }),
   finishSessionForceNotEVysetrenie: keys('pagePacientCloseDekurzNotEVysetrenie', { caption: 'Uzatvoriť dekurz (bez eVysetrenie)' }),
   finishSessionRunPlugins: keys('pagePacientRunPlugins', { caption: 'Odoslať predpisy/komunikáciu' }),
-  showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
+  showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: () => goToCard() }),
   showStack: keys('pageStack', { caption: 'Čakáreň', category: 'Obrazovky', exec: createCbNavigateTo('stack') }),
   _showStack: keys('_pageStack', { exec: createCbNavigateTo('stack') }),
   showCalendar: keys('pageCalendar', { caption: 'Kalendár', category: 'Obrazovky', exec: toggleCalendar }),
@@ -214,7 +219,11 @@ export const globalHotkeyHelp: HotkeyTable = {
     category: 'Karta pacienta',
     exec: createCbGotoPatient(null, MODE_COMMUNICATION),
   }),
-  showPatientHistory: keys('pagePacientHistory', { caption: 'História', category: 'Karta pacienta', exec: onCurrentEntry(MODE_HISTORY) }),
+  showPatientHistory: keys('pagePacientHistory', {
+    caption: 'História',
+    category: 'Karta pacienta',
+    exec: () => createCbGotoPatient(null, MODE_HISTORY, selCurrentPatientSessionId(globalState()))(),
+  }),
   showPatientSplit: keys('pagePacientSplit', {
     caption: 'História & vyšetrenie',
     category: 'Karta pacienta',

@@ -1,7 +1,8 @@
 import { isCommand } from 'shared/keys';
+import { firstIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
-import { selCurrentPatientId } from '#reducers/patient';
+import { selCurrentPatientId, selSeesSessionEditor } from '#reducers/patient';
 import { selStackSecureMode } from '#reducers/stack';
 import { dialogActive } from '#services/dialogs';
 
@@ -118,11 +119,11 @@ const CHOSEN_IN = '.search-bar, .stack-patients';
 const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.session-view .dekurz'));
 
 /**
- * Doctors write on while the patient whom they chose is still being opened. Their keys wait for the caret in that patient's
- * entry, and for no other place: in between they would land in the search bar, and Enter would open somebody else.
- * Answers what ends it when he can't be opened.
+ * Doctors write on while the patient whom they chose, or his entry, is still being opened. Their keys wait for the caret in that
+ * patient's entry, and for no other place: in between they would land in the search bar, and Enter would open somebody else.
+ * Answers what is to be told how the opening has ended.
  */
-export function keepTypingFor(patientId: string): () => void {
+export function keepTypingFor(patientId: string): (error?: unknown) => void {
   // The models come with the entry library, which the first page doesn't wait for.
   let models: typeof import('#resources/models/live') | undefined;
   import('#resources/models/live').then(
@@ -131,14 +132,21 @@ export function keepTypingFor(patientId: string): () => void {
     },
     () => waiting?.stop(),
   );
+  const isOpen = () => {
+    if (!models || models.patientDataModel.isFrozen() || models.sessionDataModel.isFrozen()) return false;
+    // A new patient may get his id from the server on the way.
+    return firstIdOf(selCurrentPatientId(globalState()) ?? '') === firstIdOf(patientId);
+  };
   let hasBegun = false;
-  return keepTyping((active) => {
-    const areFree = models && !models.patientDataModel.isFrozen() && !models.sessionDataModel.isFrozen();
-    const isOpen = areFree && selCurrentPatientId(globalState()) === patientId;
-    if (!isOpen || active === document.body || (!hasBegun && active?.closest(CHOSEN_IN))) return 'wait';
+  const stop = keepTyping((active) => {
+    if (!isOpen() || active === document.body || (!hasBegun && active?.closest(CHOSEN_IN))) return 'wait';
     hasBegun ||= inEntry(active);
     return hasBegun ? 'type' : 'drop';
   });
+  return (error) => {
+    // Where there is no entry to write in, the caret that the keys wait for may never come.
+    if (error || (document.activeElement === document.body && !selSeesSessionEditor(globalState()))) stop();
+  };
 }
 
 /** Whoever makes a new patient goes on with his address. On the way there other places have the focus for a moment. */

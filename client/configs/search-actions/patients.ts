@@ -40,10 +40,9 @@ function closeSearch(focusedIndex: number): void {
 /** Closes the search bar and then opens the patient. */
 function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
   closeSearch(focusedIndex);
-  const giveUp = keepTypingFor(item.itemId);
+  const end = keepTypingFor(item.itemId);
   const cbDone = (error?: unknown) => {
-    // Where there is no entry to write in, the caret that the keys wait for may never come.
-    if (error || (document.activeElement === document.body && !selSeesSessionEditor(globalState()))) giveUp();
+    end(error);
     options.cbDone?.(error);
   };
   setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, { ...options, cbDone }));

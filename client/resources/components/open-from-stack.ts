@@ -16,8 +16,12 @@ export function tellReason(patient: string, reason: string): void {
 /** Opens a patient of the waiting room and tells for what he came. */
 export function openFromStack({ patientId, code, reason = '' }: StackItem): void {
   if (!code) {
-    const giveUp = keepTypingFor(patientId);
-    createCbGotoPatient(patientId, null, null, { cbDone: (error) => (error ? giveUp() : tellReason(patientId, reason)) })();
+    const end = keepTypingFor(patientId);
+    const cbDone = (error: unknown) => {
+      end(error);
+      if (!error) tellReason(patientId, reason);
+    };
+    createCbGotoPatient(patientId, null, null, { cbDone })();
     return;
   }
   const query = `@pacient kod="${code}"${endCharacter}`;
