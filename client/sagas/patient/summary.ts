@@ -78,11 +78,13 @@ export function* workSagaCalculatePatientSummary(): Generator<unknown, void> {
   const entries = [...(yield* select(selCurrentPatientSessionsItemsNotDeleted)).values()];
   const patientInfo = yield* select(selCurrentPatientInfo);
   const { data, errors } = yield* call(sumUp, { patient, entries, patientInfo }, globalState());
-  if ((yield* select(selCurrentPatientId)) !== id) return;
+  const { chipsOf } = yield* call(() => import('#libs/summary-helper'));
+  if ((yield* select(selCurrentPatientId)) !== id) return; // from here on nothing is waited for: all of it is told of him
   // What the server told meanwhile is newer.
   yield* put(redSetPatientSummary({ id, data: { ...data, '@my': yield* select(selCurrentPatientInfo) } as never }));
   const events = (data.events ?? []) as readonly PatientEvent[];
-  yield* tellEvents(id, events, errors);
+  const important = events.filter(({ data: { priority } }) => Number(priority) >= TOLD);
+  yield* tell(id, chipsOf('events', { events: important }, new Map()).flatMap(messagesOf), errors);
   yield* put(redSetPatientSummaryStatus({ state: errors.length > 0 ? 'failed' : 'done', errors }));
   yield* warn(events);
   yield* put(sagaPatientCheckKapitovany({}));
@@ -112,15 +114,10 @@ function messagesOf({ tag, items }: Chip): readonly Told[] {
   return [{ text: `Laboratórne výsledky (${latest ? formatDate(new Date(latest), 'DD.MM.YYYY') : ''}) (${items.length})`, severity }];
 }
 
-function* tellEvents(patient: string, events: readonly PatientEvent[], errors: readonly SummaryError[]): Generator<unknown, void> {
+function* tell(patient: string, told: readonly Told[], errors: readonly SummaryError[]): Generator<unknown, void> {
   yield* put(redCleanMessages({ processId: PROCESS }));
-  const important = events.filter(({ data }) => Number(data.priority) >= TOLD);
-  if (important.length > 0) {
-    const { chipsOf } = yield* call(() => import('#libs/summary-helper'));
-    const told = chipsOf('events', { events: important }, new Map()).flatMap(messagesOf);
-    for (const [position, message] of told.entries())
-      yield* put(redAddUiMessage({ id: `${PROCESS}${position}`, processId: PROCESS, patient, ...message }));
-  }
+  for (const [position, message] of told.entries())
+    yield* put(redAddUiMessage({ id: `${PROCESS}${position}`, processId: PROCESS, patient, ...message }));
   const failed = errors.map(({ key, message }) => `${key}: ${message}`).join('\n');
   yield* put(
     redAddUiMessage(failed ? { id: ERRORS, text: 'Chyba výpočtu sumára', severity: 5, errorText: failed } : { id: ERRORS, text: true }),

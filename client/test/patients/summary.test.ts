@@ -42,6 +42,23 @@ test('the open patient is summed up: what is important is told at once, and goes
 
   const summary = () => page.state().patient.summaries[page.patientId() ?? ''];
   const { openDialogs } = await import('../../services/dialogs.ts');
+  const { redSwitchCurrentPatient } = await import('../../reducers/patient.ts');
+  // Left the moment that he is summed up: by then all of it was told, and nothing comes up over the next patient.
+  const openWhenTold: unknown[] = [];
+  let isLeaving = false;
+  const end = page.store.subscribe(() => {
+    const { summaries, 'summary-status': status } = page.state().patient;
+    if (!summaries[ill]?.events) return;
+    if (!isLeaving) queueMicrotask(() => page.store.dispatch(redSwitchCurrentPatient({ patientId: healthy })));
+    isLeaving = true;
+    if (status?.state !== 'done') return;
+    end();
+    openWhenTold.push(page.patientId());
+  });
+  await page.open(ill, { changeMode: 'history' });
+  await vi.waitFor(() => expect(openWhenTold).toEqual([ill]));
+  await vi.waitFor(() => expect(page.patientId()).toBe(healthy));
+
   await page.open(ill, { changeMode: 'history' });
   await vi.waitFor(() => expect(summary()?.td).toMatchObject([{ id: 'I10' }]));
   const told = () => page.messages().filter(({ processId }) => processId === 'patient-summary');
