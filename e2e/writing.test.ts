@@ -30,11 +30,16 @@ test('a sentence is where it was written: after another patient, and after the w
   // Who looks for the patient that is open goes on writing too.
   expect(await openPatient(page, 'nov')).toBe(first);
   await page.keyboard.press('End');
-  // From his data he is back at writing before the entry is shown.
-  await showMode('u');
-  await page.waitForFunction(() => document.activeElement?.id === 'title');
-  await showMode('v');
-  await page.keyboard.type(' ako doma');
+  // From his data and his history he is back at writing before the entry is shown.
+  for (const [letter, focused, text] of [
+    ['u', '#title', ' ako'],
+    ['h', '.entry-header', ' doma'],
+  ] as const) {
+    await showMode(letter);
+    await page.waitForFunction((selector) => document.activeElement?.matches(selector), focused);
+    await showMode('v');
+    await page.keyboard.type(text);
+  }
   await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma');
 
   // After a reload no patient is open, and none is begun.
