@@ -17,6 +17,7 @@ import {
   redSetPatientInfo,
   redSetPatientLog,
   redSetPatientSummaryStatus,
+  remoteEdpnChangeStatus,
   remoteOpenNewPatient,
   remotePatientHrAltered,
   remotePatientInfoChanged,
@@ -39,14 +40,19 @@ import {
   sagaOpenPatientOverview,
   sagaPatientChangeZpOrCode,
   sagaPatientCheckKapitovany,
+  sagaPatientCovidStorno,
+  sagaPatientEockovanieKontrola,
+  sagaPatientEzdravieUseVl,
   sagaPatientInfoRefresh,
   sagaPatientInfoUpdate,
   sagaPatientSendMessage,
+  sagaPatientSetEzdravieHrs,
   sagaReportingLoadOrPrecreate,
   sagaReportingReset,
   sagaReportingTouch,
   sagaShowChipDetailDialog,
   sagaShowPatientInfo,
+  sagaUpdateComms,
   selCurrentPatientMode,
   selPatient,
   serAutoSwitchHrs,
@@ -115,6 +121,14 @@ import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
+import {
+  workRemoteEdpnChangeStatus,
+  workSagaPatientCovidStorno,
+  workSagaPatientEockovanieKontrola,
+  workSagaPatientEzdravieUseVl,
+  workSagaPatientSetEzdravieHrs,
+  workSagaUpdateComms,
+} from '#sagas/patient/outside';
 import { workSagaOpenPatientOverview, workSagaShowPatientInfo } from '#sagas/patient/overview';
 import { workSagaPatientInfoRefresh, workSagaPatientInfoUpdate } from '#sagas/patient/patient-info';
 import { workHrAlteredElsewhere, workSerHrAlterOnMd, workSerStoreHrToMd, workSessionHasChanged } from '#sagas/patient/push-models';
@@ -222,8 +236,8 @@ export const serialMap: SerialMap = {
   [serNavigateToVzor.type]: workSerNavigateToVzor,
   [serExportPatient.type]: workSerExportPatient,
   [sagaExportHr.type]: workSagaExportHr, // which saves first
-  [sagaLoadPatientLog.type]: workSagaLoadPatientLog,
   [serImportPatient.type]: workSerImportPatient,
+  [sagaLoadPatientLog.type]: workSagaLoadPatientLog,
   [remoteSagaSessionClosed.type]: workRemoteSagaSessionEnded,
   [remoteSagaSessionCanceled.type]: workRemoteSagaSessionEnded,
 };
@@ -297,6 +311,12 @@ export default function* patientSagas(): Generator<unknown, void> {
     const { workSagaPatientSendMessage } = yield* call(() => import('#sagas/patient/send-message'));
     yield* workSagaPatientSendMessage(action);
   });
+  yield* takeEach(sagaUpdateComms, workSagaUpdateComms);
+  yield* takeEach(sagaPatientEockovanieKontrola, workSagaPatientEockovanieKontrola);
+  yield* takeEach(sagaPatientSetEzdravieHrs, workSagaPatientSetEzdravieHrs);
+  yield* takeEach(sagaPatientEzdravieUseVl, workSagaPatientEzdravieUseVl);
+  yield* takeEach(sagaPatientCovidStorno, workSagaPatientCovidStorno);
+  yield* takeEach(remoteEdpnChangeStatus, workRemoteEdpnChangeStatus);
   yield* takeEach([openNewPatient, remoteOpenNewPatient], workOpenNewPatient);
   yield* takeEach(sagaCalculatePatientSummary, workSummaryIsDue);
   yield* takeLeading(sagaOpenPatientOverview, (action) => runSafely(action.type, () => workSagaOpenPatientOverview(action)));

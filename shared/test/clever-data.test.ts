@@ -126,11 +126,11 @@ test.each([
 ])('telephone %s', (typed, stored) => expect(normalizePhoneNumber(typed)).toBe(stored));
 
 test('ways to reach a patient', () => {
-  expect(parseComms('0905 123 456, jan@example.sk, skype: jan.n, susedka')).toEqual({
+  expect(parseComms('0905 123 456, jan@example.sk, skype: jan.n, susedka Eva')).toEqual({
     tel: '0905 123 456',
     mail: 'jan@example.sk',
     skype: 'jan.n',
-    unknown: ['susedka'],
+    unknown: ['susedka Eva'],
   });
 });
 

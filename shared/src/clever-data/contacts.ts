@@ -39,7 +39,7 @@ export function parseComms(text: string): Comms {
     const [, key, value] = /^([^:]+):\s*(.+)$/.exec(piece) ?? [];
     if (piece.includes('@')) comms.mail = piece;
     else if (key && value) comms[key] = value;
-    else if (/[\d +()]/.test(piece)) comms.tel = piece;
+    else if (/^[\d +()/-]+$/.test(piece)) comms.tel = piece;
     else if (piece) unknown.push(piece);
   }
   return { ...comms, ...(unknown.length > 0 && { unknown }) };
