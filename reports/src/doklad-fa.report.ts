@@ -1,9 +1,7 @@
 import { htmlOf, textOf } from 'zavuvavez/stored-texts';
 import { day, field, h, isOn, providerAddress, report, signature } from './base.ts';
 import { records, rich } from './entry.ts';
-
-const numberOf = (text: string): number => Number(text.replace(/\s/g, '').replace(',', '.')) || 0;
-const euros = (amount: number): string => `${amount.toFixed(2).replace('.', ',')} €`;
+import { euros, numberOf } from './money.ts';
 
 /** An invoice, or a document that looks like one: its maker says what it is called. */
 await report((given) => {

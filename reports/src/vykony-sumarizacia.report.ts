@@ -2,9 +2,7 @@ import { propOf, textOf } from 'zavuvavez/stored-texts';
 import { doctorBlock, h, isOn, patientBlock, report, signature } from './base.ts';
 import { consent } from './consent.ts';
 import { codeAndName, records } from './entry.ts';
-
-const numberOf = (value: unknown): number => Number(String(value || 0).replace(',', '.')) || 0;
-const euros = (amount: number): string => `${amount.toFixed(2).replace('.', ',')} €`;
+import { euros, numberOf } from './money.ts';
 
 /** What was done or is offered, and what the patient pays for it. */
 await report((given, { printTitle }) => {
