@@ -7,6 +7,7 @@ import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { qvAuditInfo } from '#configs/session-info';
 import { type LogRecord, selCurrentPatientLogsCollection } from '#reducers/patient';
+import { emptyCollection } from '#reducers/slice-reducers-helpers';
 import { truncate } from '#resources/converters/truncate';
 
 const SUMMARY = 60;
@@ -41,7 +42,8 @@ function Message({ message }: { readonly message: LogRecord }) {
 
 /** The e-mails and text messages to the open patient, each opening into its text. */
 export function MessageLog() {
-  const { items, list } = useSelector(selCurrentPatientLogsCollection);
+  const messages = useSelector(selCurrentPatientLogsCollection);
+  const { items, list } = messages;
   const area = useRef<HTMLElement>(null);
   const rows = () => [...(area.current?.querySelectorAll('summary') ?? [])];
   // biome-ignore lint/correctness/useExhaustiveDependencies: the messages come after the page
@@ -60,7 +62,10 @@ export function MessageLog() {
   return (
     <section ref={area} className="message-log" aria-label="Komunikačný log" onKeyDown={onKeyDown}>
       {list.map((key) => items[key] && <Message key={key} message={items[key]} />)}
-      {list.length === 0 && <p className="nothing soft">Pacientovi zatiaľ nebola napísaná žiadna správa.</p>}
+      {/* As long as the server hasn't answered, nobody knows. */}
+      {list.length === 0 && messages !== emptyCollection && (
+        <p className="nothing soft">Pacientovi zatiaľ nebola napísaná žiadna správa.</p>
+      )}
     </section>
   );
 }

@@ -1,13 +1,20 @@
 import { buildFullNameFromPatientDoc, getAttachmentPassword } from 'shared/cleverData';
+import { patientModes } from 'shared/cs/entries';
 import type { IdentityInfo } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
-import { call, put, select } from 'typed-redux-saga';
+import { call, delay, put, select } from 'typed-redux-saga';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { LOST_CONNECTION } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
 import { sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
-import type { PatientMessage, sagaPatientSendMessage } from '#reducers/patient';
+import {
+  type PatientMessage,
+  sagaLoadPatientLog,
+  type sagaPatientSendMessage,
+  selCurrentPatientId,
+  selCurrentPatientMode,
+} from '#reducers/patient';
 import { patientData } from '#resources/models/print-data';
 import { type MessageTemplate, PromptSendPatientMessage, type SendMessageModel } from '#resources/patient/send-message.tsx';
 import { templatesRepo } from '#sagas/apis/templates';
@@ -15,6 +22,7 @@ import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { abortAllDialogs, openDialog } from '#services/dialogs';
 
 const TEMPLATE_TAG = 'tvk';
+const NOTED = 1500;
 
 /** Messages are plain text. */
 const plain = (html = ''): string => new DOMParser().parseFromString(html.replace(/<br[^>]*>/gi, '\n'), 'text/html').body.textContent ?? '';
@@ -63,4 +71,10 @@ export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaP
     yield* put(sagaHandleError({ key: 'no-answer', error: { message: LOST_CONNECTION, details: { context: 'no-answer' } } }));
   }
   yield* put(sagaRealtimeMessageSend({ msg: 'UI_VESKEXCHANGE_SEND', data: { data: message, patient } }));
+
+  // Who is looking at the patient's log sees the message there, once the server has noted it.
+  yield* delay(NOTED);
+  const patientId = yield* select(selCurrentPatientId);
+  if (patientId && (yield* select(selCurrentPatientMode)) === patientModes.MODE_COMMUNICATION)
+    yield* put(sagaLoadPatientLog({ patientId, type: 'sms,email' }));
 }

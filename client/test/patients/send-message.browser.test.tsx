@@ -2,7 +2,14 @@ import { takeEvery } from 'typed-redux-saga';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { primusClose, primusOpen, sagaHandleError, sagaRealtimeMessageSend } from '../../reducers/app.ts';
-import { type PatientMessage, redSwitchCurrentPatient, redUpsertPatient, sagaPatientSendMessage } from '../../reducers/patient.ts';
+import {
+  type PatientMessage,
+  redChangeCurrentPatientMode,
+  redSwitchCurrentPatient,
+  redUpsertPatient,
+  sagaLoadPatientLog,
+  sagaPatientSendMessage,
+} from '../../reducers/patient.ts';
 import { templatesRepo } from '../../sagas/apis/templates.ts';
 import watchPatientSagas from '../../sagas/patient-sagas.ts';
 import { CI, identity, type user } from '../store.ts';
@@ -53,8 +60,10 @@ test('a text message is made from a template, and nothing of it is lost while th
   await expect.element(field('Správa:')).toHaveValue('Príďte & noste\npreukaz');
   expect(sent()).toEqual([]);
   store.dispatch(primusOpen());
+  store.dispatch(redChangeCurrentPatientMode('communication'));
   await userEvent.click(send);
   await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  await vi.waitFor(() => expect(actions.map(({ type }) => type)).toContain(sagaLoadPatientLog.type), 5000);
   const message = { type: 'sms', to: '0905 111 222', body: 'Príďte & noste\npreukaz', _qvAudit: { patientId: 'a' } };
   expect(sent()[0]?.data).toMatchObject({ data: message, patient: { id: 'a', lastName: 'Malá' } });
 });

@@ -32,4 +32,8 @@ test('the log holds what was written to the patient, newest first, and shows it 
   await expect.element(page.getByText('<img src=x>')).toBeVisible();
   store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
   await expect.poll(rows).toEqual([]);
+  const nothing = page.getByText('nebola napísaná žiadna správa');
+  expect(nothing.elements()).toEqual([]); // nobody has asked yet
+  store.dispatch(sagaLoadPatientLog({ patientId: 'b', type: 'sms,email' }));
+  await expect.element(nothing).toBeVisible();
 });
