@@ -112,11 +112,11 @@ function fieldsOf(
   if (operator !== 'in') return { inputs: [makeInput(filter, label, initial[0])], join: ([value]) => value };
   if (!values) {
     const { element, read } = writtenInput(label, initial.join(', '), (text) => text);
-    const split = ([text]: readonly unknown[]) =>
-      text &&
-      String(text)
-        .split(',')
-        .map((each) => each.trim());
+    const split = ([text]: readonly unknown[]) => {
+      const all = String(text ?? '').split(',');
+      const named = all.map((each) => each.trim()).filter(Boolean);
+      return named.length > 0 ? named : undefined;
+    };
     return { inputs: [{ element, read }], join: split };
   }
   const chosen = new Set(initial.map(String));

@@ -14,6 +14,8 @@ const filters: readonly QueryFilter[] = [
   { id: 'state', label: 'Stav', values: [{ id: '', label: 'všetky' }, { id: 0, label: 'otvorené' }], allowEmpty: true }, // biome-ignore format: a line each
   { id: 'rc', label: 'RČ', allowEmpty: true },
   { id: 'age', label: 'Vek', type: 'integer', allowEmpty: true },
+  { id: 'dg', label: 'Diagnózy', operators: ['in'], allowEmpty: true },
+  { id: 'not', label: 'Okrem', operators: ['in'], allowEmpty: true },
 ];
 const dates = { id: 'dates', field: 'dates', operator: 'between', type: 'date', value: ['2026-11-30', '2026-12-30'] } as const;
 const config: QueryBuilderConfig = { filters, rules: [dates], defaultRules: [dates], version: 2 };
@@ -27,6 +29,8 @@ test('what is filled in must all hold, what is left out asks for nothing, and th
   await userEvent.selectOptions(field('Stav'), 'otvorené');
   await userEvent.fill(field('RČ'), "O'Hara");
   await userEvent.fill(field('Vek'), '40');
+  await userEvent.fill(field('Diagnózy'), 'I10, E78,');
+  await userEvent.fill(field('Okrem'), ' ,');
   const query = getQueryBuilderValue();
   expect(query?.rules.rules.map(({ id, value }) => [id, value])).toEqual([
     ['dates', ['2026-12-01', '2026-12-30']],
@@ -34,9 +38,10 @@ test('what is filled in must all hold, what is left out asks for nothing, and th
     ['state', 0],
     ['rc', "O'Hara"],
     ['age', 40],
+    ['dg', ['I10', 'E78']],
   ]);
   expect(query?.sql.sql).toBe(
-    `dates BETWEEN '2026-12-01' AND '2026-12-30' AND billTo IN ('25') AND state = 0 AND rc = 'O''Hara' AND age = 40`,
+    `dates BETWEEN '2026-12-01' AND '2026-12-30' AND billTo IN ('25') AND state = 0 AND rc = 'O''Hara' AND age = 40 AND dg IN ('I10', 'E78')`,
   );
   initQueryBuilder({ ...config, rules: query?.rules });
   expect(getQueryBuilderValue()).toEqual(query);
