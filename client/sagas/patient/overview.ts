@@ -15,14 +15,17 @@ import { mdFetchDoc, mdFetchPatientByCode, mdFetchPatientSession } from '#sagas/
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { dialogActive, openDialog } from '#services/dialogs';
 
+const loadDialog = () => import('#resources/patient/overview/patient-overview.tsx');
+
 function* show(model: Omit<OverviewModel, 'labTransform'>): Generator<unknown, void> {
   const labTransform = (yield* select(selConfigLabDef)) as LabTransform | false;
-  const { PatientOverviewDialog } = yield* call(() => import('#resources/patient/overview/patient-overview.tsx'));
+  const { PatientOverviewDialog } = yield* call(loadDialog);
   yield* call(() => openDialog(PatientOverviewDialog, { ...model, labTransform }));
 }
 
 /** Shows the open patient's history by what was measured, given and prescribed, with what is being written. */
 export function* workSagaOpenPatientOverview({ payload }: ReturnType<typeof sagaOpenPatientOverview>): Generator<unknown, void> {
+  yield* call(loadDialog); // the first time takes a while: it is about who is open by then
   if (dialogActive()) return;
   yield* call(pushEditorsToModel);
   const patient = yield* select(selCurrentPatient);

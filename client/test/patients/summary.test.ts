@@ -128,4 +128,11 @@ test('nothing of the patient before is shown, and what can not be read costs onl
   await page.open(first, { changeMode: 'history' });
   await update?.callback();
   expect(asked()).toHaveLength(1);
+
+  // The overview is that of who is open when it comes.
+  const { redSwitchCurrentPatient, sagaOpenPatientOverview } = await import('../../reducers/patient.ts');
+  const { openDialogs } = await import('../../services/dialogs.ts');
+  page.store.dispatch(sagaOpenPatientOverview({}));
+  page.store.dispatch(redSwitchCurrentPatient({ patientId: second }));
+  await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ patient: { id: page.patientId() } }));
 });
