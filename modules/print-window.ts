@@ -173,6 +173,13 @@ function createPrintMenu(
 const LEFT_PATIENCE_MS = 30_000;
 const UNSEEN = '@media screen { html { opacity: 0 !important } }';
 
+/** Only the paper card has the page of its user keep something: how far it is full. The next print would go over this one. */
+const UNKEPT = {
+  title: 'Tlač do zdravotnej karty',
+  message:
+    'Karta sa vytlačila až po odhlásení, preto sa neuložilo, kam až je potlačená.\nPred ďalšou tlačou tohto pacienta nastavte "začať na pozícii papiera" a "záznamy od času".',
+};
+
 /** A form prints through the page of its user, which is gone. From now on it asks the host itself. */
 const WITHOUT_USER = `{
   const { bus } = host;
@@ -180,6 +187,7 @@ const WITHOUT_USER = `{
   bus.emit = (name, payload, to) => {
     if (name === 'qvPrintAll') host.send('ui-print-all', { opts: payload });
     else if (name === 'qvPrintPaged') host.send('ui-print-wait', payload);
+    else if (name === 'qvMsgPrint2Ui') host.send('ui-show-message', ${JSON.stringify(UNKEPT)});
     else emit(name, payload, to);
   };
 }`;

@@ -28,6 +28,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
   let display: Display;
   let running: TestShell;
   let main: ShellWindow;
+  let logOut: () => void;
   const folder = mkdtempSync(join(tmpdir(), 'card-'));
 
   beforeAll(async () => {
@@ -39,7 +40,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
     const host = {
       ...{ shell, desktop: createDesktop({ name: 'Vesk', command: [], environment: cups.environment }), config: openConfig(folder) },
       ...{ log: vi.fn(), applicationFolder: folder, options: { 'devtools.enable': false, hostname: 'pc' }, versionInfo: 'VeskUI' },
-      mainWindow: Promise.resolve({ onLogout: vi.fn() }),
+      mainWindow: Promise.resolve({ onLogout: (handler: () => void) => (logOut = handler) }),
     } as unknown as Host;
     registerPrinting(host, undefined);
     main = await shell.open({ name: 'main', hostAccess: true }, shell.pageUrl('main.html'));
@@ -101,5 +102,16 @@ describe.skipIf(!hasCups)('the paper card', () => {
     await until(() => expect(running.shell.windows().some(({ name }) => name.startsWith('pdf-maker'))).toBe(true));
     const second = await open({ posTop: 0, sessions: [visit(2, 'Kašeľ')] });
     await until(() => expect([first.closed, second.closed, cups.jobs.length]).toEqual([true, true, before + 4]));
+  }, 180_000);
+
+  test('who logs out before the card is printed learns that its end is not kept', async () => {
+    const told: unknown[] = [];
+    const stop = running.shell.handle('ui-show-message', (message) => void told.push(message));
+    const before = cups.jobs.length;
+    const window = await open({ posTop: 0, sessions: [visit(1, 'Horúčka')] });
+    logOut();
+    await until(() => expect([window.closed, cups.jobs.length]).toEqual([true, before + 1]));
+    expect(told).toEqual([expect.objectContaining({ title: 'Tlač do zdravotnej karty' })]);
+    stop();
   }, 180_000);
 });
