@@ -13,13 +13,13 @@ interface Form {
   readonly fields: Readonly<Record<string, string>>;
 }
 
-/** The files and texts of an uploaded form. */
-export async function readForm(request: FastifyRequest): Promise<Form> {
+/** The files and texts of an uploaded form. `fieldSize` lets in longer texts than usual, in bytes. */
+export async function readForm(request: FastifyRequest, limits: { readonly fieldSize?: number } = {}): Promise<Form> {
   if (!request.isMultipart()) throw told(400, 'Chýba formulár so súborom.');
   const files: [string, UploadedFile][] = [];
   const fields: [string, string][] = [];
   try {
-    for await (const part of request.parts()) {
+    for await (const part of request.parts({ limits })) {
       if (part.type === 'file') files.push([part.fieldname, { name: part.filename, type: part.mimetype, content: await part.toBuffer() }]);
       else fields.push([part.fieldname, String(part.value)]);
     }

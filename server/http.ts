@@ -216,7 +216,6 @@ export function createHttp(log: Log): FastifyInstance {
 const AWAITED = [
   ['GET', '/hrs/query-cases'],
   ['DELETE', '/hrs/doklad-delete'],
-  ['GET', '/patients/kapitacie-porovnanie'],
 ] as const;
 
 /** Everything under `/api/`. Each family of routes registers itself in `routes`. */

@@ -41,7 +41,10 @@ const CHOSEN: Readonly<Record<number, readonly ('email' | 'sms')[]>> = {
   21: ['sms', 'email'],
 };
 
-function waysTo(patient: PatientRecord, commType: Task['commType']): { type: 'email' | 'sms'; to: string }[] {
+export type Way = 'email' | 'sms';
+
+/** Where a message goes: on the ways that are wanted, else as the patient has agreed to. */
+export function waysTo(patient: PatientRecord, commType: Task['commType']): { readonly type: Way; readonly to: string }[] {
   const wanted = commType ? (['email', 'sms'] as const).filter((way) => commType.includes(way)) : (CHOSEN[patient.com ?? 0] ?? []);
   return wanted.flatMap((type) => {
     const to = type === 'email' ? patient.email : patient.telephone;

@@ -24,6 +24,7 @@ import { queryRoutes } from '#api/queries';
 import { sequenceRoutes } from '#api/sequences';
 import { taskRoutes } from '#api/tasks';
 import { terminologyRoutes } from '#api/terminology';
+import { transferRoutes } from '#api/transfers';
 import { waitingRoomRoutes } from '#api/waiting-room';
 import { Appointments } from '#appointments';
 import { ATTACHMENTS, Attachments } from '#attachments';
@@ -205,6 +206,7 @@ async function run(options: Options): Promise<void> {
       customRoutes,
       printSettingsRoutes,
       terminologyRoutes,
+      transferRoutes,
       outsideServices,
       exchangeRoutes,
       patientMessages,

@@ -129,6 +129,8 @@ test('each login may do what its part of the work is, and no more', async () => 
       ['POST', 'audits/query', {}, [403, 403, 403, 200]],
       ['POST', 'terminologyadmin/index/build', { sourceId: 'pacient' }, [403, 403, 403, 200]],
       ['POST', 'customs/import-data', undefined, [403, 403, 403, 400]],
+      ['POST', 'customs/kap-bilance', undefined, [403, 403, 403, 400]],
+      ['GET', 'appointments/export-ockovania', undefined, [403, 403, 403, 400]],
 
       // Deletions.
       ['DELETE', `hrs/open${code}/reporting`, undefined, theirs],

@@ -122,3 +122,17 @@ export async function page(server: RunningServer, userName = 'doktor') {
   };
   return { token, call, make };
 }
+
+/** Sends a form, as the page's own uploads do. */
+export const upload = (
+  server: RunningServer,
+  token: string,
+  path: string,
+  files: Record<string, Blob>,
+  fields: Record<string, string> = {},
+) => {
+  const body = new FormData();
+  for (const [name, file] of Object.entries(files)) body.append(name, file, file instanceof File ? file.name : `${name}.csv`);
+  for (const [name, text] of Object.entries(fields)) body.append(name, text);
+  return fetch(`${server.url}/api/${path}`, { method: 'POST', body, headers: { authorization: token } });
+};

@@ -164,6 +164,15 @@ export interface ServerErrorDetails {
   readonly [member: string]: unknown;
 }
 
+/** What came of an uploaded file, or of messages to many. */
+export interface ImportAnswer {
+  readonly imported: number;
+  /** In words for the user, line by line. */
+  readonly text?: string;
+  /** False when something was left out: the text names it. */
+  readonly isComplete?: boolean;
+}
+
 /** What each connected page works on, by its push connection: the answer `mdSagaState` to every announced step. */
 export type MdSagaState = Readonly<Record<string, PageState>>;
 

@@ -1,0 +1,51 @@
+import type { ImportAnswer } from 'shared/md';
+import { told } from '#errors';
+import type { Table, TableRow } from '#imports/table';
+
+/** A line or an event that can't be taken over, in words for the user. The others come in. */
+export class Unreadable extends Error {}
+
+/** More of them fill the screen and help nobody. */
+const MOST_NAMED = 30;
+
+/** Counts what a file brings. */
+export class Outcome {
+  #added = 0;
+  #known = 0;
+  readonly #refused: string[] = [];
+  readonly notes: string[] = [];
+
+  /** `take` answers whether its record is a new one. */
+  take(name: string, take: () => boolean): void {
+    try {
+      if (take()) this.#added++;
+      else this.#known++;
+    } catch (error) {
+      if (!(error instanceof Unreadable)) throw error;
+      this.refuse(name, error.message);
+    }
+  }
+
+  refuse(name: string, reason: string): void {
+    this.#refused.push(`${name}: ${reason}`);
+  }
+
+  /** A file of which nothing could be read is refused. */
+  answer(fileName: string): ImportAnswer {
+    const more = this.#refused.length - MOST_NAMED;
+    const refused = [...this.#refused.slice(0, MOST_NAMED), ...(more > 0 ? [`a ďalšie, spolu ${this.#refused.length}`] : [])];
+    if (this.#added + this.#known === 0)
+      throw told(422, [`Zo súboru ${fileName} sa nenačítalo nič.`, ...(refused.length > 0 ? refused : ['Nie sú v ňom údaje.'])].join('\n'));
+    const counts = `Súbor ${fileName}: pribudlo ${this.#added}, už tu bolo ${this.#known}, nenačítalo sa ${this.#refused.length}.`;
+    return { imported: this.#added, isComplete: refused.length === 0, text: [counts, ...refused, ...this.notes].join('\n') };
+  }
+}
+
+/** Takes over a table line by line. */
+export function takeRows(table: Table, take: (row: TableRow) => boolean): Outcome {
+  const outcome = new Outcome();
+  for (const row of table.rows) outcome.take(`riadok ${row.line}`, () => take(row));
+  const unread = table.unread();
+  if (unread.length > 0) outcome.notes.push(`Stĺpce, ktoré sa nepreberajú: ${unread.join(', ')}.`);
+  return outcome;
+}

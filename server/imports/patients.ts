@@ -1,0 +1,112 @@
+import { rcToFields, toSafeDate, verifyRC } from 'shared/cleverData';
+import { detectPatientCode } from 'shared/cleverUtils';
+import { billTo } from 'shared/cs/care';
+import { languages, patientComs } from 'shared/cs/practice';
+import { formatDate } from 'shared/dates';
+import type { PatientRecord } from 'shared/records';
+import { foldText } from 'shared/search-text';
+import { limitWork } from '#http';
+import { type Outcome, takeRows, Unreadable } from '#imports/outcome';
+import { BIRTH_NUMBERS, CODES, readDay, type Table, type TableRow } from '#imports/table';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
+
+/** Spreadsheets take birth numbers for numbers, and those of children born from 2000 to 2009 lose their first zeros. */
+const writings = (number: string): readonly string[] => (/^\d{8,9}$/.test(number) ? [number, number.padStart(10, '0')] : [number]);
+
+function birthNumber(text: string, born: Date | undefined): string {
+  const isRight = (number: string) => {
+    const { isValid, isChecked, birthDate } = verifyRC(number);
+    if (!isValid || !birthDate || (number !== text && !isChecked)) return false;
+    return !born || formatDate(new Date(birthDate), 'YYYYMMDD') === formatDate(born, 'YYYYMMDD');
+  };
+  const [number, other] = writings(text).filter(isRight);
+  if (!number) throw new Unreadable(`rodné číslo ${text} nie je platné${born ? ' alebo nesedí s dátumom narodenia' : ''}`);
+  if (other) throw new Unreadable(`rodné číslo ${text} môže patriť dvom ľuďom, napíšte ho s lomkou`);
+  return number;
+}
+
+/** The number by which a row names a patient. */
+export const numberIn = (row: TableRow): string => row.text(...CODES) || row.text(...BIRTH_NUMBERS);
+
+/** Whom a row names by his number, if he is here. */
+export function patientOf({ records }: Practice, row: TableRow): Stored | undefined {
+  const number = numberIn(row);
+  const found = writings(number.replace(/[\s/]/g, '').toUpperCase()).flatMap((each) => records.patientByCode(each) ?? []);
+  if (found.length > 1) throw new Unreadable(`číslo ${number} môže patriť dvom pacientom, napíšte ho s lomkou`);
+  return found[0];
+}
+
+function payerOf(text: string): string {
+  const wanted = foldText(text);
+  const payer = billTo.find(
+    ({ code, v, short }) => [code, v, short].some((name) => foldText(name) === wanted) || text.startsWith(`${code} `),
+  );
+  if (text && !payer) throw new Unreadable(`poisťovňa ${text} nie je známa`);
+  return payer?.code ?? '0';
+}
+
+function genderOf(text: string): PatientRecord['gender'] {
+  const [letter] = foldText(text);
+  return letter === 'm' ? 'male' : letter === 'z' || letter === 'f' ? 'female' : null;
+}
+
+function readPatient(row: TableRow): PatientRecord & { readonly code: string } {
+  const lastName = row.text('Priezvisko');
+  const firstName = row.text('Meno');
+  const day = row.text('Dátum narodenia', 'Narodený');
+  const born = day ? readDay(day) : undefined;
+  const number = row.text(...BIRTH_NUMBERS);
+  const given = row
+    .text(...CODES)
+    .replace(/[\s/]/g, '')
+    .toUpperCase();
+  const gender = genderOf(row.text('Pohlavie'));
+  if (!lastName) throw new Unreadable('chýba priezvisko');
+  if (born === null) throw new Unreadable(`${day} nie je dátum narodenia`);
+  if (!number && !given) throw new Unreadable('chýba rodné číslo');
+  // A code of another kind, such as that of a foreigner, is no birth number.
+  const isBirthNumber = number || /^\d{8,10}$/.test(given);
+  const fields = isBirthNumber ? rcToFields(birthNumber(number || given, born)) : {};
+  const code = (writings(given).includes(fields.code ?? '') ? fields.code : given) || fields.code;
+  if (!code || !detectPatientCode(code)) throw new Unreadable(`${given} nie je číslo poistenca`);
+  const com = foldText(row.text('Schválená komunikácia'));
+  const language = foldText(row.text('Komunikuje v jazyku', 'Jazyk'));
+  const texts = {
+    title: row.text('Titul'),
+    address: row.text('Ulica a číslo', 'Ulica', 'Adresa'),
+    postcode: row.text('PSČ'),
+    city: row.text('Mesto/Obec', 'Mesto', 'Obec'),
+    country: row.text('Krajina', 'Štát'),
+    telephone: row.text('Telefón', 'Mobil', 'Telefónne číslo'),
+    email: row.text('Email', 'E-mail'),
+    tags: row.text('Značky'),
+    comment: row.text('Poznámka'),
+  };
+  return {
+    gender: gender ?? 'male',
+    birthDate: born ? toSafeDate(born) : null,
+    ...fields,
+    code,
+    firstName,
+    lastName,
+    billTo: payerOf(row.text('ZP', 'Poisťovňa', 'Kód poisťovne', 'Plátca')),
+    ...Object.fromEntries(Object.entries(texts).filter(([, text]) => text)),
+    com: patientComs.find(({ label }) => foldText(label) === com)?.val ?? null,
+    lang: Object.entries(languages).find(([, { label }]) => foldText(label) === language)?.[0] ?? 'sk',
+  };
+}
+
+/** Patients of another program. Who is here already stays as he is. */
+export function importPatients({ db, records }: Practice, table: Table): Outcome {
+  const checkTime = limitWork();
+  return db.transaction(() =>
+    takeRows(table, (row) => {
+      checkTime();
+      const patient = readPatient(row);
+      if (records.patientByCode(patient.code)) return false;
+      records.create('patient', { ...patient }, { spark: undefined }, (next) => next);
+      return true;
+    }),
+  );
+}

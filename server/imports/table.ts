@@ -1,0 +1,118 @@
+import Papa from 'papaparse';
+import { parseDate, readTypedDate } from 'shared/dates';
+import { plainCode } from '#code-lists';
+import { told } from '#errors';
+
+/** Programs of this region write their texts in their own code page. */
+export function readText(content: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(content);
+  } catch {
+    return new TextDecoder('windows-1250').decode(content);
+  }
+}
+
+/** One line of a table. Columns are known by their headings, however these are written. */
+export interface TableRow {
+  /** As the spreadsheet numbers it. */
+  readonly line: number;
+  /** The text under the first of the headings that has one. */
+  text(...headings: readonly string[]): string;
+  /** What stands in columns that nobody has asked for. */
+  others(): readonly (readonly [heading: string, text: string])[];
+}
+
+export interface Table {
+  readonly rows: readonly TableRow[];
+  /** Headings of filled columns that nobody has asked for. */
+  unread(): readonly string[];
+}
+
+/** More are read while everybody else waits. */
+const MOST_ROWS = 20_000;
+
+type Cells = readonly string[];
+
+/** Both as a spreadsheet shows them here: days and times as texts, so that they are read like those of a text file. */
+async function cellsOfWorkbook(content: Buffer): Promise<readonly Cells[]> {
+  const { read, SSF } = await import('@e965/xlsx');
+  const { SheetNames, Sheets, Workbook } = (() => {
+    try {
+      return read(content, { cellNF: true, cellHTML: false, sheetRows: MOST_ROWS + 2, dense: true });
+    } catch {
+      throw told(400, 'Súbor sa nedá prečítať, nie je to tabuľka.');
+    }
+  })();
+  const sheet = Sheets[SheetNames[0] ?? '']?.['!data'] ?? [];
+  const HALF_A_MINUTE = 30 / 86_400;
+  const two = (part: number) => String(part).padStart(2, '0');
+  return Array.from(sheet, (row) =>
+    Array.from(row ?? [], (cell) => {
+      if (!cell || cell.t === 'e' || cell.v === undefined) return '';
+      if (typeof cell.v !== 'number' || !SSF.is_date(String(cell.z ?? ''))) return String(cell.v).trim();
+      const moment = SSF.parse_date_code(cell.v + HALF_A_MINUTE, { date1904: Workbook?.WBProps?.date1904 ?? false });
+      const time = moment.H || moment.M || cell.v < 1 ? `${moment.H}:${two(moment.M)}` : '';
+      return [cell.v >= 1 && `${moment.d}.${moment.m}.${moment.y}`, time].filter(Boolean).join(' ');
+    }),
+  );
+}
+
+function cellsOfText(content: Buffer): readonly Cells[] {
+  const { data } = Papa.parse<string[]>(readText(content).replace(/^\uFEFF/, ''), { preview: MOST_ROWS + 2 });
+  return data.map((row) => row.map((cell) => cell.trim()));
+}
+
+/** Spreadsheets of today are archives, those of older programs have a mark of their own. */
+const isWorkbook = (content: Buffer) => /^(504b0304|d0cf11e0)/.test(content.subarray(0, 4).toString('hex'));
+
+/** Under which headings a patient's number stands: his code for insurers, or his birth number. */
+export const CODES = ['IČP', 'Kód', 'Kód pacienta', 'Kód poistenca', 'Číslo poistenca'];
+export const BIRTH_NUMBERS = ['RČ', 'Rodné číslo', 'RČ poistenca'];
+const numbers = [...CODES, ...BIRTH_NUMBERS].map(plainCode);
+
+/** Above the headings there may be a title, and who has made the table when. */
+function headingsIn(lines: readonly Cells[]): number {
+  const named = lines.findIndex((cells) => cells.some((cell) => numbers.includes(plainCode(cell))));
+  return named < 0 ? lines.findIndex((cells) => cells.filter(Boolean).length > 1) : named;
+}
+
+/** The first sheet of a spreadsheet, or a text file with columns. */
+export async function readTable(content: Buffer): Promise<Table> {
+  const lines = isWorkbook(content) ? await cellsOfWorkbook(content) : cellsOfText(content);
+  const first = headingsIn(lines);
+  const headings = lines[first] ?? [];
+  const columns = headings.map(plainCode);
+  const filled = lines.flatMap((cells, index) => (index > first && cells.some(Boolean) ? [{ cells, line: index + 1 }] : []));
+  if (filled.length > MOST_ROWS) throw told(413, `Naraz sa dá načítať najviac ${MOST_ROWS} riadkov. Rozdeľte súbor na menšie.`);
+
+  const asked = new Set<string>();
+  /** Somebody takes all columns, whatever they are called. */
+  let isWhole = false;
+  const isOther = (_heading: string, index: number) => Boolean(columns[index]) && !asked.has(columns[index] as string);
+  return {
+    rows: filled.map(({ cells, line }) => ({
+      line,
+      text(...names) {
+        const wanted = names.map(plainCode);
+        for (const name of wanted) asked.add(name);
+        return wanted.map((name) => cells[columns.indexOf(name)]).find(Boolean) ?? '';
+      },
+      others() {
+        isWhole = true;
+        return headings.flatMap((heading, index) => (isOther(heading, index) && cells[index] ? [[heading, cells[index]] as const] : []));
+      },
+    })),
+    unread: () => (isWhole ? [] : headings.filter((heading, index) => isOther(heading, index) && filled.some(({ cells }) => cells[index]))),
+  };
+}
+
+const WRITTEN = ['YYYY-MM-DD', 'YYYY-MM-DD HH:mm', 'YYYY-MM-DD HH:mm:ss', 'YYYY-MM-DDTHH:mm', 'YYYY-MM-DDTHH:mm:ss'];
+
+/** A day with its year, and with a time if one is there. */
+export function readDay(text: string): Date | null {
+  for (const pattern of WRITTEN) {
+    const date = parseDate(text, pattern);
+    if (date) return date;
+  }
+  return /\d\D+\d+\D+\d/.test(text) ? readTypedDate(text) : null;
+}

@@ -1,0 +1,175 @@
+import type { FastifyRequest } from 'fastify';
+import { buildFullNameFromPatientDoc, fixCode, prepareDummyPatient, rcToFields, verifyRC } from 'shared/cleverData';
+import { cleanAppointmentTypes } from 'shared/cleverUtils';
+import { formatDate, moveDate } from 'shared/dates';
+import { foldText } from 'shared/search-text';
+import { told } from '#errors';
+import { identityOf, limitWork, sessionOf, textOf } from '#http';
+import { idOfSource } from '#imports/entries';
+import { Outcome, takeRows, Unreadable } from '#imports/outcome';
+import { patientOf } from '#imports/patients';
+import { readDay, readText, type Table } from '#imports/table';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
+
+interface Term {
+  readonly start: Date;
+  readonly end: Date | undefined;
+  readonly patient: Stored | undefined;
+  readonly name: string;
+  readonly description: string;
+  readonly type?: string;
+  readonly cal?: string;
+  /** Not for a patient: it marks a time of the calendar. */
+  readonly isPeriod?: boolean;
+}
+
+/** The user's calendar, with its types and the calendars of all his identities. */
+function calendarOf({ accounts, appointments }: Practice, request: FastifyRequest, given: Readonly<Record<string, unknown>>) {
+  const types = cleanAppointmentTypes(identityOf(accounts, request).identity.info.config.appointmentTypes as never);
+  const identities = Object.values(accounts.identities(sessionOf(request).account));
+  const cals = Object.assign({}, ...identities.map(({ info }) => info.config.appointmentCals)) as Readonly<
+    Record<string, { readonly label?: string; readonly default?: unknown }>
+  >;
+  const keys = Object.keys(cals);
+  const usualCal = textOf(given.cal) ?? keys.find((key) => cals[key]?.default) ?? keys[0];
+  const usualType = types.find(({ id }) => id === textOf(given.type)) ?? types[0];
+  const isNamed = (text: string, names: readonly unknown[]) => names.some((name) => foldText(String(name ?? '')) === foldText(text));
+
+  return {
+    /** `source` tells a term from others when the same file comes again. Answers whether it is a new one. */
+    put(source: readonly unknown[], read: () => Term): boolean {
+      const objId = idOfSource(...source);
+      if (appointments.find(objId)) return false;
+      const { start, end, patient, name, description, type: typeText = '', cal: calText = '', isPeriod } = read();
+      const cal = calText ? keys.find((key) => isNamed(calText, [key, cals[key]?.label])) : usualCal;
+      if (calText && !cal) throw new Unreadable(`kalendár ${calText} nie je nastavený`);
+      const type = typeText ? types.find(({ id, label, display }) => display < 100 && isNamed(typeText, [id, label])) : usualType;
+      const label = type?.label ?? typeText;
+      const who = patient ? buildFullNameFromPatientDoc({ ...patient, title: '' }) : name;
+      appointments.put({
+        title: isPeriod ? name : [who, label].filter(Boolean).join(' - '),
+        start: start.toISOString(),
+        end: (end && end > start ? end : moveDate(start, type?.duration ?? 5, 'm')).toISOString(),
+        patient: isPeriod ? null : who,
+        type: isPeriod ? null : (type?.id ?? null),
+        typeText: isPeriod ? name : label,
+        ...(cal && { cal }),
+        description: description || null,
+        display: isPeriod ? 100 : 1,
+        style: 0,
+        ref: { source: 'calendar', objId, patientId: patient?.id ?? null },
+      });
+      return true;
+    },
+  };
+}
+
+type Params = Readonly<Record<string, unknown>>;
+
+/** Terms of another program. `params` tell calendar and type of those that name none. */
+export function importTerms(practice: Practice, table: Table, request: FastifyRequest, params: Params = {}): Outcome {
+  const calendar = calendarOf(practice, request, params);
+  const checkTime = limitWork();
+  return practice.db.transaction(() =>
+    takeRows(table, (row) => {
+      checkTime();
+      const day = row.text('Dátum', 'Dátum a čas', 'Začiatok', 'Termín');
+      const clock = row.text('Čas', 'Čas od', 'Od');
+      const until = row.text('Koniec', 'Čas do', 'Do');
+      const minutes = Number(row.text('Trvanie', 'Trvanie (min)'));
+      const name = row.text('Pacient') || [row.text('Priezvisko'), row.text('Meno')].filter(Boolean).join(' ');
+      const patient = patientOf(practice, row);
+      const description = [row.text('Poznámka', 'Popis'), row.text('Telefón', 'Mobil')].filter(Boolean).join(', ');
+      const [type, cal] = [row.text('Typ', 'Typ objednania'), row.text('Kalendár')];
+      const start = readDay([day, clock].filter(Boolean).join(' '));
+      if (!start) throw new Unreadable(day ? `${[day, clock].filter(Boolean).join(' ')} nie je termín` : 'chýba dátum');
+      if (!patient && !name) throw new Unreadable('chýba pacient');
+      const end = until
+        ? (readDay(until) ?? readDay(`${formatDate(start, 'D.M.YYYY')} ${until}`) ?? undefined)
+        : moveDate(start, minutes || 0, 'm');
+      const source = [start.toISOString(), patient?.id ?? name, cal];
+      return calendar.put(source, () => ({ start, end, patient, name, description, type, cal }));
+    }),
+  );
+}
+
+// --- Calendars of other programs ------------------------------------------------------------------------------------
+
+/** How far repeated terms are taken over, in years. */
+const YEARS_BACK = 1;
+const YEARS_AHEAD = 2;
+
+const BIRTH_NUMBER = /(?<!\d)\d{6}\s?\/?\s?\d{3,4}(?!\d)/;
+
+/** Whom a term is for: by a birth number, else the only one of that name. Two of a name are never guessed between. */
+function patientFinder({ db, records }: Practice, { nameFirst, createPatient }: Params) {
+  return (title: string, text: string): Stored | undefined => {
+    const number = BIRTH_NUMBER.exec(`${title} ${text}`)?.[0];
+    const rc = number && verifyRC(number).isValid ? number : undefined;
+    const known = rc && records.patientByCode(fixCode(rc));
+    if (known) return known;
+    const words = title.replace(number ?? '', '').match(/\p{L}[\p{L}'.-]*/gu) ?? [];
+    const [lastName = '', firstName = ''] = nameFirst ? [words.slice(1).join(' '), words[0]] : [words[0], words.slice(1).join(' ')];
+    if (!lastName || !firstName) return undefined;
+    if (!rc) {
+      const name = foldText(`${lastName} ${firstName}`);
+      const found = db.all<{ id: string }>(`SELECT id FROM patientName WHERE name = ?1 OR name LIKE ?1 || ' %'`, name);
+      if (found.length > 0) return found.length === 1 ? records.find('patient', found[0]?.id ?? '') : undefined;
+    }
+    if (createPatient !== true) return undefined;
+    const patient = { ...prepareDummyPatient(lastName), firstName, ...(rc && rcToFields(rc)) };
+    return records.create('patient', { ...patient }, { spark: undefined }, (next) => next);
+  };
+}
+
+/** A file in the iCalendar format. Repeated terms come one by one, whole days as periods without a patient. */
+export async function importCalendar(practice: Practice, content: Buffer, request: FastifyRequest, params: Params): Promise<Outcome> {
+  const { default: ical } = await import('ical.js');
+  const events = (() => {
+    try {
+      const root = new ical.Component(ical.parse(readText(content)));
+      return root.getAllSubcomponents('vevent').map((event) => new ical.Event(event));
+    } catch {
+      throw told(400, 'Súbor sa nedá prečítať, nie je to kalendár vo formáte iCal.');
+    }
+  })();
+  const calendar = calendarOf(practice, request, params);
+  const findPatient = patientFinder(practice, params);
+  const checkTime = limitWork();
+  const outcome = new Outcome();
+  const [from, until] = [moveDate(new Date(), -YEARS_BACK, 'Y'), moveDate(new Date(), YEARS_AHEAD, 'Y')];
+
+  const take = (event: (typeof events)[number], start: Date, end: Date, key: string) => {
+    const name = event.summary?.trim() ?? '';
+    const description = event.description ?? '';
+    const isPeriod = event.startDate.isDate;
+    outcome.take(`${name || 'termín bez názvu'} (${formatDate(start, 'D.M.YYYY H:mm')})`, () => {
+      if (!name) throw new Unreadable('chýba názov');
+      return calendar.put([event.uid || name, key], () => {
+        const patient = isPeriod ? undefined : findPatient(name, description);
+        return { start, end, patient, name, description, isPeriod };
+      });
+    });
+  };
+  const isCancelled = ({ component }: (typeof events)[number]) => component.getFirstPropertyValue('status') === 'CANCELLED';
+  const repeated = new Set(events.filter((event) => event.isRecurring()).map(({ uid }) => uid));
+
+  practice.db.transaction(() => {
+    for (const event of events) {
+      checkTime();
+      if (!event.startDate) outcome.refuse(event.summary || 'termín bez názvu', 'chýba začiatok');
+      else if (event.isRecurring())
+        for (const dates = event.iterator(), next = { at: dates.next() }; next.at; next.at = dates.next()) {
+          checkTime();
+          const { item, startDate, endDate, recurrenceId } = event.getOccurrenceDetails(next.at);
+          if (startDate.toJSDate() > until) break;
+          if (endDate.toJSDate() >= from && !isCancelled(item)) take(item, startDate.toJSDate(), endDate.toJSDate(), String(recurrenceId));
+        }
+      // A change of one of several terms has come with them.
+      else if (!isCancelled(event) && !(event.isRecurrenceException() && repeated.has(event.uid)))
+        take(event, event.startDate.toJSDate(), event.endDate.toJSDate(), String(event.startDate));
+    }
+  });
+  return outcome;
+}

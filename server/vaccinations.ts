@@ -1,0 +1,77 @@
+import { formatDate, toDate } from 'shared/dates';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { told } from '#errors';
+import type { Practice } from '#practice';
+import { sectionsOf } from '#records';
+
+const HEADINGS = [
+  'Rodné číslo',
+  'Priezvisko',
+  'Meno',
+  'Dátum narodenia',
+  'Dátum a čas',
+  'Očkovanie',
+  'Poradie dávky',
+  'Posledná dávka',
+  'Očkovacia látka',
+  'Šarža',
+  'Očkovacie miesto',
+  'Lekár',
+] as const;
+
+interface Row extends Record<string, string> {
+  time: string;
+  ownerId: string;
+  patient: string;
+  data: string;
+}
+
+const textIn = ({ value }: DekurzSectionRecord, field: string) => value[field]?.value ?? '';
+
+/** What a vaccination was done with stands behind it in the entry. */
+function vaccineOf({ oc, ol }: DekurzJSON, shot: DekurzSectionRecord): DekurzSectionRecord | undefined {
+  const next = Math.min(...sectionsOf(oc).flatMap(({ order }) => (order > shot.order ? [order] : [])));
+  return sectionsOf(ol).find(({ order }) => order > shot.order && order < next);
+}
+
+/** The vaccinations of a day as a spreadsheet, for the national portal. */
+export async function vaccinationsOf({ accounts, db }: Practice, day: Date, site: string): Promise<Buffer> {
+  const wanted = formatDate(day, 'YYYYMMDD');
+  const rows: string[][] = [];
+  const list = {
+    from: 'hr',
+    columns: `record ->> 'time' AS time, coalesce(record ->> 'ownerId', '') AS ownerId, record -> '$.data' AS data,
+              (SELECT record FROM patient WHERE id = patientId) AS patient`,
+    where: `record -> '$.data.oc' IS NOT NULL AND record ->> 'type' NOT LIKE '%:del'`,
+    order: `record ->> 'time'`,
+  };
+  for await (const entries of db.slices<Row>(list))
+    for (const { time, ownerId, patient, data } of entries) {
+      const { rc, code, lastName, firstName, birthDate } = JSON.parse(patient);
+      const sections: DekurzJSON = JSON.parse(data);
+      for (const shot of sectionsOf(sections.oc)) {
+        const given = toDate(shot.value.datum?.props.propValue) ?? new Date(time);
+        if (formatDate(given, 'YYYYMMDD') !== wanted) continue;
+        const vaccine = vaccineOf(sections, shot);
+        const born = toDate(birthDate);
+        rows.push([
+          rc || code,
+          lastName ?? '',
+          firstName ?? '',
+          born ? formatDate(born, 'DD.MM.YYYY') : '',
+          formatDate(given, 'DD.MM.YYYY HH:mm'),
+          textIn(shot, 'id'),
+          textIn(shot, 'davka'),
+          textIn(shot, 'posledna'),
+          vaccine ? textIn(vaccine, 'id') : '',
+          vaccine ? textIn(vaccine, 'sn') : '',
+          site,
+          accounts.identityInfo(ownerId)?.name ?? '',
+        ]);
+      }
+    }
+  if (rows.length === 0) throw told(404, `Dňa ${formatDate(day, 'D.M.YYYY')} nie je zapísané žiadne očkovanie.`);
+  const { utils, write } = await import('@e965/xlsx');
+  const book = utils.book_new(utils.aoa_to_sheet([[...HEADINGS], ...rows]), 'Očkovania');
+  return write(book, { type: 'buffer', bookType: 'xlsx' });
+}
