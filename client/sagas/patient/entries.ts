@@ -51,10 +51,10 @@ export function* workSerPrepareNewHr({ payload }: ReturnType<typeof serPrepareNe
   const { targetMode, ...prepared } = payload ?? {};
   const ref: CallerRef = { ref: 'workSerPrepareNewHr' };
   if ((yield* workPushEditorsToModel(ref)) !== true) return;
-  const current = yield* select(selCurrentPatientSession);
-  let isUnused = current !== undefined && !current.id;
   const isSaved = (yield* workPushModelsToMd(true, {}, ref)) === true;
   yield* workPushModelsToStore({}, ref);
+  const current = yield* select(selCurrentPatientSession);
+  let isUnused = current !== undefined && !current.id;
   if (!isSaved) {
     // What can't be saved any more becomes an entry of its own, or is given up; then the new one can be begun.
     const patientId = yield* select(selCurrentPatientId);

@@ -367,6 +367,17 @@ test('a new patient who is saved only when he is opened again opens with an entr
   expect(patientId).not.toBe(firstId);
 });
 
+test('who has just written and begins a new entry writes on in the new one', async () => {
+  const { page, texts, textOf } = await practice();
+  const { serPrepareNewHr } = await import('../../reducers/patient.ts');
+  const { id } = await page.newPatient('1');
+  await page.open(id, { changeMode: 'session' });
+  page.type('prvý');
+  page.store.dispatch(serPrepareNewHr({ switch: true, targetMode: 'session' }));
+  await page.open(id, { changeMode: 'session' }); // behind it in the queue
+  expect([textOf(page.entry()), await texts(id)]).toEqual(['', ['prvý']]);
+});
+
 test('of five switches at once the last patient is open, and each text is with its own', async () => {
   const { page, texts } = await practice();
   const patients = await Promise.all(['1', '2', '3'].map(page.newPatient));
