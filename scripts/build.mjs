@@ -45,13 +45,14 @@ async function reports() {
   rmSync('dist/reports', { recursive: true, force: true });
   const scripts = readdirSync('reports/src').filter((name) => name.endsWith('.report.ts'));
   await esbuild({
-    entryPoints: ['print.ts', 'print.css', ...scripts].map((name) => join('reports/src', name)),
+    entryPoints: ['print.ts', 'print.css', 'grid.css', ...scripts].map((name) => join('reports/src', name)),
     outdir: 'dist/reports',
     bundle: true,
     splitting: true,
     minify: true,
     format: 'esm',
     target: 'chrome120',
+    loader: { '.woff': 'file', '.woff2': 'file' },
     logLevel: 'warning',
   });
   cpSync('reports/src/print.html', 'dist/reports/print.html');

@@ -52,12 +52,7 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
 const missing: readonly string[] = environment.kbHost ? [] : ['?'];
 
 /** The same of single searches that buttons offer. */
-export const missingSearches: readonly string[] = [
-  '@tlac prehlady',
-  '@tlac id="ambulantna-kniha-grid"',
-  '@tlac id="davka"',
-  '@akcia id="prefilCovid19"',
-];
+export const missingSearches: readonly string[] = ['@tlac prehlady', '@tlac id="davka"', '@akcia id="prefilCovid19"'];
 
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);

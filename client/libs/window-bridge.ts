@@ -11,6 +11,7 @@ import {
 import { serverInfo } from '#configs/serverInfo';
 import { isAnswered } from '#libs/answered-actions';
 import { openPrompt } from '#libs/dialogs';
+import { normalizeError } from '#libs/errors';
 import { qvEzdravieDetailVysetrenia, qvEzdravieVysetrenieRemove } from '#libs/examinations';
 import { qvMailAttachmentAction } from '#libs/mail-attachment';
 import { rowsOf } from '#libs/message-buttons';
@@ -60,6 +61,17 @@ async function qvPatientOverviewAction({ action, payload }: OverviewAction = {},
     const { query, follow, followParams, context, contextParams } = payload as Record<string, never>;
     qvDispatchSearch(query as never, follow, followParams, context, contextParams);
   } else if (payload.type) qvMsgPrint2Ui(payload.type, payload.payload);
+}
+
+/** A refusal is an answer too, and comes as the server writes it. Without any the call fails. */
+async function qvRequestToMd(...request: Parameters<typeof apiS.request>): Promise<unknown> {
+  try {
+    return await apiS.request(...request);
+  } catch (error) {
+    const { message = '', details: { statusCode } = {} } = (await normalizeError(error)) ?? {};
+    if (!statusCode) throw error;
+    return { error: { message, statusCode } };
+  }
 }
 
 // --- Printing -------------------------------------------------------------------------------------------------------
@@ -146,7 +158,7 @@ const functions = {
   qvSheetToGrid: mdSheetToGrid,
   qvOpenQueryBuilder,
   qvMailAttachmentAction,
-  qvRequestToMd: apiS.request,
+  qvRequestToMd,
   qvGetTemplates,
   qvPatientLiekovaKarta,
   qvPatientOverviewAction,

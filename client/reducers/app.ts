@@ -164,8 +164,13 @@ export const sagaExportData = action<{ readonly type: string; readonly params?: 
 export const sagaWinOpen = action<{ readonly opts: unknown }>('SAGA_WIN_OPEN');
 export const sendLogForTicket = action<unknown>('SEND_LOG_FOR_TICKET');
 export const analyzeVeskIssues = action<unknown>('ANALYZE_VESK_ISSUES');
-export const sagaOpenKnihaAmb = action<unknown>('SAGA_OPEN_KNIHA_AMB');
-export const sagaOpenKnihaFaktur = action<unknown>('SAGA_OPEN_KNIHA_FAKTUR');
+/** Days are written YYYY-MM-DD. */
+interface BookPeriod {
+  readonly examinedFrom?: string;
+  readonly examinedUntil?: string;
+}
+export const sagaOpenKnihaAmb = action<BookPeriod | undefined>('SAGA_OPEN_KNIHA_AMB');
+export const sagaOpenKnihaFaktur = action<BookPeriod | undefined>('SAGA_OPEN_KNIHA_FAKTUR');
 export const sagaRedrawHrHistory = action<{ readonly dbgRef?: unknown } | undefined>('SAGA_REDRAW_HR_HISTORY');
 export const sagaUzavierkaPrint = action<unknown>('SAGA_UZAVIERKA_PRINT');
 export const sagaUzavierkaView = action<unknown>('SAGA_UZAVIERKA_VIEW');

@@ -1,3 +1,4 @@
+import type { GridColumn, GridRow } from 'shared/grid';
 import type { MessageAction, MessageDownload, UiMessage } from 'shared/md';
 import type { StoreState } from '#reducers/index';
 import { type Action, action, plainReducer, remote } from '#reducers/slice';
@@ -48,18 +49,9 @@ export interface MessagesState {
   readonly buttonsContext: MessagesContext | null;
 }
 
-/** How a member of the rows is shown in the table of a message. */
-export interface GridColumn {
-  readonly label?: string;
-  readonly hide?: boolean;
-  readonly align?: 'left' | 'right';
-  readonly withTime?: boolean;
-  readonly maxlength?: number;
-}
-
 /** A table as the server sends it: its rows, and which of their members are shown. */
 interface Grid {
-  readonly data: readonly Readonly<Record<string, unknown>>[];
+  readonly data: readonly GridRow[];
   readonly def?: { readonly label?: string; readonly fields?: Readonly<Record<string, GridColumn>> };
 }
 

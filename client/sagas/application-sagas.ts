@@ -23,6 +23,7 @@ import {
   SHOW_MASK_WIZARD,
   sagaHotkeyAction,
   sagaMetaAction,
+  sagaOpenKnihaAmb,
   sagaPrintMultiDialog,
   sagaRedrawHrHistory,
   sagaSaveFiles,
@@ -369,6 +370,10 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
   yield* takeEach(sagaPrintMultiDialog, function* ({ payload }) {
     const { openMultiPrint } = yield* call(() => import('#sagas/apis/prints/multi'));
     yield* call(openMultiPrint, payload);
+  });
+  yield* takeEach(sagaOpenKnihaAmb, function* ({ payload }) {
+    const { openAmbulantnaKniha } = yield* call(() => import('#sagas/apis/prints/ambulantna-kniha-grid'));
+    yield* call(openAmbulantnaKniha, payload);
   });
   yield* takeEach(sagaSaveFiles, workSaveFiles);
   yield* fork(() => debounceWorkerLeading(sagaRedrawHrHistory, workRedrawHrHistory, undefined, config.debounce.sagaRedrawHrHistory));

@@ -56,7 +56,7 @@ export abstract class PrintApi {
   async qvSheetToGrid(file: string, sheet: string): Promise<unknown> {
     return (await this.ask('qvSheetToGrid', { file, sheet })) ?? {};
   }
-  /** A request to the data server under the user's login. */
+  /** A request to the data server under the user's login. What it refuses it answers with an `error`; no answer is an empty one. */
   async qvRequestToMd(type: string, url: string, payload?: unknown): Promise<unknown> {
     return (await this.ask('qvRequestToMd', { type, url, payload })) ?? {};
   }
@@ -88,9 +88,9 @@ export abstract class PrintApi {
 
   // --- What the UI page does
 
-  /** Runs an action of the UI page's store. */
-  msgPrint2Ui(action: string, payload?: unknown): void {
-    this.tell('qvMsgPrint2Ui', { action, payload });
+  /** Runs an action of the UI page's store. The user may go on there. */
+  msgPrint2Ui(action: string, payload?: unknown, focusMainWindow = false): void {
+    this.tell('qvMsgPrint2Ui', { action, payload, ...(focusMainWindow && { focusMainWindow }) });
   }
   uiDispatchMessage(text: unknown, id?: string, processId?: string, severity?: number, modal?: unknown): void {
     this.tell('qvDispatchUiMessage', { text, id, processId, severity, modal });
@@ -320,7 +320,7 @@ export class PrintApiBrowser extends PrintApi {
       return undefined;
     }
     const answer = called.apply(page, Object.values(fields));
-    if (LEADING_THERE.has(name) || fields.modal) page.focus();
+    if (LEADING_THERE.has(name) || fields.modal || fields.focusMainWindow) page.focus();
     return answer;
   }
 

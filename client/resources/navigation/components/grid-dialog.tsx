@@ -1,8 +1,9 @@
 import { Button } from '@mantine/core';
 import { useMemo } from 'react';
 import { formatDate } from 'shared/dates';
+import type { GridColumn } from 'shared/grid';
 import type { UiMessage } from 'shared/md';
-import { type GridColumn, isGrid } from '#reducers/messages';
+import { isGrid } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
 import type { DialogProps } from '#services/dialogs';

@@ -30,7 +30,7 @@ type Request = Readonly<Record<string, unknown>> & Partial<PrintPageRequest>;
 type WindowFunctions = Readonly<Record<string, (...given: readonly unknown[]) => unknown>>;
 
 /** After these the user goes on in this window, unless he prints from one that stays open. */
-const leadingHere = new Set(['qvDispatchSearch', 'qvDispatchUiMessage', 'qvPrintPaged', 'qvPrintAll', 'qvSaveToDisk']);
+const leadingHere = new Set(['qvOpenDocById', 'qvDispatchSearch', 'qvDispatchUiMessage', 'qvPrintPaged', 'qvPrintAll', 'qvSaveToDisk']);
 
 /** What whoever asks gets when there is no answer. */
 const withoutAnswer: Readonly<Record<string, unknown>> = { qvGetTemplates: [], qvOpenQueryBuilder: false };
@@ -58,7 +58,7 @@ export function listenToPrintWindows(): void {
       const data = await callFunction(name, argumentsOf(given));
       if (requestId) host.bus.emit(`re:${name}`, { requestId, data }, from);
       if (isQuestion) host.send('ui-window-focus', { name: from });
-      if (leadingHere.has(name) && !given.quickPrint) host.send('ui-window-focus');
+      if ((leadingHere.has(name) && !given.quickPrint) || given.focusMainWindow) host.send('ui-window-focus');
     });
   for (const [name, members] of Object.entries(requests)) listen(name, (request) => members.map((member) => request[member]));
   listen('qvPrintAll', (request) => [request]);

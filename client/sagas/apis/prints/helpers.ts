@@ -58,7 +58,7 @@ export async function getVzorHtml(title: string): Promise<string | null | undefi
 // --- Lists of the server ------------------------------------------------------------------------------------------------
 
 /** The user has been told already why there is no answer; a print must not show an empty list for it. */
-async function whileBusy<T>(ask: () => Promise<T | undefined>): Promise<T> {
+export async function whileBusy<T>(ask: () => Promise<T | undefined>): Promise<T> {
   Busy.on();
   try {
     const answer = await ask();

@@ -1,5 +1,6 @@
 import type { SectionValues } from 'shared/entry-json';
 import { Actions } from './Actions.ts';
+import { config as ambulantnaKnihaGrid } from './ambulantna-kniha-grid.ts';
 import calendarDayTodo from './calendar-day-todo.ts';
 import { consent } from './collect.ts';
 import type { PrintDescriptor } from './descriptor.ts';
@@ -364,6 +365,7 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   labvys,
   edpnPotvrdenie,
   edpnVyhladanie,
+  ambulantnaKnihaGrid,
   calendarDayTodo,
   weekAgenda,
   tvkRezervacia,

@@ -1,0 +1,119 @@
+import type { Grid } from 'shared/grid';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import 'reports/grid.css';
+
+/** What the main window is asked for, and its answers by request. */
+const asked: (readonly [name: string, request: object])[] = [];
+const answers: Record<string, unknown> = {};
+
+const entry = { _idhr: 'e1', icp: '7501011111', name: 'Malá <img src=x onerror=alert(1)>', _hrState: 0 };
+const grid: Grid = {
+  data: [entry, { _idhr: 'e2', icp: '2', name: 'Nováková', _hrState: 1 }, { _idhr: 'e3', icp: '3', name: 'Novák', _hrState: 1 }],
+  def: {
+    label: 'Kniha',
+    columnSearch: true,
+    fields: { icp: { label: 'IČP' }, name: { label: 'Priezvisko' } },
+    filter: [{ name: 'name', options: [{ value: null, label: 'všetky' }, { value: '0', label: 'otvorené', query: '_hrState = 0' }] }], // biome-ignore format: a line
+    rowId: '_idhr',
+    detailView: true,
+    detailFn: { type: 'renderHr', auto: true, params: { data: ['_idhr'] } },
+    defaultAction: 'openSession',
+    gridActions: [
+      { name: 'send', label: 'Odoslať správy', type: 'msgToUi', params: { msg: 'SAGA_SEND', data: true } },
+      {
+        name: 'ids',
+        label: 'Uprav',
+        type: 'msgToUi',
+        params: { msg: 'SAGA_IDS', onVisibleRows: true, data: ['_idhr'], payload: { a: 1 } },
+      },
+    ],
+    actions: [
+      {
+        ...{ name: 'close', label: 'Odoslať dekurz', type: 'openPatient', isAvailable: 'row._hrState == 0', rowActions: ['remove'] },
+        params: { fromRow: true, follow: 'open-session', context: 'grid-view-patient', contextParams: { action: 'CLOSE' } },
+      },
+      {
+        ...{ name: 'paid', label: 'Uhradené', type: 'requestToMd', confirm: 'Naozaj?', rowActions: ['remove'] },
+        params: { url: 'hrs/paid', type: 'POST', data: [['_idhr', 'hrId']] },
+      },
+    ],
+  },
+};
+
+const listeners = new Map<string, (answer: object) => void>();
+vi.stubGlobal('host', {
+  on: () => () => {},
+  bus: {
+    on(name: string, listener: (answer: object) => void) {
+      listeners.set(name, listener);
+      return () => listeners.delete(name);
+    },
+    emit(name: string, { requestId, ...request }: { requestId?: string }) {
+      asked.push([name, request]);
+      if (requestId) setTimeout(() => listeners.get(`re:${name}`)?.({ requestId, data: answers[name] }));
+    },
+  },
+});
+vi.stubGlobal('qvprint', { src: 'grid-view-datatables', printTitle: 'Kniha', data: {}, grid });
+await import('../src/grid-view-datatables.report.ts');
+
+const shown = () => [...document.querySelectorAll('tr.row')].map((row) => row.textContent);
+const lastAsked = (name: string) => asked.findLast(([each]) => each === name)?.[1];
+
+test('the table is searched, and its rows are opened, with keys alone', async () => {
+  expect(shown()).toContain('7501011111Malá <img src=x onerror=alert(1)>');
+  await userEvent.keyboard('novak');
+  expect(shown()).toEqual(['2Nováková', '3Novák']);
+  answers.qvGridRowDetails = { html: '<b>zápis</b>' };
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}');
+  await expect.element(page.getByText('zápis')).toBeVisible();
+  expect(lastAsked('qvGridRowDetails')).toMatchObject({ action: { type: 'renderHr', data: { _idhr: 'e3' } }, rowId: 'e3' });
+  await userEvent.keyboard('{ArrowLeft}{Enter}');
+  expect(document.querySelector('.detail')).toBeNull();
+  expect(lastAsked('qvOpenDocById')).toEqual({ docId: 'e3', targetMode: 'history' });
+});
+
+test('an action over the table gets the rows that are shown, and no others', async () => {
+  await userEvent.click(page.getByText('Odoslať správy'));
+  expect(lastAsked('qvMsgPrint2Ui')).toMatchObject({ action: 'SAGA_SEND', payload: { data: grid.data.slice(1) }, focusMainWindow: true });
+  await userEvent.click(page.getByText('Uprav', { exact: true }));
+  expect(lastAsked('qvMsgPrint2Ui')).toMatchObject({ payload: { a: 1, data: [{ _idhr: 'e2' }, { _idhr: 'e3' }] } });
+  await userEvent.clear(page.getByLabelText('Hľadať v celej tabuľke'));
+});
+
+test('a row leaves the table when the server has it so, not when the user was asked', async () => {
+  await userEvent.selectOptions(page.getByRole('combobox'), 'otvorené');
+  expect(shown()).toHaveLength(1);
+  await userEvent.click(page.getByText('7501011111'));
+  answers.qvRequestToMd = { type: 'examination', state: 0 };
+  await userEvent.click(page.getByText('Odoslať dekurz'));
+  expect(lastAsked('qvDispatchSearch')).toMatchObject({
+    query: '@pacient kod="7501011111"',
+    contextParams: { action: 'CLOSE', sessionId: 'e1' },
+  });
+  dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(lastAsked('qvRequestToMd')).toMatchObject({ type: 'GET', url: 'hrs/e1' }));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(shown()).toHaveLength(1);
+  answers.qvRequestToMd = { type: 'examination', state: 1 };
+  dispatchEvent(new Event('focus'));
+  await vi.waitFor(() => expect(shown()).toEqual([]));
+  await userEvent.selectOptions(page.getByRole('combobox'), 'všetky');
+  expect(shown()).toHaveLength(2);
+});
+
+test('a request that was refused says why, and changes nothing', async () => {
+  await userEvent.click(page.getByText('Nováková'));
+  expect(document.querySelector('.detail')?.textContent).not.toContain('Odoslať dekurz'); // it is closed
+  answers.qvRequestToMd = { error: { message: 'Faktúra je zamknutá.', statusCode: 409 } };
+  await userEvent.click(page.getByText('Uhradené'));
+  await userEvent.click(page.getByText('Áno'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Faktúra je zamknutá.');
+  expect(lastAsked('qvRequestToMd')).toEqual({ type: 'POST', url: 'hrs/paid', payload: { hrId: 'e2' } });
+  expect(shown()).toHaveLength(2);
+  answers.qvRequestToMd = { success: true };
+  await userEvent.click(page.getByText('Uhradené'));
+  await userEvent.click(page.getByText('Áno'));
+  await vi.waitFor(() => expect(shown()).toEqual(['3Novák']));
+});
