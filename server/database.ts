@@ -138,6 +138,18 @@ const SCHEMA = [
    CREATE TRIGGER hrGone AFTER DELETE ON hr BEGIN
      DELETE FROM appointment WHERE patientId = OLD.patientId AND record ->> '$.ref.hrId' = OLD.id;
    END;`,
+  // What payers are billed for a month, with what each bill is made of.
+  `CREATE TABLE closing (
+     ico TEXT NOT NULL,
+     month TEXT NOT NULL,
+     mode TEXT NOT NULL,
+     version INTEGER NOT NULL,
+     val TEXT NOT NULL,
+     mt TEXT NOT NULL,
+     batch TEXT NOT NULL,
+     performed TEXT NOT NULL,
+     PRIMARY KEY (ico, month, mode, version, val)
+   ) STRICT;`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

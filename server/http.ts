@@ -213,10 +213,7 @@ export function createHttp(log: Log): FastifyInstance {
 }
 
 /** Requests still to be built whose names would pass for ids of records. */
-const AWAITED = [
-  ['GET', '/hrs/query-cases'],
-  ['DELETE', '/hrs/doklad-delete'],
-] as const;
+const AWAITED = [['GET', '/hrs/query-cases']] as const;
 
 /** Everything under `/api/`. Each family of routes registers itself in `routes`. */
 export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {

@@ -45,6 +45,10 @@ export class Sequences {
     return this.#write(series, this.#next(series, start));
   }
 
+  nextSerial(series: Series): number {
+    return this.#next(series, 0);
+  }
+
   /** The series goes on after this serial, or from where it is if that is further. */
   continueAfter(series: Series, serial: number, onlyForward = false): void {
     this.#db.transaction(() => {

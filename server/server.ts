@@ -14,7 +14,9 @@ import { exchangeRoutes } from '#api/exchange';
 import { helloRoutes } from '#api/hello';
 import { hrReportingRoutes } from '#api/hr-reportings';
 import { hrRoutes } from '#api/hrs';
+import { invoiceRoutes } from '#api/invoices';
 import { memoRoutes } from '#api/memos';
+import { monthRoutes } from '#api/months';
 import { outsideServices } from '#api/outside';
 import { patientInfoRoutes } from '#api/patient-infos';
 import { patientMessages } from '#api/patient-messages';
@@ -202,6 +204,8 @@ async function run(options: Options): Promise<void> {
       taskRoutes,
       hrRoutes,
       hrReportingRoutes,
+      monthRoutes,
+      invoiceRoutes,
       sequenceRoutes,
       customRoutes,
       printSettingsRoutes,

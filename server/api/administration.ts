@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { FastifyInstance } from 'fastify';
-import { withoutSecrets } from 'shared/without-secrets';
+import { configPzs } from '#api/months';
 import { told } from '#errors';
 import { readForm } from '#form';
 import { needAdminAccount, recordOf, sessionOf } from '#http';
@@ -35,9 +35,5 @@ export function administrationRoutes(api: FastifyInstance, { accounts, db, log }
   });
 
   /** The identities and providers that the practice works with. */
-  api.get('/customs/config-pzs-users', async () => {
-    const identities = accounts.allIdentities().map(({ code, info }) => [code, { code: info.code, name: info.name, pzs: info.pzs }]);
-    const providers = accounts.allIdentities().map(({ info: { pzs } }) => [pzs.code, { code: pzs.code, name: pzs.name, pzs }]);
-    return withoutSecrets(Object.fromEntries([...identities, ...providers]));
-  });
+  api.get('/customs/config-pzs-users', async () => configPzs({ accounts }));
 }

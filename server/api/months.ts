@@ -1,0 +1,288 @@
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { cAll, hrModes, hrSuffix } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import type { HrDocument } from 'shared/records';
+import { withoutSecrets } from 'shared/without-secrets';
+import { told } from '#errors';
+import { identityOf, innerOf, isTrue, listOf, needAdmin, recordOf, senderOf, sessionOf, textOf } from '#http';
+import { Archives, packBatches, packRegistered } from '#month-archive';
+import { batchesOf, groupOf } from '#month-batches';
+import { type Closing, type ClosingOptions, Months } from '#months';
+import type { Practice } from '#practice';
+
+type Given = Readonly<Record<string, unknown>>;
+
+const CLOSING_MODES: readonly string[] = [hrModes.rProper, hrModes.rAmend, hrModes.rAdditive];
+const AGAIN = 'Vypočítajte mesiac znova.';
+
+/** The identities and providers that the practice works with, by their codes. */
+export function configPzs({ accounts }: Pick<Practice, 'accounts'>): unknown {
+  const all = accounts.allIdentities();
+  const identities = all.map(({ code, info }) => [code, { code: info.code, name: info.name, pzs: info.pzs }]);
+  const providers = all.map(({ info: { pzs } }) => [pzs.code, { code: pzs.code, name: pzs.name, pzs }]);
+  return withoutSecrets(Object.fromEntries([...identities, ...providers]));
+}
+
+/** The monthly closings. Only administrators close; everybody sees which months are closed, and what he has reported himself. */
+export function monthRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, patientInfos, push, records } = practice;
+  const months = new Months(practice);
+  const archives = new Archives();
+
+  // --- What a request is about
+
+  const icoOf = (request: FastifyRequest) => identityOf(accounts, request).identity.info.pzs.ico;
+
+  function closingOf(request: FastifyRequest, { refDate, mode }: Given): Closing {
+    const month = String(refDate ?? '');
+    if (!/^\d{4}\/(?:0[1-9]|1[0-2])$/.test(month)) throw told(400, 'Neznáme obdobie uzávierky.');
+    if (!CLOSING_MODES.includes(String(mode))) throw told(400, 'Neznámy typ dávky.');
+    return { ico: icoOf(request), month, mode: String(mode) };
+  }
+
+  /** The company's doctors among those that are named. Who works for one of them is billed by him. */
+  function doctorsIn({ ico }: Closing, given: unknown): readonly string[] {
+    const named = listOf(given);
+    if (named.includes(cAll)) return [cAll];
+    const own = months.doctorsOf(ico);
+    return [...new Set(named.map((code) => accounts.doctorOf(code)))].filter((doctor) => own.includes(doctor)).sort();
+  }
+
+  function optionsOf(closing: Closing, given: unknown): ClosingOptions {
+    const { targetLekarList, targetZp, datumOdoslania, datumVystavenia, dniSplatnosti, lekarId } = innerOf(given);
+    const doctors = doctorsIn(closing, targetLekarList);
+    if (doctors.length === 0) throw told(400, 'Nie je vybraný žiadny lekár, za ktorého sa má mesiac uzavrieť.');
+    return {
+      targetLekarList: doctors,
+      targetZp: listOf(targetZp),
+      datumOdoslania: textOf(datumOdoslania),
+      datumVystavenia: textOf(datumVystavenia),
+      dniSplatnosti: dniSplatnosti ? String(dniSplatnosti) : undefined,
+      lekarId: textOf(lekarId),
+    };
+  }
+
+  /** What an administrator asks for. */
+  function asked(request: FastifyRequest, given: Given) {
+    needAdmin(accounts, request);
+    const config = innerOf(given.config);
+    const closing = closingOf(request, { refDate: given.refDate, mode: config.mode ?? given.mode });
+    return { closing, config, options: optionsOf(closing, config.faOpts) };
+  }
+
+  const announce = () => push.send('SAGA_FETCH_MONTHS', { slim: true });
+
+  // --- Reading
+
+  api.get('/months/list', async (request) => {
+    const { account } = sessionOf(request);
+    const companies = new Set(Object.values(accounts.identities(account)).map(({ info }) => info.pzs.ico));
+    const entries = [...companies].map((ico) => {
+      const closings = Object.entries(months.list(ico)).map(([month, list]) => [
+        month,
+        // What it all came to is for administrators.
+        list.map(({ seqIdx, ...record }) => ({
+          ...record,
+          seqIdx: {
+            ...seqIdx,
+            list: seqIdx.list.map(({ val, zp, targetLekarList, result, d }) => ({ val, zp, targetLekarList, result, d })),
+          },
+        })),
+      ]);
+      return [ico, { months: Object.fromEntries(closings), configFa: { patient: months.invoicePatient(ico) } }];
+    });
+    return Object.fromEntries(entries);
+  });
+
+  const registeredWith = async (closing: Closing, doctors: readonly string[]) => {
+    const wanted = doctors.includes(cAll) ? months.doctorsOf(closing.ico) : doctors;
+    const lists = await Promise.all(
+      wanted.map(async (doctor) => {
+        const registered = [...(await patientInfos.registered(doctor, 'SELECT id FROM patient'))];
+        return registered.filter(([, { ownerId }]) => accounts.doctorOf(ownerId) === doctor).map(([id, item]) => ({ id, doctor, item }));
+      }),
+    );
+    return lists.flat();
+  };
+
+  api.get<{ Querystring: Given }>('/months/show', async (request) => {
+    const { closing, options } = asked(request, request.query);
+    const list = months.batches(closing, options.targetLekarList);
+    return {
+      month: closing.month,
+      mode: closing.mode,
+      mergeNeeded: false,
+      maKapitacie: (await registeredWith(closing, options.targetLekarList)).length > 0,
+      _allFinalized: list.length > 0 && list.every(({ _final }) => _final),
+      _noneFinalized: !list.some(({ _final }) => _final),
+      _nextSequence: months.nextSerial(closing, options),
+      sequenceRegister: { list },
+    };
+  });
+
+  /** The identities whose money is the user's business: those he administers, else all of the same person. */
+  function financialOwners(request: FastifyRequest): readonly string[] {
+    const identities = Object.entries(accounts.identities(sessionOf(request).account));
+    const administered = identities.filter(([, { roles }]) => roles.includes('admin'));
+    const person = identityOf(accounts, request).code.slice(0, 6);
+    return (administered.length > 0 ? administered : identities.filter(([code]) => code.startsWith(person))).map(([code]) => code);
+  }
+
+  api.get<{ Querystring: Given }>('/months/showFacts', async (request) => {
+    const closing = closingOf(request, request.query);
+    const allowed = financialOwners(request);
+    const named = listOf(request.query.filterOwnerId);
+    const owners = named.length > 0 ? named.filter((code) => allowed.includes(code)) : allowed;
+    const doctors = owners.filter((code) => accounts.identityInfo(code)?.pzs.ico === closing.ico);
+    const { performed, problems } = await months.reported(closing, doctors);
+    const batches = months.batches(closing, doctors);
+    return {
+      result: {
+        month: closing.month,
+        mode: closing.mode,
+        _allFinalized: batches.length > 0 && batches.every(({ _final }) => _final),
+        doctors: doctors.flatMap((doctor) =>
+          batchesOf(
+            [doctor],
+            performed.filter((each) => each.doctor === doctor),
+          ).map(({ batch }) => ({ ...batch, doctor })),
+        ),
+        problems,
+      },
+      'config-pzs': configPzs(practice),
+    };
+  });
+
+  /** What a closing would bill, in a few words for each payer. */
+  api.post('/months/scanGraph', async (request) => {
+    const { closing, options } = asked(request, recordOf(request.body));
+    const made = await months.fresh(closing, options.targetLekarList);
+    return { reportOrder: made.map(({ batch: { zp, entries, count } }) => `${zp}: dekurzy ${entries}, výkony ${count}`) };
+  });
+
+  // --- Steps
+
+  api.post('/months/calculate', async (request) => {
+    const given = recordOf(request.body);
+    const { closing, config, options } = asked(request, given);
+    const { spark } = senderOf(request);
+    const faOpts = innerOf(config.faOpts);
+    const doctors = options.targetLekarList;
+    return months.inTurn(closing, async () => {
+      const useNext = isTrue(config.useNext);
+      if (!useNext && !isTrue(faOpts.silentMerge) && months.hasClosed(closing, doctors)) {
+        const merge = {
+          ...{ contextId: given.contextId, obdobie: closing.month, mode: closing.mode, faOpts },
+          sequenceRegister: { list: months.batches(closing, doctors) },
+          tempRegister: { list: (await months.fresh(closing, doctors)).map(({ batch }) => batch) },
+        };
+        setImmediate(() => push.send('UZAVIERKA_MERGE', merge, ({ id }) => id === spark));
+        return { mergeNeeded: true };
+      }
+      await months.calculate(closing, options, { useNext });
+      announce();
+      return { mergeNeeded: false };
+    });
+  });
+
+  const needPayers = ({ targetZp }: ClosingOptions) => {
+    if (targetZp.length === 0) throw told(400, 'Nie je označená žiadna poisťovňa, nič sa nezmenilo.');
+  };
+
+  api.patch<{ Querystring: Given }>('/months/merge', async (request) => {
+    const { closing, options } = asked(request, request.query);
+    needPayers(options);
+    await months.inTurn(closing, () => months.calculate(closing, options, { chosen: options.targetZp }));
+    announce();
+    return {};
+  });
+
+  api.patch<{ Querystring: Given }>('/months/finalize', async (request) => {
+    const { closing, options } = asked(request, request.query);
+    needPayers(options);
+    const { userName } = sessionOf(request).account;
+    return months.inTurn(closing, async () => {
+      const known = months.batches(closing, options.targetLekarList).map(({ zp }) => zp);
+      if (!options.targetZp.every((zp) => known.includes(zp))) throw told(409, `Označené dávky už na serveri nie sú. ${AGAIN}`);
+      const closed = months.finalize(closing, options, userName);
+      announce();
+      return { finalized: closed.map(({ zp, result }) => ({ zp, result })) };
+    });
+  });
+
+  api.delete<{ Querystring: Given }>('/months/kill', async (request) => {
+    const { closing, options } = asked(request, request.query);
+    await months.inTurn(closing, async () => months.kill(closing, options.targetLekarList));
+    announce();
+    return {};
+  });
+
+  /** Brings the open batches of all groups of doctors up to date. */
+  api.post('/months/recalcTlls', async (request) => {
+    needAdmin(accounts, request);
+    const closing = closingOf(request, recordOf(request.body));
+    await months.inTurn(closing, async () => {
+      const open = months.batches(closing, [cAll]).filter(({ _final }) => !_final);
+      const groups = new Map(open.map(({ targetLekarList = [cAll] }) => [groupOf(targetLekarList), targetLekarList]));
+      for (const targetLekarList of groups.values()) await months.calculate(closing, { targetLekarList, targetZp: [] });
+    });
+    announce();
+    return {};
+  });
+
+  // --- Exports
+
+  /** The page that has asked has the host fetch the archive, without a login. */
+  function hand(request: FastifyRequest, { ico }: Closing, archive: Uint8Array): object {
+    const { spark } = senderOf(request);
+    const url = `${request.protocol}://${request.host}/api/months/archive/${archives.add(archive)}`;
+    setImmediate(() => push.send('PROCESS_BUNDLE', { url, ico }, ({ id }) => id === spark));
+    return {};
+  }
+
+  api.get<{ Params: { key: string } }>('/months/archive/:key', { config: { login: 'none' } }, async ({ params: { key } }, reply) => {
+    const archive = archives.get(key);
+    if (!archive) throw told(404, 'Archív už na serveri nie je, exportujte dávky znova.');
+    return reply.type('application/zip').header('cache-control', 'no-store').send(Buffer.from(archive));
+  });
+
+  api.get<{ Querystring: Given }>('/months/export', async (request) => {
+    const { closing, options } = asked(request, request.query);
+    const closed = months.batches(closing, options.targetLekarList).filter(({ _final }) => _final);
+    if (closed.length === 0) throw told(409, `Mesiac ${closing.month} nemá uzavretú dávku, nie je čo exportovať.`);
+    const batches = closed.map((batch) => {
+      const entry = batch.hrId ? (records.find('hr', batch.hrId) as HrDocument | undefined) : undefined;
+      const isThere = entry && !entry.type.endsWith(hrSuffix.deleted);
+      const identity = entry && withoutSecrets(accounts.identityInfo(entry.ownerId) ?? {});
+      return { batch, performed: months.performed(closing, batch), invoice: isThere ? { s: entry, u: { identity } } : undefined };
+    });
+    return hand(request, closing, packBatches(closing, batches));
+  });
+
+  api.get<{ Querystring: Given }>('/months/export-kap', async (request) => {
+    const { closing, options } = asked(request, request.query);
+    const registered = (await registeredWith(closing, options.targetLekarList)).map(({ id, doctor, item: { zp, d } }) => {
+      const { rc, code } = records.get('patient', id);
+      return { zp: String(zp ?? ''), patient: String(rc || code || ''), since: String(d), doctor };
+    });
+    if (registered.length === 0) throw told(409, 'Lekári nemajú žiadnych kapitovaných pacientov.');
+    return hand(request, closing, packRegistered(closing, registered));
+  });
+
+  /** A batch can be checked here. No service of an insurer is connected that would take it. */
+  api.post('/months/remoteDavka', async (request) => {
+    needAdmin(accounts, request);
+    const { zp, refDate, action } = recordOf(request.body);
+    if (!textOf(zp) || !textOf(refDate)) throw told(400, 'Vyberte poisťovňu aj mesiac.');
+    const closing = closingOf(request, { refDate, mode: hrModes.rProper });
+    const closed = months.batches(closing, [cAll]).filter((batch) => batch._final && batch.zp === zp);
+    if (closed.length === 0) throw told(409, `Dávka poisťovne ${zp} za ${closing.month} nie je uzavretá.`);
+    if (action !== 'check') throw told(503, 'K tomuto serveru nie sú pripojené služby poisťovní, dávka neodišla.');
+    return {
+      davky: closed.map(({ result, d, entries, count, points, sum }) => ({
+        ...{ faktura: result, datum: formatDate(new Date(String(d)), 'DD.MM.YYYY'), dekurzy: entries, vykony: count, body: points },
+        suma: sum / 100,
+      })),
+    };
+  });
+}

@@ -1,0 +1,99 @@
+import { randomBytes } from 'node:crypto';
+import { strToU8, zipSync } from 'fflate';
+import Papa from 'papaparse';
+import type { Performed } from '#month-batches';
+import { type Closing, type KeptBatch, payerName } from '#months';
+
+const amount = (cents: number) => (cents / 100).toFixed(2).replace('.', ',');
+/** A spreadsheet would take a text that begins so for a formula. */
+const table = (rows: readonly object[]) =>
+  `\ufeff${Papa.unparse([...rows], { delimiter: ';', newline: '\r\n', escapeFormulae: true })}\r\n`;
+
+/** What a payer gets for a month: a line for each performance, and their sums. */
+export function batchTable({ result, count, points, sum }: KeptBatch, performed: readonly Performed[]): string {
+  const rows = performed.map((each, index) => ({
+    ...{ Poradie: index + 1, Deň: each.time.slice(0, 10), 'Rodné číslo': each.patient, Diagnóza: each.diagnosis },
+    ...{ Výkon: each.code, Počet: each.count, Body: each.points * each.count, Suma: amount(Math.round(each.price * each.count)) },
+    ...{ Lekár: each.doctor, Faktúra: result },
+  }));
+  return table([...rows, { Poradie: 'Spolu', Počet: count, Body: points, Suma: amount(sum) }]);
+}
+
+/** What the host does with the files of an archive, and where they come to lie below the folder that the user chooses. */
+interface Job {
+  readonly cmd: 'cp' | 'print-pdf';
+  readonly src: string;
+  readonly dest: string;
+  readonly data?: { readonly _print: string };
+}
+
+/** A name that every system takes for one file. */
+const fileName = (name: string) => name.replace(/[^\w.-]+/g, '-');
+
+const pack = (folder: string, files: Readonly<Record<string, string>>, jobs: readonly Job[]): Uint8Array => {
+  const all = { ...files, '_post-proc.json': JSON.stringify({ head: { dest: folder }, jobs }) };
+  return zipSync(Object.fromEntries(Object.entries(all).map(([name, text]) => [name, strToU8(text)])));
+};
+
+const folderOf = ({ ico, month, mode }: Closing, what: string) => `${ico}/${month.replace('/', '-')}/${what}-${mode}`;
+
+/** The closed batches with their invoices, each as the data that its report draws. */
+export function packBatches(
+  closing: Closing,
+  batches: readonly { readonly batch: KeptBatch; readonly performed: readonly Performed[]; readonly invoice?: object | undefined }[],
+): Uint8Array {
+  const files: Record<string, string> = {};
+  const jobs: Job[] = [];
+  for (const { batch, performed, invoice } of batches) {
+    const name = fileName(`${batch.zp}-${batch.num}`);
+    files[`davky/${name}.csv`] = batchTable(batch, performed);
+    jobs.push({ cmd: 'cp', src: `davky/${name}.csv`, dest: 'davky/' });
+    if (!invoice) continue;
+    files[`faktury/${name}.json`] = JSON.stringify(invoice);
+    jobs.push({
+      cmd: 'print-pdf',
+      src: `faktury/${name}.json`,
+      dest: `faktury/${fileName(`${batch.result}`)}.pdf`,
+      data: { _print: 'doklad-fa' },
+    });
+  }
+  return pack(folderOf(closing, 'davka'), files, jobs);
+}
+
+/** Who is registered with the doctors, by payer. */
+export function packRegistered(
+  closing: Closing,
+  registered: readonly { readonly zp: string; readonly patient: string; readonly since: string; readonly doctor: string }[],
+): Uint8Array {
+  const payers = [...new Set(registered.map(({ zp }) => zp))].sort();
+  const files = payers.map((zp) => {
+    const rows = registered.filter((each) => each.zp === zp);
+    const lines = rows.map(({ patient, since, doctor }) => ({
+      'Rodné číslo': patient,
+      'Kapitovaný od': since,
+      Lekár: doctor,
+      Poisťovňa: payerName(zp),
+    }));
+    return [`kapitacia/${fileName(zp)}.csv`, table(lines)] as const;
+  });
+  const jobs = files.map(([src]): Job => ({ cmd: 'cp', src, dest: 'kapitacia/' }));
+  return pack(folderOf(closing, 'kapitacia'), Object.fromEntries(files), jobs);
+}
+
+const KEPT = 10 * 60_000;
+
+/** Archives that wait to be fetched, for a few minutes. Only who was told its address finds one. */
+export class Archives {
+  readonly #waiting = new Map<string, Uint8Array>();
+
+  add(archive: Uint8Array): string {
+    const key = randomBytes(24).toString('base64url');
+    this.#waiting.set(key, archive);
+    setTimeout(() => this.#waiting.delete(key), KEPT).unref();
+    return key;
+  }
+
+  get(key: string): Uint8Array | undefined {
+    return this.#waiting.get(key);
+  }
+}

@@ -1,0 +1,139 @@
+import { mergeHrReporting } from 'shared/clever-utils/practice';
+import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
+import { cAll, hrModes, hrStates, testHrState } from 'shared/cs/entries';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { HrHelper } from 'shared/hr-helper';
+import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+import { codeOf, textIn } from 'shared/summary/_collectors';
+import { sectionsOf } from '#records';
+
+// What a month's entries come to: who owes how much for what. Amounts are in cents.
+
+/** One performance as its payer gets to know it. */
+export interface Performed {
+  readonly hrId: string;
+  readonly time: string;
+  /** The identity of the doctor who is paid for it. */
+  readonly doctor: string;
+  /** Who pays: an insurer or another office. */
+  readonly zp: string;
+  readonly patient: string;
+  readonly diagnosis: string;
+  readonly code: string;
+  readonly count: number;
+  /** Of one. */
+  readonly points: number;
+  readonly price: number;
+}
+
+/** Something that keeps an entry, or a part of it, from being paid. */
+export interface Problem {
+  readonly hrId: string;
+  readonly patientId: string;
+  readonly time: string;
+  readonly doctor: string;
+  readonly patient: string;
+  readonly text: string;
+}
+
+/** What one payer owes one group of doctors for a month. */
+export interface Batch {
+  /** Names it within the month. */
+  readonly val: string;
+  readonly zp: string;
+  /** Missing when the group is all doctors of the company. */
+  readonly targetLekarList?: readonly string[];
+  readonly entries: number;
+  readonly count: number;
+  readonly points: number;
+  readonly sum: number;
+}
+
+/** An entry as the database has it, with its patient and the copy that is reported in its place. */
+export interface Reported {
+  readonly entry: HrDocument;
+  readonly patient?: PatientRecord | undefined;
+  readonly copy?: HrReportingDocument | undefined;
+  readonly doctor: string;
+}
+
+const numberIn = (text: unknown): number => Number.parseFloat(String(text ?? '').replace(',', '.')) || 0;
+const cents = (amount: unknown): number => Math.round(numberIn(amount) * 100);
+
+/** A performance belongs to the diagnosis above it. */
+function diagnosisOf({ order }: DekurzSectionRecord, diagnoses: readonly DekurzSectionRecord[]): string {
+  const above = diagnoses.filter((each) => each.order < order).sort((one, other) => one.order - other.order);
+  const last = above.at(-1);
+  return last ? codeOf(last) : '';
+}
+
+/** Offices other than the patient's insurer pay for performances of a mode such as "soc/VYZI". */
+const payerOf = ({ value }: DekurzSectionRecord, billTo: string | null): string =>
+  /^(\w+)\//.exec(String(value?.mode?.props?.propValue ?? ''))?.[1] ?? billTo ?? '';
+
+/** What an entry brings, and what is wrong with it. Entries that nobody is billed for bring neither. */
+export function performedIn({ entry, patient, copy, doctor }: Reported): { performed: Performed[]; problems: Problem[] } {
+  const nothing = { performed: [], problems: [] };
+  if (!isHrTypeNormalAndNotDeleted(entry.type) || testHrState(entry.state, hrStates.canceled)) return nothing;
+  const { data = {} } = (copy ? mergeHrReporting(copy.mode, entry, copy, new HrHelper(entry).getMaxOrder()) : entry) as HrDocument;
+  const paid = sectionsOf(data.vv).filter(({ value }) => value?.id?.props?.propBody); // the patient pays for those without points
+  if (paid.length === 0) return nothing;
+
+  const about = { hrId: String(entry.id), time: entry.time, doctor, patient: String(patient?.rc || patient?.code || '') };
+  const problems = new Set<string>();
+  const performed = paid.flatMap((section): Performed[] => {
+    const { propBody, propCena } = section.value.id?.props ?? {};
+    const each = {
+      ...about,
+      zp: payerOf(section, entry.billTo),
+      diagnosis: diagnosisOf(section, sectionsOf(data.vd)),
+      code: codeOf(section),
+      count: numberIn(textIn(section, 'count') || 1),
+      points: numberIn(propBody),
+      price: cents(propCena),
+    };
+    if (each.zp === '0') return [];
+    if (!each.zp) problems.add('chýba poisťovňa');
+    if (!each.diagnosis) problems.add(`výkon ${each.code} nemá diagnózu`);
+    if (!each.price) problems.add(`výkon ${each.code} nemá cenu`);
+    return each.zp ? [each] : [];
+  });
+  if (!about.patient) problems.add('pacient nemá rodné číslo ani kód');
+  const isClosed = testHrState(entry.state, hrStates.closed);
+  if (!isClosed && performed.length > 0) problems.add('dekurz nie je uzavretý');
+  return {
+    performed: isClosed ? performed : [],
+    problems: [...problems].map((text) => ({ ...about, patientId: entry.patientId, text })),
+  };
+}
+
+/** The name of a group of doctors, whatever their order. */
+export const groupOf = (doctors: readonly string[]): string => (doctors.includes(cAll) ? cAll : [...new Set(doctors)].sort().join('-'));
+
+/** Whether a batch has to do with one of the doctors. */
+export const concerns = ({ targetLekarList }: Pick<Batch, 'targetLekarList'>, doctors: readonly string[]): boolean =>
+  !targetLekarList || doctors.includes(cAll) || doctors.some((doctor) => targetLekarList.includes(doctor));
+
+export const totalOf = (performed: readonly Performed[]): Pick<Batch, 'entries' | 'count' | 'points' | 'sum'> => ({
+  entries: new Set(performed.map(({ hrId }) => hrId)).size,
+  count: performed.reduce((sum, { count }) => sum + count, 0),
+  points: performed.reduce((sum, { count, points }) => sum + count * points, 0),
+  sum: performed.reduce((sum, { count, price }) => sum + Math.round(count * price), 0),
+});
+
+/** One batch for each payer of a group of doctors, with what it is made of. Insurers come first, by their codes. */
+export function batchesOf(
+  doctors: readonly string[],
+  performed: readonly Performed[],
+): { batch: Batch; performed: readonly Performed[] }[] {
+  const group = groupOf(doctors);
+  const payers = [...new Set(performed.map(({ zp }) => zp))].sort();
+  return payers.map((zp) => {
+    const its = performed.filter((each) => each.zp === zp);
+    const list = group === cAll ? {} : { targetLekarList: [...new Set(doctors)].sort() };
+    return { batch: { val: `${zp}|${group}`, zp, ...list, ...totalOf(its) }, performed: its };
+  });
+}
+
+/** Corrections and additions are written as copies of their own; the ordinary batch has the entries themselves. */
+export const isOfCopies = (mode: string): boolean => mode !== hrModes.rProper;

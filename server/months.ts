@@ -1,0 +1,452 @@
+import { buildSequenceDef, parseSequenceParts } from 'shared/clever-sequence';
+import { billTo, ostatniOdberatelia } from 'shared/cs/care';
+import { cAll, hrModes, hrSuffix } from 'shared/cs/entries';
+import { moveDate, parseDate } from 'shared/dates';
+import dokladToHrFa from 'shared/doklad-to-hr-fa';
+import type { IdentityInfo } from 'shared/md';
+import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+import type { Value } from '#database';
+import { told } from '#errors';
+import { type Batch, batchesOf, concerns, groupOf, isOfCopies, type Performed, type Problem, performedIn } from '#month-batches';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
+import { Sequences, type Series } from '#sequences';
+
+/** Which closing is meant: the company's, of a month written YYYY/MM, for one kind of batch. */
+export interface Closing {
+  readonly ico: string;
+  readonly month: string;
+  readonly mode: string;
+}
+
+/** What an administrator sets for a closing and its invoices. Days are written DD.MM.YYYY. */
+export interface ClosingOptions {
+  readonly targetLekarList: readonly string[];
+  /** The payers that he has ticked. */
+  readonly targetZp: readonly string[];
+  readonly datumOdoslania?: string | undefined;
+  readonly datumVystavenia?: string | undefined;
+  readonly dniSplatnosti?: string | undefined;
+  /** The identity that issues all invoices. */
+  readonly lekarId?: string | undefined;
+}
+
+/** A batch as it is kept. */
+export interface KeptBatch extends Batch {
+  /** An invoice goes with it. */
+  readonly needsFa: boolean;
+  /** The number series of that. */
+  readonly sequence: string;
+  /** The number of its group of doctors. */
+  readonly num: number;
+  readonly _final?: true;
+  /** The number of the invoice, once it is closed, and when and where that was issued. */
+  readonly result?: string;
+  readonly d?: string;
+  readonly hrId?: string;
+}
+
+/** What stands in the place of a number where no invoice was issued. */
+const WITHOUT_INVOICE = 'bez faktúry';
+const SERIES = 'fa0';
+const DAYS_TO_PAY = '30';
+
+/** Where insurers get their invoices. */
+const ADDRESSES: Readonly<Record<string, { readonly ico: string; readonly address: string; readonly psc: string; readonly city: string }>> =
+  {
+    24: { ico: '35942436', address: 'Einsteinova 25', psc: '851 01', city: 'Bratislava' },
+    25: { ico: '35937874', address: 'Panónska cesta 2', psc: '851 04', city: 'Bratislava' },
+    27: { ico: '36284831', address: 'Karadžičova 10', psc: '814 53', city: 'Bratislava' },
+  };
+
+export const payerName = (zp: string): string => [...billTo, ...ostatniOdberatelia].find(({ code }) => code === zp)?.v ?? zp;
+const euros = (cents: number) => (cents / 100).toFixed(2);
+const readDay = (text: string | undefined) => (text ? (parseDate(text, 'DD.MM.YYYY') ?? undefined) : undefined);
+
+/** What a practice sets for the invoices to one payer. */
+interface PriceSettings {
+  readonly bezfaktury?: unknown;
+  readonly fa_bez_poloziek?: unknown;
+  readonly bankOverride?: unknown;
+  readonly ibanOverride?: unknown;
+}
+const isOn = (value: unknown) => Boolean(value) && value !== '0';
+const settingsFor = (info: IdentityInfo | undefined, zp: string): PriceSettings =>
+  ((info?.config.cenniky ?? {}) as Readonly<Record<string, PriceSettings>>)[zp] ?? {};
+
+interface Row extends Record<string, Value> {
+  readonly version: number;
+  readonly mt: string;
+  readonly batch: string;
+}
+
+/** The monthly closings: what insurers and others are billed for. */
+export class Months {
+  readonly #practice: Practice;
+  readonly #sequences: Sequences;
+  /** The last step under way of each company: closings of one month must not mix. */
+  readonly #turns = new Map<string, Promise<unknown>>();
+
+  constructor(practice: Practice) {
+    this.#practice = practice;
+    this.#sequences = new Sequences(practice.db);
+  }
+
+  // --- Reading --------------------------------------------------------------------------------------------------------
+
+  #rows({ ico, month, mode }: Closing): Row[] {
+    return this.#practice.db.all<Row>(
+      'SELECT version, mt, batch FROM closing WHERE ico = ? AND month = ? AND mode = ? ORDER BY version, val',
+      ico,
+      month,
+      mode,
+    );
+  }
+
+  /** The latest version; a closing that there isn't is the first one. */
+  #latest(closing: Closing): { readonly version: number; readonly batches: readonly KeptBatch[] } {
+    const rows = this.#rows(closing);
+    const version = rows.at(-1)?.version ?? 0;
+    return { version, batches: rows.filter((row) => row.version === version).map(({ batch }) => JSON.parse(batch)) };
+  }
+
+  /** The batches of some doctors, as they are now. */
+  batches(closing: Closing, doctors: readonly string[]): readonly KeptBatch[] {
+    return this.#latest(closing).batches.filter((batch) => concerns(batch, doctors));
+  }
+
+  /** What a batch is made of: as it was when it was computed, whatever has become of the entries since. */
+  performed(closing: Closing, { val }: KeptBatch): readonly Performed[] {
+    const { ico, month, mode } = closing;
+    const row = this.#practice.db.get<{ performed: string }>(
+      'SELECT performed FROM closing WHERE ico = ? AND month = ? AND mode = ? AND version = ? AND val = ?',
+      ...[ico, month, mode, this.#latest(closing).version, val],
+    );
+    return row ? JSON.parse(row.performed) : [];
+  }
+
+  /** All closings of a company, newest version first. */
+  list(ico: string) {
+    const rows = this.#practice.db.all<Row & { month: string; mode: string }>(
+      'SELECT month, mode, version, mt, batch FROM closing WHERE ico = ? ORDER BY month, mode, version DESC, val',
+      ico,
+    );
+    interface VersionOfMonth {
+      readonly mode: string;
+      readonly version: number;
+      mt: string;
+      readonly batches: KeptBatch[];
+    }
+    const months = new Map<string, VersionOfMonth[]>();
+    for (const { month, mode, version, mt, batch } of rows) {
+      const records = months.get(month) ?? [];
+      months.set(month, records);
+      let record = records.find((each) => each.mode === mode && each.version === version);
+      if (!record) {
+        record = { mode, version, mt, batches: [] };
+        records.push(record);
+      }
+      if (mt > record.mt) record.mt = mt;
+      record.batches.push(JSON.parse(batch));
+    }
+    const recordOf = ({ batches, ...record }: VersionOfMonth) => {
+      const groups = batches.map(({ targetLekarList = [cAll], num }) => [JSON.stringify(targetLekarList), { num }]);
+      return {
+        ...record,
+        isFinalized: batches.every(({ _final }) => _final),
+        noneIsFinalized: !batches.some(({ _final }) => _final),
+        seqIdx: { list: batches, tllIndex: Object.fromEntries(groups) },
+      };
+    };
+    return Object.fromEntries([...months].map(([month, records]) => [month, records.map(recordOf)]));
+  }
+
+  /** The doctors of a company; who works for one is billed by him. */
+  doctorsOf(ico: string): readonly string[] {
+    const { accounts } = this.#practice;
+    const own = accounts.allIdentities().filter(({ info }) => info.pzs.ico === ico);
+    return [...new Set(own.map(({ code }) => accounts.doctorOf(code)))];
+  }
+
+  /** What the entries of a month bring now, and what stands in their way. */
+  async reported({ ico, month, mode }: Closing, doctors: readonly string[]): Promise<{ performed: Performed[]; problems: Problem[] }> {
+    const { accounts, db } = this.#practice;
+    const first = parseDate(month, 'YYYY/MM');
+    if (!first) throw told(400, `"${month}" nie je mesiac.`);
+    const wanted = doctors.includes(cAll) ? this.doctorsOf(ico) : doctors;
+    const doctorOf = new Map(
+      accounts
+        .allIdentities()
+        .filter(({ info }) => info.pzs.ico === ico)
+        .map(({ code }) => [code, accounts.doctorOf(code)] as const)
+        .filter(([, doctor]) => wanted.includes(doctor)),
+    );
+    const owners = [...doctorOf.keys()];
+    const from = isOfCopies(mode) ? 'reporting' : 'hr';
+    const list = {
+      from,
+      columns: isOfCopies(mode)
+        ? `(SELECT record FROM hr WHERE id = hrId) AS entry, record AS copy, (SELECT record FROM patient WHERE id = patientId) AS patient`
+        : `record AS entry, (SELECT record FROM patient WHERE id = patientId) AS patient,
+           (SELECT record FROM reporting WHERE hrId = hr.id AND record ->> 'mode' = '${hrModes.rProper}'
+            ORDER BY record ->> 'time' DESC, rowid DESC LIMIT 1) AS copy`,
+      where: `record ->> 'time' >= ? AND record ->> 'time' < ? AND record ->> 'ownerId' IN (${owners.map(() => '?').join()})
+              ${isOfCopies(mode) ? `AND record ->> 'mode' = ?` : ''}`,
+      order: `record ->> 'time'`,
+    };
+    const values = [first.toISOString(), moveDate(first, 1, 'M').toISOString(), ...owners, ...(isOfCopies(mode) ? [mode] : [])];
+    const all = { performed: [] as Performed[], problems: [] as Problem[] };
+    for await (const rows of db.slices<{ entry: string; patient: string | null; copy: string | null }>(list, ...values))
+      for (const row of rows) {
+        const entry: HrDocument = JSON.parse(row.entry);
+        const copy: HrReportingDocument | undefined = row.copy ? JSON.parse(row.copy) : undefined;
+        const patient: PatientRecord | undefined = row.patient ? JSON.parse(row.patient) : undefined;
+        const { performed, problems } = performedIn({ entry, patient, copy, doctor: doctorOf.get(entry.ownerId) ?? entry.ownerId });
+        all.performed.push(...performed);
+        all.problems.push(...problems);
+      }
+    return all;
+  }
+
+  // --- Steps of a closing ---------------------------------------------------------------------------------------------
+
+  /** One step of a company after the other. A failed one stops none behind it. */
+  inTurn<T>({ ico }: Closing, work: () => Promise<T>): Promise<T> {
+    const turn = (this.#turns.get(ico) ?? Promise.resolve()).then(work, work);
+    this.#turns.set(ico, turn);
+    return turn;
+  }
+
+  /** What the doctors' batches would be now. What was closed for other groups or, in additions, before isn't billed again. */
+  async fresh(closing: Closing, doctors: readonly string[], version = this.#latest(closing).version) {
+    const { performed } = await this.reported(closing, doctors);
+    const group = groupOf(doctors);
+    const closed = this.#latest(closing).batches.filter(({ _final, val, zp }) => _final && val !== `${zp}|${group}`);
+    const isBilled = ({ doctor, zp }: Performed) => closed.some((batch) => batch.zp === zp && concerns(batch, [doctor]));
+    const billedBefore = closing.mode === hrModes.rAdditive ? this.#entriesBefore(closing, version) : new Set<string>();
+    return batchesOf(
+      doctors,
+      performed.filter((each) => !isBilled(each) && !billedBefore.has(each.hrId)),
+    );
+  }
+
+  #entriesBefore({ ico, month, mode }: Closing, version: number): Set<string> {
+    const rows = this.#practice.db.all<{ performed: string }>(
+      'SELECT performed FROM closing WHERE ico = ? AND month = ? AND mode = ? AND version < ?',
+      ...[ico, month, mode, version],
+    );
+    return new Set(rows.flatMap(({ performed }) => (JSON.parse(performed) as Performed[]).map(({ hrId }) => hrId)));
+  }
+
+  /** Whether something of these doctors is closed already: then it has to be said what is to become of that. */
+  hasClosed = (closing: Closing, doctors: readonly string[]): boolean => this.batches(closing, doctors).some(({ _final }) => _final);
+
+  /**
+   * Computes the doctors' open batches anew. Closed ones stay, but for the payers named in `overwrite`: those keep number and
+   * invoice, and get new contents. `only` leaves out payers that have no batch yet and weren't chosen.
+   */
+  async calculate(
+    closing: Closing,
+    { targetLekarList: doctors }: ClosingOptions,
+    { useNext = false, chosen }: { readonly useNext?: boolean; readonly chosen?: readonly string[] } = {},
+  ): Promise<void> {
+    const { db } = this.#practice;
+    const { version: latest, batches: former } = this.#latest(closing);
+    const opensNext = useNext && isOfCopies(closing.mode) && former.length > 0 && former.every(({ _final }) => _final);
+    const version = opensNext ? latest + 1 : latest;
+    const made = await this.fresh(closing, doctors, version);
+    db.transaction(() => {
+      const kept = opensNext ? [] : former;
+      for (const { val, _final } of kept.filter((batch) => concerns(batch, doctors))) if (!_final) this.#remove(closing, version, val);
+      const left = kept.filter((batch) => batch._final || !concerns(batch, doctors));
+      const group = groupOf(doctors);
+      const num = left.find(({ val }) => val.endsWith(`|${group}`))?.num ?? Math.max(0, ...left.map((batch) => batch.num)) + 1;
+      const stored = new Map(kept.map((batch) => [batch.val, batch]));
+      for (const { batch, performed } of made) {
+        const old = stored.get(batch.val);
+        const isChosen = chosen?.includes(batch.zp);
+        if (old?._final ? !isChosen : chosen && !old && !isChosen) continue;
+        const { _final, result, d, hrId } = old ?? {};
+        const next: KeptBatch = {
+          ...batch,
+          ...this.#invoicing(closing, batch, doctors),
+          num,
+          ...(_final && { _final, needsFa: Boolean(old?.needsFa) }),
+          ...(result && { result }),
+          ...(d && { d }),
+          ...(hrId && { hrId }),
+        };
+        this.#write(closing, version, next, performed);
+        if (hrId) this.#rewriteInvoice(closing, next, performed);
+      }
+    });
+  }
+
+  /**
+   * Closes the open batches of the ticked payers: each gets its invoice, whose number nobody else has. One that is closed already
+   * stays as it is, however often that is asked for.
+   */
+  finalize(closing: Closing, options: ClosingOptions, userName: string): readonly KeptBatch[] {
+    const { db } = this.#practice;
+    return db.transaction(() => {
+      const { version, batches } = this.#latest(closing);
+      const open = batches.filter(
+        (batch) => !batch._final && options.targetZp.includes(batch.zp) && concerns(batch, options.targetLekarList),
+      );
+      return open.map((batch) => {
+        const performed = this.performed(closing, batch);
+        const issued = readDay(options.datumVystavenia) ?? new Date();
+        const next: KeptBatch = {
+          ...batch,
+          _final: true,
+          d: issued.toISOString(),
+          ...(batch.needsFa ? this.#issue(closing, batch, performed, options, userName) : { result: WITHOUT_INVOICE }),
+        };
+        this.#write(closing, version, next, performed);
+        return next;
+      });
+    });
+  }
+
+  /**
+   * Removes the batches of a group of doctors, closed ones too: those of the latest version, or if the group has none all that
+   * concern its doctors. Their invoices go into the bin; no number is given again.
+   */
+  kill(closing: Closing, doctors: readonly string[]): void {
+    const { db, records } = this.#practice;
+    db.transaction(() => {
+      const { version, batches } = this.#latest(closing);
+      const ofGroup = batches.filter(({ val, zp }) => val === `${zp}|${groupOf(doctors)}`);
+      for (const batch of ofGroup.length > 0 ? ofGroup : batches.filter((each) => concerns(each, doctors))) {
+        this.#remove(closing, version, batch.val);
+        const invoice = batch.hrId ? records.find('hr', batch.hrId) : undefined;
+        if (invoice && !String(invoice.type).endsWith(hrSuffix.deleted)) this.#change(invoice, { type: invoice.type + hrSuffix.deleted });
+      }
+    });
+  }
+
+  #remove({ ico, month, mode }: Closing, version: number, val: string): void {
+    this.#practice.db.run(
+      'DELETE FROM closing WHERE ico = ? AND month = ? AND mode = ? AND version = ? AND val = ?',
+      ...[ico, month, mode, version, val],
+    );
+  }
+
+  #write({ ico, month, mode }: Closing, version: number, batch: KeptBatch, performed: readonly Performed[]): void {
+    this.#practice.db.run(
+      `INSERT OR REPLACE INTO closing (ico, month, mode, version, val, mt, batch, performed) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      ...[ico, month, mode, version, batch.val, new Date().toISOString(), JSON.stringify(batch), JSON.stringify(performed)],
+    );
+  }
+
+  // --- Invoices -------------------------------------------------------------------------------------------------------
+
+  /** The identity that issues the invoices of some doctors. */
+  #issuer(
+    { ico }: Closing,
+    doctors: readonly string[],
+    lekarId?: string,
+  ): { readonly code: string; readonly info: IdentityInfo } | undefined {
+    const own = this.#practice.accounts.allIdentities().filter(({ info }) => info.pzs.ico === ico);
+    return own.find(({ code }) => code === lekarId) ?? own.find(({ code }) => doctors.includes(code)) ?? own[0];
+  }
+
+  /** Corrections come without an invoice: a debit or credit note belongs to the first one. */
+  #invoicing(closing: Closing, { zp }: Batch, doctors: readonly string[]): Pick<KeptBatch, 'needsFa' | 'sequence'> {
+    const { info } = this.#issuer(closing, doctors) ?? {};
+    return {
+      needsFa: closing.mode !== hrModes.rAmend && !isOn(settingsFor(info, zp).bezfaktury),
+      sequence: info?.pzs.sequences?.[SERIES]?.pattern ?? '',
+    };
+  }
+
+  /** The series that numbers the invoices of a closing. The day of dispatch says of which year; without one that of issue. */
+  #series({ ico }: Closing, pattern: string, { datumOdoslania, datumVystavenia }: ClosingOptions): Series {
+    if (!pattern) throw told(409, `Poskytovateľ nemá číselný rad faktúr "${SERIES}", mesiac sa nedá uzavrieť.`);
+    const definition = parseSequenceParts(pattern).name ? pattern : buildSequenceDef({ name: SERIES, pattern });
+    return { owner: ico, definition, date: readDay(datumOdoslania) ?? readDay(datumVystavenia) ?? new Date() };
+  }
+
+  /** The counter's next value, for whoever wants to see the number before it is given. */
+  nextSerial(closing: Closing, options: ClosingOptions): number | undefined {
+    const { sequence } = this.#invoicing(closing, { zp: '' } as Batch, options.targetLekarList);
+    return sequence ? this.#sequences.nextSerial(this.#series(closing, sequence, options)) : undefined;
+  }
+
+  #lines({ month }: Closing, { zp, sum }: KeptBatch, performed: readonly Performed[], info: IdentityInfo | undefined) {
+    const whole = settingsFor(info, zp).fa_bez_poloziek;
+    if (whole === undefined || isOn(whole)) return [{ label: `Zdravotná starostlivosť za ${month}`, ks: 1, cenaj: euros(sum) }];
+    const kinds = new Map<string, { readonly label: string; ks: number; readonly cenaj: string }>();
+    for (const { code, price, count } of performed) {
+      const key = `${code} ${price}`;
+      const line = kinds.get(key) ?? { label: `Výkon ${code}`, ks: 0, cenaj: euros(price) };
+      kinds.set(key, { ...line, ks: line.ks + count });
+    }
+    return [...kinds.values()];
+  }
+
+  #issue(closing: Closing, batch: KeptBatch, performed: readonly Performed[], options: ClosingOptions, userName: string) {
+    const { records } = this.#practice;
+    const { zp, sequence, targetLekarList = this.doctorsOf(closing.ico) } = batch;
+    const { code = '', info } = this.#issuer(closing, targetLekarList, options.lekarId) ?? {};
+    const series = this.#series(closing, sequence, options);
+    const [number = ''] = this.#sequences.take(series, 1, 0);
+    const issued = readDay(options.datumVystavenia) ?? new Date();
+    const { bankOverride, ibanOverride } = settingsFor(info, zp);
+    const invoice = dokladToHrFa(
+      {
+        items: [
+          {
+            header: {
+              cisloFa: number,
+              summary: `Dávka ${closing.month}, ${payerName(zp)}`,
+              datumVystavenia: issued,
+              datumOdoslania: readDay(options.datumOdoslania) ?? issued,
+              dniSplatnosti: options.dniSplatnosti || DAYS_TO_PAY,
+              to: { name: payerName(zp), ...ADDRESSES[zp] },
+            },
+            rows: this.#lines(closing, batch, performed, info),
+            vs: number.replace(/\D/g, ''),
+          },
+        ],
+      },
+      SERIES,
+      parseSequenceParts(sequence).pattern,
+    );
+    if (!invoice) throw new Error('a batch has no lines');
+    const { '@def': _def, data = {}, ...entry } = invoice;
+    const field = (value: unknown) => ({ value: String(value ?? ''), props: {} });
+    const supplier = { id: 3, order: 2, props: { type: 'dodavatel' }, value: { banka: field(bankOverride), iban: field(ibanOverride) } };
+    const patient = this.invoicePatient(closing.ico);
+    const made = {
+      ...entry,
+      data: bankOverride || ibanOverride ? { ...data, dodavatel: [supplier] } : data,
+      ...{ patientId: patient.id, code: patient.code, owner: info?.name ?? '', ownerId: code, u: userName },
+    };
+    const stored = records.create('hr', made, { spark: undefined }, (next) => next);
+    return { result: number, hrId: stored.id };
+  }
+
+  #change(record: Stored, changes: object): void {
+    this.#practice.records.update('hr', record.id, { ...changes }, { spark: undefined, override: true }, (next) => next);
+  }
+
+  /** The invoice of a batch that was computed again: the same number, other amounts. */
+  #rewriteInvoice(closing: Closing, batch: KeptBatch, performed: readonly Performed[]): void {
+    const invoice = this.#practice.records.find('hr', batch.hrId ?? '') as (Stored & HrDocument) | undefined;
+    if (!invoice) return;
+    const info = this.#practice.accounts.identityInfo(invoice.ownerId);
+    const made = dokladToHrFa({ items: [{ header: {}, rows: this.#lines(closing, batch, performed, info) }] });
+    if (made) this.#change(invoice, { data: { ...invoice.data, riadok: made.data?.riadok } });
+  }
+
+  /** The record under which a company's invoices are kept. It is made when it is first asked for. */
+  invoicePatient(ico: string): { readonly id: string; readonly code: string; readonly ico: string; readonly companyName: string } {
+    const { accounts, records } = this.#practice;
+    const companyName = accounts.allIdentities().find(({ info }) => info.pzs.ico === ico)?.info.pzs.name ?? ico;
+    const code = `FA${ico}`;
+    const made = { code, rc: '', firstName: '', lastName: `Faktúry ${companyName}`, billTo: '0' };
+    const { id } = records.patientByCode(code) ?? records.create('patient', made, { spark: undefined }, (next) => next);
+    return { id, code, ico, companyName };
+  }
+}

@@ -1,0 +1,223 @@
+import { strFromU8, unzipSync } from 'fflate';
+import { formatDate, moveDate, startOf } from 'shared/dates';
+import type { PushMessages } from 'shared/md';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import WebSocket from 'ws';
+import { newFolder, page, type RunningServer, startServer } from './server-process.ts';
+
+const GENERAL = 'A10482020@P50419020101';
+const GYNAECOLOGIST = 'A31877009@P50419020101';
+
+const section = (type: string, order: number, id: object, more = {}) => ({
+  ...{ id: order, order, props: { type } },
+  value: { id: { value: 'text', props: id }, ...more },
+});
+const vd = (order: number, code: string) => section('vd', order, { id: code });
+const vv = (order: number, code: string, propBody: number | undefined, propCena: number, count = 1) =>
+  section('vv', order, { id: code, ...(propBody && { propBody }), propCena }, { count: { value: String(count), props: {} } });
+
+/** A month of two doctors. What it comes to was counted by hand. */
+async function monthOfTwo(server: RunningServer, month: Date) {
+  const [general, gynaecologist, admin] = [await page(server), await page(server, 'gynekolog'), await page(server, 'admin')];
+  const { id: patientId } = await general.make('patients', { code: '8001011234', rc: '8001011234', lastName: 'Prvý' });
+  const entry = (doctor: typeof general, ownerId: string, day: number, billTo: string, data: object, more = {}) =>
+    doctor.make('hrs', {
+      ...{ patientId, ownerId, billTo, data, type: 'examination', state: 1 },
+      ...{ time: moveDate(month, day * 24 + 9, 'h').toISOString() },
+      ...more,
+    });
+  const visit = { vd: [vd(0, 'J06.9')], vv: [vv(1, '4', 210, 5.99), vv(2, '3592', 60, 1.71, 2)] };
+  await entry(general, GENERAL, 0, '24', visit);
+  await entry(general, GENERAL, 20, '25', visit);
+  await entry(general, GENERAL, 21, '25', { vd: [vd(0, 'I10')], vv: [vv(1, '4', 210, 5.99), vv(2, 'POT', undefined, 15)] });
+  await entry(gynaecologist, GYNAECOLOGIST, 5, '24', { vd: [vd(0, 'Z34.0')], vv: [vv(1, '102', 180, 5.13)] });
+  // Nobody pays for these: open, cancelled, of another month.
+  await entry(general, GENERAL, 3, '24', visit, { state: 0 });
+  await entry(general, GENERAL, 3, '24', visit, { state: 3 });
+  await entry(general, GENERAL, 40, '24', visit);
+  return admin;
+}
+
+/** Takes what the server pushes to the page of a login. */
+async function listen(server: RunningServer, token: string) {
+  const heard: { type: keyof PushMessages; payload: unknown }[] = [];
+  const socket = new WebSocket(`${server.url.replace('http', 'ws')}/primus/?token=${token}`);
+  onTestFinished(() => socket.terminate());
+  let spark = '';
+  socket.on('message', (data) => {
+    const message = JSON.parse(String(data));
+    if (typeof message === 'string' && message.startsWith('primus::id::')) spark = message.slice('primus::id::'.length);
+    else if (message.type) heard.push(message);
+  });
+  await new Promise((open) => socket.once('open', open));
+  socket.send(JSON.stringify('primus::id::'));
+  await vi.waitFor(() => expect(spark).not.toBe(''));
+  const next = (type: keyof PushMessages) =>
+    vi.waitFor(() => heard.splice(heard.findIndex((each) => each.type === type) >>> 0, 1)[0]?.payload ?? expect.fail());
+  return { spark, next };
+}
+
+test('a month is closed for the insurers that were ticked, and exported with the sums that its entries come to', async () => {
+  const data = newFolder();
+  let server = await startServer(data);
+  const month = startOf(moveDate(new Date(), -1, 'M'), 'month');
+  const refDate = formatDate(month, 'YYYY/MM');
+  let admin = await monthOfTwo(server, month);
+  const { spark, next } = await listen(server, admin.token);
+  const query = (config: object) => {
+    const parts = (name: string, value: unknown): string[][] =>
+      typeof value === 'object'
+        ? Object.entries(value ?? {}).flatMap(([key, one]) => parts(`${name}[${key}]`, one))
+        : [[name, String(value)]];
+    return new URLSearchParams([['refDate', refDate], ...parts('config', config)] as [string, string][]).toString();
+  };
+  const faOpts = { targetLekarList: [GENERAL], datumVystavenia: formatDate(new Date(), 'DD.MM.YYYY'), dniSplatnosti: 30 };
+  const config = { mode: 'rProper', faOpts };
+  const ask = (method: string, path: string, its = config, body?: unknown) =>
+    server.call(method, `/api/months/${path}${body ? '' : `?${query(its)}`}`, { token: admin.token, body, headers: { spark } });
+  const shown = async () => (await ask('GET', 'show')).body.sequenceRegister.list;
+
+  expect((await ask('POST', 'calculate', config, { refDate, config })).body).toEqual({ mergeNeeded: false });
+  // 210 + 2 * 60 points; 5.99 + 2 * 1.71 euros. The second insurer has another visit for 5.99; the patient has paid his paper himself.
+  const open = [
+    { zp: '24', entries: 1, count: 3, points: 330, sum: 941, needsFa: true },
+    { zp: '25', entries: 2, count: 4, points: 540, sum: 1540, needsFa: true },
+  ];
+  expect(await shown()).toMatchObject(open);
+
+  const ticked = { ...config, faOpts: { ...faOpts, targetZp: ['24'] } };
+  expect((await ask('PATCH', 'finalize')).status).toBe(400); // nothing ticked
+  const nurse = await page(server, 'sestra');
+  expect((await nurse.call('PATCH', `months/finalize?${query(ticked)}`)).status).toBe(403);
+  const year = formatDate(new Date(), 'YYYY');
+  const both = await Promise.all([ask('PATCH', 'finalize', ticked), ask('PATCH', 'finalize', ticked)]);
+  expect(both.flatMap(({ body }) => body.finalized)).toEqual([{ zp: '24', result: `FA${year}/0001` }]);
+
+  await server.kill();
+  server = await startServer(data);
+  admin = await page(server, 'admin');
+  const listener = await listen(server, admin.token);
+  const tree = (await admin.call('GET', 'months/list')).body['50419021'];
+  expect(tree.months[refDate]).toMatchObject([{ isFinalized: false, noneIsFinalized: false }]);
+  expect(tree.months[refDate][0].seqIdx.list.map(({ zp, result }: { zp: string; result?: string }) => [zp, result])).toEqual([
+    ['24', `FA${year}/0001`],
+    ['25', undefined],
+  ]);
+
+  // The archive has what was closed, and the book its invoice.
+  const exported = await server.call('GET', `/api/months/export?${query(config)}`, {
+    token: admin.token,
+    headers: { spark: listener.spark },
+  });
+  expect(exported.status).toBe(200);
+  const { url, ico } = (await listener.next('PROCESS_BUNDLE')) as { url: string; ico: string };
+  expect(ico).toBe('50419021');
+  const files = unzipSync(new Uint8Array(await (await fetch(url)).arrayBuffer()));
+  const { jobs } = JSON.parse(strFromU8(files['_post-proc.json'] as Uint8Array));
+  expect(jobs.map(({ src }: { src: string }) => src)).toEqual(['davky/24-1.csv', 'faktury/24-1.json']);
+  const lines = strFromU8(files['davky/24-1.csv'] as Uint8Array)
+    .trim()
+    .split('\r\n');
+  expect(lines.slice(1)).toEqual([
+    `1;${formatDate(moveDate(month, 9, 'h'), 'YYYY-MM-DD')};8001011234;J06.9;4;1;210;5,99;${GENERAL};FA${year}/0001`,
+    `2;${formatDate(moveDate(month, 9, 'h'), 'YYYY-MM-DD')};8001011234;J06.9;3592;2;120;3,42;${GENERAL};FA${year}/0001`,
+    'Spolu;;;;;3;330;9,41;;',
+  ]);
+  const book = (await admin.call('GET', 'hrs/query?type=accounting-document')).body;
+  expect(
+    book.map(({ data }: { data: Record<string, { value: Record<string, { value: string }> }[]> }) => data.riadok?.[0]?.value.spolu?.value),
+  ).toEqual(['9.41']);
+
+  // A further computation needs a decision about what is closed, and changes nothing before it.
+  const again = { ...config, faOpts: { ...faOpts, silentMerge: false } };
+  const asked = await server.call('POST', '/api/months/calculate', {
+    token: admin.token,
+    body: { refDate, config: again },
+    headers: { spark: listener.spark },
+  });
+  expect(asked.body).toEqual({ mergeNeeded: true });
+  expect(await listener.next('UZAVIERKA_MERGE')).toMatchObject({ obdobie: refDate, tempRegister: { list: [{ zp: '24' }, { zp: '25' }] } });
+  await next('SAGA_FETCH_MONTHS');
+});
+
+test('what is closed for one group is not billed by another; a merge keeps the number, a discarded closing gives none back', async () => {
+  const server = await startServer(newFolder());
+  const month = startOf(moveDate(new Date(), -1, 'M'), 'month');
+  const refDate = formatDate(month, 'YYYY/MM');
+  const admin = await monthOfTwo(server, month);
+  const faOpts = (doctors: readonly string[], more = {}) => ({
+    ...{ refDate, config: { mode: 'rProper', faOpts: { targetLekarList: doctors, silentMerge: true, ...more } } },
+  });
+  const flat = (value: unknown, name = ''): string =>
+    typeof value === 'object'
+      ? Object.entries(value ?? {})
+          .map(([key, one]) => flat(one, name ? `${name}[${key}]` : key))
+          .join('&')
+      : `${name}=${encodeURIComponent(String(value))}`;
+  const send = (method: string, path: string, given: object) => admin.call(method, `months/${path}?${flat(given)}`);
+  const register = async () => {
+    const { list } = (await send('GET', 'show', faOpts(['-all-']))).body.sequenceRegister;
+    return list.map(({ zp, sum, result }: { zp: string; sum: number; result?: string }) => [zp, sum, result]);
+  };
+  const number = (serial: number) => `FA${formatDate(new Date(), 'YYYY')}/000${serial}`;
+
+  await admin.call('POST', 'months/calculate', faOpts([GENERAL]));
+  await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['24'] }));
+  await admin.call('POST', 'months/calculate', faOpts([GENERAL, GYNAECOLOGIST]));
+  expect(await register()).toEqual([
+    ['24', 941, number(1)],
+    ['24', 513, undefined],
+    ['25', 1540, undefined],
+  ]);
+  await send('DELETE', 'kill', faOpts([GENERAL, GYNAECOLOGIST]));
+  expect(await register()).toEqual([['24', 941, number(1)]]);
+
+  const { id: patientId } = (await admin.call('GET', 'patients/byCode?code=8001011234')).body.patient;
+  const late = { vd: [vd(0, 'J06.9')], vv: [vv(1, '5', 60, 1.71)] };
+  await admin.make('hrs', {
+    patientId,
+    ownerId: GENERAL,
+    billTo: '24',
+    type: 'examination',
+    state: 1,
+    time: month.toISOString(),
+    data: late,
+  });
+  await admin.call('POST', 'months/calculate', faOpts([GENERAL]));
+  expect((await register())[0]).toEqual(['24', 941, number(1)]);
+  await send('PATCH', 'merge', faOpts([GENERAL], { targetZp: ['24'] }));
+  expect((await register())[0]).toEqual(['24', 1112, number(1)]);
+  const invoices = async () => (await admin.call('GET', 'hrs/query?type=accounting-document')).body;
+  expect((await invoices())[0].data.riadok[0].value.spolu.value).toBe('11.12');
+
+  await send('DELETE', 'kill', faOpts([GENERAL]));
+  expect([await register(), await invoices()]).toEqual([[], []]);
+  await admin.call('POST', 'months/calculate', faOpts([GENERAL]));
+  await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['24'] }));
+  expect((await register())[0]).toEqual(['24', 1112, number(2)]);
+});
+
+test('an invoice is copied without its number, and marked as paid', async () => {
+  const server = await startServer(newFolder());
+  const { call, make } = await page(server, 'admin');
+  const { id: patientId } = (await call('GET', 'months/list')).body['50419021'].configFa.patient;
+  const field = (value: string) => ({ value, props: {} });
+  const doklad = [{ id: 1, order: 0, props: { type: 'doklad' }, value: { cs: field('FA1'), dni: field('14') } }];
+  const { id: hrId } = await make('hrs', {
+    patientId,
+    type: 'accounting-document',
+    ownerId: GENERAL,
+    time: '2020-01-02T10:00:00Z',
+    data: { doklad },
+  });
+  const { hr, oldFa } = await make('hrs/doklad-replace', { hrId });
+  expect([hr.id, hr.data.doklad[0].value.cs.value, oldFa]).toEqual([undefined, '', 'FA1']);
+  expect((await make('hrs/doklad-duplicate', { hrId })).hr.time > '2020-01-03').toBe(true);
+  await make('hrs/doklad-uhradeny', { hrId, dUhrada: '2020-01-05' });
+  const book = async () => (await call('GET', 'hrs/query?type=accounting-document')).body;
+  expect((await book())[0].dUhrada).toBe('2020-01-05T00:00:00.000Z');
+  await make('hrs/doklad-uhradeny', { hrId, dUhrada: '' });
+  expect((await book())[0].dUhrada).toBeNull();
+  expect((await call('DELETE', `hrs/doklad-delete?hrId=${hrId}`)).status).toBe(200);
+  expect(await book()).toEqual([]);
+});
