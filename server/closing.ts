@@ -163,10 +163,10 @@ export async function finishClosing(practice: Practice, id: string, { before, as
   const hadSending = PRESCRIBED.some((code) => entry.data?.[code]?.some(isSending));
   const error = asked.force ? undefined : outcome.error;
   const isOpenAgain = error && testHrState(entry.state, hrStates.closed) && !testHrState(entry.state, hrStates.canceled);
-  const changes = {
-    data: receipt ? received(answered(entry.data ?? {}, answer), receipt) : answered(entry.data ?? {}, answer),
-    ...(isOpenAgain && { state: Number(before?.state) || hrStates.open }),
-  };
+  // An examination that nobody has taken isn't in the national records.
+  const state = isOpenAgain ? Number(before?.state) || hrStates.open : isUnsent ? entry.state | hrStates.NOTeVysetrenie : entry.state;
+  const data = receipt ? received(answered(entry.data ?? {}, answer), receipt) : answered(entry.data ?? {}, answer);
+  const changes = { data, state };
   const session = records.update('hr', id, changes, { spark: undefined, override: true }, (next) => next) as Stored & HrDocument;
   push.send('SAGA_SESSION_CLOSED', {
     dataForAfterSave: { session, ...(error && { error }) },

@@ -94,7 +94,7 @@ test('a notice of sick leave gets its number once; copied to another day it is a
   expect(new Set(appointments).size).toBe(3);
 });
 
-test('where no service is connected, a notice of sick leave says that it was not sent', async () => {
+test('where no service is connected, the entry and its notice of sick leave say that they were not sent', async () => {
   const { call, make } = await page(await startServer(newFolder()));
   const { id: patientId } = await make('patients', { code: '1' });
   await make('hrs', { id: 'one', patientId, type: 'examination', state: 0, data: {} });
@@ -102,7 +102,7 @@ test('where no service is connected, a notice of sick leave says that it was not
   await call('PUT', `patients/${patientId}/hrs/one`, { state: hrStates.closed, data });
   const read = async () => (await call('GET', 'hrs/one')).body;
   await vi.waitFor(async () => expect((await read()).data.edpn[0].value.error?.value).toMatch('Neodoslané'));
-  expect(await read()).toMatchObject({ state: hrStates.closed, data: { edpn: [{ props: { type: 'edpn' } }] } });
+  expect(await read()).toMatchObject({ state: hrStates.closed | hrStates.NOTeVysetrenie, data: { edpn: [{ props: { type: 'edpn' } }] } });
 });
 
 test('the social insurance is asked only by a made-up practice', async () => {

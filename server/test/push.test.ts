@@ -89,7 +89,7 @@ test('pages learn what others hold, and when an entry is closed', async () => {
       expect(frames).toContainEqual({
         type: 'SAGA_SESSION_CLOSED',
         payload: {
-          dataForAfterSave: { session: expect.objectContaining({ id: entry.id, state: 1 }) },
+          dataForAfterSave: { session: expect.objectContaining({ id: entry.id, state: 5 }) },
           wasSilent: true,
           emitterSparkId: spark,
         },

@@ -25,7 +25,7 @@ async function writePatient({ call, make }: Awaited<ReturnType<typeof page>>, co
   const write = (name: string, more: object) =>
     make('hrs', { id: name + code, patientId, ownerId: DOCTOR, type: 'examination', time: '2026-01-05T08:00:00.000Z', state: 0, ...more });
   await write('open', { data: { ...text('otvorený'), ...term(`o${code}`) } });
-  await write('closed', { state: 1, data: { ...text('uzavretý'), ...term(`c${code}`) } });
+  await write('closed', { state: 5, data: { ...text('uzavretý'), ...term(`c${code}`) } });
   await write('lab', { type: 'lab-results', data: text('výsledky') });
   await write('deleted', { type: 'lab-results:del', data: text('zmazané') });
   await make('hrs/memo-create', { descriptor: { identity: DOCTOR, patientId }, doc: { id: `memo${code}`, data: text('sumár') } });
@@ -84,7 +84,7 @@ test('each login may do what its part of the work is, and no more', async () => 
       ['PUT', `${path}/hrs/open${code}`, { ownerId: SECOND }, [403, 403, 403, 403]],
       ['PUT', `${path}/hrs/closed${code}`, { summary: 'zmenený' }, [403, 409, 409, 409]],
       ['PUT', `${path}/hrs/closed${code}`, { summary: 'zmenený', grantSave: 1 }, theirs],
-      ['PUT', `${path}/hrs/closed${code}`, { state: 1 }, everybody], // changes nothing
+      ['PUT', `${path}/hrs/closed${code}`, { state: 5 }, everybody], // changes nothing
       ['PUT', `${path}/hrs/lab${code}`, { summary: 'zmenené' }, [403, 403, 403, 200]],
       ['POST', `${path}/hrs`, { ownerId: DOCTOR, type: 'examination', data: {} }, theirs],
       ['POST', `${path}/hrs`, { ownerId: 'system', type: 'lab-results', data: {} }, everybody],

@@ -23,8 +23,8 @@ const visit = (count: string): DekurzJSON => ({
 });
 const countIn = (data: DekurzJSON | undefined) => data?.vv?.map(({ value }) => value.count?.value).join();
 
-/** A doctor with a patient whose entry was closed with one procedure, or is still open. */
-async function practice(state = 1) {
+/** A doctor with a patient whose entry was closed with one procedure, without being sent anywhere, or is still open. */
+async function practice(state = 5) {
   const server = await startServer(newFolder());
   const { openPage, openWorkstation } = await import('./page.ts');
   const { createCbGotoPatient, createCbNavigateToReporting } = await import('../../libs/callback-repo.ts');
