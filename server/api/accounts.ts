@@ -1,6 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { LoginAnswer } from 'shared/md';
+import { withoutSecrets } from 'shared/without-secrets';
 import type { Account } from '#accounts';
 import { told } from '#errors';
 import { recordOf, senderOf, sessionOf } from '#http';
@@ -51,9 +52,9 @@ export function accountRoutes(api: FastifyInstance, { accounts, db, push }: Prac
     return account;
   }
 
-  /** The care providers for whom the user works, by their codes. */
+  /** The care providers for whom the user works, by their codes. Their passwords can be set, not read. */
   api.get<Own>('/accounts/:id/settings', async (request) =>
-    Object.fromEntries(Object.values(accounts.identities(accountOf(request))).map(({ info: { pzs } }) => [pzs.code, pzs])),
+    withoutSecrets(Object.fromEntries(Object.values(accounts.identities(accountOf(request))).map(({ info: { pzs } }) => [pzs.code, pzs]))),
   );
   /** Pages ask for it before they load the user anew. Nothing is kept here that could be old. */
   api.get<Own>('/accounts/:id/settings/reload', async (request) => {
@@ -62,10 +63,11 @@ export function accountRoutes(api: FastifyInstance, { accounts, db, push }: Prac
   });
   api.post<Own>('/accounts/:id/settings', async (request) => {
     const account = accountOf(request);
-    await applySettings(db, accounts, account, recordOf(request.body) as DekurzJSON);
+    const changed = await applySettings(db, accounts, account, recordOf(request.body) as DekurzJSON);
     raiseConfigVersion(db);
     const { spark } = senderOf(request);
-    push.send('CONFIG_CHANGED', {}, ({ id, session }) => session.account.id === account.id && id !== spark);
+    const isConcerned = ({ id, data }: Account) => id === account.id || Object.keys(data.identities).some((code) => changed.has(code));
+    push.send('CONFIG_CHANGED', {}, ({ id, session }) => isConcerned(session.account) && id !== spark);
     return {};
   });
 }

@@ -36,7 +36,7 @@ function itemBelow(folder: string, path: unknown): string {
 const MOST_LEVELS = 10;
 
 /** Files of patients and of the practice. A path is one part of the address, its slashes encoded. */
-export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Practice): void {
+export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, db }: Practice): void {
   api.get<Folder>('/attachments/list/:folder?', async ({ params, query }) =>
     attachments.list(params.folder ?? '', Math.min(Number(query.depth) || 1, MOST_LEVELS)),
   );
@@ -64,11 +64,16 @@ export function attachmentRoutes(api: FastifyInstance, { attachments, db }: Prac
       ) !== undefined
     );
   };
+  /** Identities may share their stamp and logo. */
+  const isPicture = (path: string) =>
+    accounts.allIdentities().some(({ info: { stamp, logo } }) => [stamp, logo].includes(path.split('/').filter(Boolean).join('/')));
   const rename = (path: string, name: string) => {
+    if (isPicture(path)) throw told(409, 'Súbor je pečiatka alebo logo, preto mu názov zostáva.');
     if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto mu názov zostáva.');
     return attachments.rename(path, name);
   };
   const remove = (path: string) => {
+    if (isPicture(path)) throw told(409, 'Súbor je pečiatka alebo logo, preto zostáva.');
     if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
     attachments.remove(path);
   };
