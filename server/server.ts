@@ -32,6 +32,7 @@ import { Appointments } from '#appointments';
 import { ATTACHMENTS, Attachments } from '#attachments';
 import { openBackups } from '#backup';
 import { endInterruptedClosings, outsideWork } from '#closing';
+import { openCloud, writeFirstNews } from '#cloud';
 import { CodeLists } from '#code-lists';
 import { openBackupPage, serveControl, stopRunning } from '#control';
 import { type Database, DataInUse, openDatabase } from '#database';
@@ -63,7 +64,7 @@ import { seedDesigns } from '#replication/designs';
 import { serveReplication } from '#replication/routes';
 import { openReplicationStore } from '#replication/store';
 import { indexPatients } from '#search';
-import { settled } from '#settings';
+import { installationOf, settled } from '#settings';
 import { socialInsurance } from '#social-insurance';
 import { serveUi } from '#ui';
 import about from './package.json' with { type: 'json' };
@@ -125,6 +126,7 @@ async function run(options: Options): Promise<void> {
   const codeLists = new CodeLists(db);
   if (isNew) {
     log.user('vytváram ukážkovú ambulanciu');
+    if (!options.empty) writeFirstNews(options.data);
     const addAccounts = await prepareAccounts();
     db.transaction(() => {
       addAccounts(accounts);
@@ -143,9 +145,10 @@ async function run(options: Options): Promise<void> {
   await seedDesigns(store);
 
   const app = createHttp(log);
+  const outbox = openOutbox(join(options.data, 'outbox'));
+  const cloud = openCloud(app.server, { accounts, data: options.data, installation: installationOf(db), outbox, log });
   const push = openPush(app.server, accounts, log);
   const appointments = new Appointments(db);
-  const outbox = openOutbox(join(options.data, 'outbox'));
   const reminders = new Reminders(db, { appointments, records, outbox });
   const isMadeUp = settled(db, MADE_UP, () => 'no') === 'yes';
   const practice: Practice = {
@@ -180,6 +183,7 @@ async function run(options: Options): Promise<void> {
     log.info('stopping');
     control.withdraw(options.data);
     await Promise.race([withdrawAnnouncement(), pause(500)]);
+    await cloud.close();
     await push.close();
     await app.close();
     await store.close();

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import type { Database } from '#database';
 
 /** A value that the server keeps for itself; made once and the same ever after. */
@@ -15,6 +16,9 @@ export function settledAnew(db: Database, name: string, value: string): boolean 
   db.run('UPDATE setting SET value = ? WHERE name = ?', value, name);
   return true;
 }
+
+/** The number under which the maker knows this practice's server. */
+export const installationOf = (db: Database): string => settled(db, 'installation', () => String(randomInt(10_000, 100_000)));
 
 const VERSION = 'configVersion';
 

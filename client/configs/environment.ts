@@ -15,6 +15,11 @@ export const environment = {
   alternativeKeysMarker: import.meta.env.VITE_ALTERNATIVE_KEYS_MARKER as string | undefined,
   /** Address of the page that presents the exchange service; a setting of the build. */
   exchangeInfo: import.meta.env.VITE_EXCHANGE_INFO as string | undefined,
+  /**
+   * Address of the maker's cloud service; a setting of the build. Without one the data server stands in for it, while the page is
+   * developed only with "true".
+   */
+  pubsubHost: import.meta.env.VITE_PUBSUB_HOST as string | undefined,
   /** Name of the state's portal of COVID-19 test requests; a setting of the build. */
   covidRequestPortal: import.meta.env.VITE_COVID_PORTAL as string | undefined,
 } as const;

@@ -57,6 +57,12 @@ export const singlePrintAction = ({ printId, label, runTo, presetToUse, config }
   },
 });
 
+/** Runs the action or print with this id, for who knows no more of it. */
+export const runNamed = (tag: 'akcia' | 'tlac', id = '', followParams: Readonly<Record<string, unknown>> = {}) => {
+  const value = /^[\w.|-]*$/.test(id) ? id : `"${id.replaceAll('"', '')}"`;
+  return sagaSearchEmit({ query: `@${tag} id=${value}`, results: [], follow: 'print', followParams });
+};
+
 /** Lets the user choose from several prints. */
 export const multiPrintAction = ({ prints, label, presetToUse, query, exclude }: MultiPrintRequest): PrintAction => ({
   label,

@@ -14,6 +14,7 @@ import watchPrintSettings from '#sagas/print-settings-sagas';
 import watchRealtimeSagas from '#sagas/realtime-sagas';
 import { composeSerial, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import searchSagas from '#sagas/search-sagas';
+import watchSocketclusterSagas from '#sagas/socketcluster-sagas';
 import stackSagas from '#sagas/stack-sagas';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
 import watchToolboxSagas from '#sagas/toolbox-sagas';
@@ -54,6 +55,7 @@ const watchers = {
   watchToolboxSagas,
   watchMemoSagas,
   stackSagas,
+  watchSocketclusterSagas,
 };
 const RESTART = 1000;
 

@@ -6,6 +6,7 @@ import { globalState } from '#libs/store';
 import { type HrAlteration, isPatientEdited, type LogRecord } from '#reducers/patient';
 import { apiToValues, orError, reported } from '#sagas/apis/api-helpers';
 import { noteVersion } from '#sagas/apis/patient-versions';
+import { remoteLog } from '#services/cloud';
 import { apiS, type Criteria, type Path, path } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
@@ -51,7 +52,9 @@ export const mdFetchPatient = (id: string) =>
     const kindOf = (value: unknown) => (value === null ? 'null' : Array.isArray(value) ? 'list' : typeof value);
     const kinds = [patient, entries, copies].map(kindOf).join();
     if (kinds !== 'object,list,list') {
-      console.error(`mdFetchPatient: patient, entries and accounting copies came as ${kinds}`);
+      const err = `patient, entries and accounting copies came as ${kinds}`;
+      console.error(`mdFetchPatient: ${err}`);
+      remoteLog('mdFetchPatient', { err, key: id });
       throw createError('Údaje pacienta sa nepodarilo načítať.');
     }
     // With a change still pending the store keeps its own record, and so the version that this one was made from.

@@ -32,6 +32,7 @@ import { TemplateParser } from '#libs/template-parser';
 import { selCurrentUser, selInstallation } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { selSearchContext } from '#reducers/search';
+import { remoteLog } from '#services/cloud';
 import { remoteAddress, replicaLogin } from '#services/replica-login';
 
 /** The practice's reusable pieces of entries: kept here, shared through the server. */
@@ -306,6 +307,7 @@ export async function fixTemplatesDb({ fixDb = true, dataSync }: Options = {}): 
   if (!isCompleted) return console.warn('fixTemplatesDb: remote sync is running');
   try {
     if (fixDb) {
+      remoteLog('fixTemplatesDb', { auto: false });
       notify({ id: 'fixTemplatesDb', text: 'Opravujem databázu vzorov...' });
       if (!remote || !(await sendUnsent(db, remote, PATIENCE))) {
         failed('fixTemplatesDb', 'Nastala chyba pri opravovaní databázy vzorov');

@@ -5,8 +5,10 @@ import type { PatientRecord } from 'shared/records';
 import { call, put, select } from 'typed-redux-saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { buildRefKey } from '#libs/ref-helpers';
+import { runNamed } from '#libs/search-actions';
+import { dispatch } from '#libs/store';
 import { selPreferredPatientSessionMode } from '#reducers/current-user';
-import type { openNewPatient, PatientMode, SwitchPatient } from '#reducers/patient';
+import { type openNewPatient, type PatientMode, type SwitchPatient, sagaOpenPatientOverview } from '#reducers/patient';
 import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import { patientDataModel } from '#resources/models/live';
 import { mdFetchPatientByCode, mdPostPatient } from '#sagas/apis/md-patient';
@@ -26,12 +28,22 @@ function correct(patientId: string, data: Partial<PatientRecord>): void {
 
 type Opening = Pick<SwitchPatient, 'applyDekurz' | 'cbDone'>;
 
+/** What follows once the patient is open. */
+function afterwards(patientId: string, { id, payload = [], params = {} }: NonNullable<OpenNewPatient['action']>): (() => void) | undefined {
+  const { updatePatient, followParams } = params;
+  if (id === 'tlac' || id === 'akcia') return () => dispatch(runNamed(id, payload[0], followParams as typeof params | undefined));
+  if (id === 'overview') return () => dispatch(sagaOpenPatientOverview({ open: 1, mode: 'overview' }));
+  return modeOf(id) && updatePatient ? () => correct(patientId, updatePatient as Partial<PatientRecord>) : undefined;
+}
+
+const modeOf = (id: string): PatientMode | undefined => Object.values(patientModes).find((mode) => mode === id);
+
 function* openingFor(patientId: string, { action }: OpenNewPatient): Generator<unknown, readonly [PatientMode | null, Opening]> {
-  const { id, params: { dekurz, updatePatient } = {} } = action ?? {};
-  if (id === 'dekurz') return [yield* select(selPreferredPatientSessionMode), dekurz ? { applyDekurz: dekurz } : {}];
-  const mode = Object.values<string | undefined>(patientModes).includes(id) ? (id as PatientMode) : null;
-  const cbDone = (error: unknown) => error || correct(patientId, updatePatient as Partial<PatientRecord>);
-  return [mode, mode && updatePatient ? { cbDone } : {}];
+  if (!action) return [null, {}];
+  const { dekurz } = action.params ?? {};
+  if (action.id === 'dekurz') return [yield* select(selPreferredPatientSessionMode), dekurz ? { applyDekurz: dekurz } : {}];
+  const then = afterwards(patientId, action);
+  return [modeOf(action.id) ?? null, then ? { cbDone: (error) => error || then() } : {}];
 }
 
 /** The patient with exactly this code, a new one if that is wanted and nobody has it. */
