@@ -236,6 +236,8 @@ const AT_THE_END: Walk = [
   ['esc', 'r · s | · o · vd · vv · z'],
   ['ctrl+shift+s', 'dialog Import dát…'],
   ['esc', 'r · s | · o · vd · vv · z'],
+  ['alt+shift+e', 'dialog Výmena dát…'],
+  ['esc', 'r · s | · o · vd · vv · z'],
   ['ctrl+p', 'split: Vyhľadávanie @tlac'],
   ['esc', 'r · s | · o · vd · vv · z'],
   ['f5', 'split: Vyhľadávanie @tlac'],

@@ -31,7 +31,8 @@ export function chosenPatients({ records }: Practice, rows: unknown): Recipient[
   return rows.map((row) => {
     const { _idp, id, code, lastName, firstName } = innerOf(row);
     const known = records.find('patient', textOf(_idp) ?? textOf(id) ?? '') ?? records.patientByCode(textOf(code) ?? '');
-    if (!known) throw told(409, `Pacient ${[lastName, firstName].filter(Boolean).join(' ')} v kartotéke už nie je, nič neodišlo.`);
+    const name = [lastName, firstName].filter(Boolean).join(' ') || textOf(code) || 'zo zoznamu';
+    if (!known) throw told(409, `Pacient ${name} v kartotéke už nie je, nič neodišlo.`);
     return asRecipient(known);
   });
 }

@@ -95,6 +95,11 @@ async function openImport(): Promise<void> {
   if (loaded) await openDialog(loaded.PromptImportData, { title: 'Import dát' });
 }
 
+async function openExchange(): Promise<void> {
+  const loaded = await loadPart(() => import('#resources/components/prompt-import-export.tsx'));
+  if (loaded) await openDialog(loaded.PromptImportExport, undefined);
+}
+
 async function openKeyHelp(): Promise<void> {
   const loaded = await loadPart(() => import('#resources/hotkeys/hotkey-help.tsx'));
   if (loaded) await openDialog(loaded.HotKeyHelpDialog, forHotkeyHelp());
@@ -246,6 +251,7 @@ export const globalHotkeyHelp: HotkeyTable = {
       if (loaded) await openDialog(loaded.PromptCalendarView, undefined);
     },
   }),
+  openCalendarImport: keys('importCalendar', { isEnabled: isAdmin, exec: openExchange }),
   editPacientMemo: keys('editPacientMemo', { isEnabled: hasPatient, exec: () => dispatch(sagaMemoEdit()) }),
   viewPacientMemo: keys('viewPacientMemo', { isEnabled: hasPatient, exec: () => dispatch(sagaMemoView()) }),
   openPatientOverview: keys('openPatientOverview', {

@@ -1,4 +1,5 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
+import type { DekurzJSON } from 'shared/entry-json';
 import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
 import { type CurrentUser, serCuLogout, serQuit } from '#reducers/current-user';
@@ -159,8 +160,13 @@ export interface SavedFile {
 export const sagaSaveFiles = action<{ readonly files: readonly SavedFile[]; readonly finalMessage?: string }>('SAGA_SAVE_FILES');
 export const sagaHandleError = action<{ readonly key: string; readonly error?: unknown }>('SAGA_HANDLE_ERROR');
 export const sagaShowStoreStateInfo = action('SAGA_SHOW_STORE_STATE_INFO');
-export const sagaImportData = action<{ readonly type: string }>('SAGA_IMPORT_DATA');
-export const sagaExportData = action<{ readonly type: string; readonly params?: unknown }>('SAGA_EXPORT_DATA');
+/** The lists of capitated patients, by insurer. */
+export type BalanceFiles = Readonly<Record<'zp25' | 'zp27' | 'zp24', File | null>>;
+type Params = Readonly<Record<string, unknown>>;
+export const sagaImportData = action<{ readonly type: string; readonly file: File | BalanceFiles; readonly params?: Params }>(
+  'SAGA_IMPORT_DATA',
+);
+export const sagaExportData = action<{ readonly type: string; readonly params?: Params }>('SAGA_EXPORT_DATA');
 export const sagaWinOpen = action<{ readonly opts: unknown }>('SAGA_WIN_OPEN');
 export const sendLogForTicket = action<unknown>('SEND_LOG_FOR_TICKET');
 export const analyzeVeskIssues = action<unknown>('ANALYZE_VESK_ISSUES');
@@ -186,17 +192,23 @@ export interface MultiPrintRequest {
   readonly presetToUse?: string | undefined;
 }
 export const sagaPrintMultiDialog = action<MultiPrintRequest>('SAGA_PRINT_MULTI_DIALOG');
-export const sagaViptelCall = action<unknown>('SAGA_VIPTEL_CALL');
-export const sagaMailmergeSend = action<unknown>('SAGA_MAILMERGE_SEND');
+export const sagaViptelCall = action<{ readonly telephone?: string | null }>('SAGA_VIPTEL_CALL');
+export const sagaMailmergeSend = action<{ readonly source?: unknown; readonly data?: unknown } | undefined>('SAGA_MAILMERGE_SEND');
 export const sagaCopyToClipboard = action<{ readonly content?: string; readonly type?: string }>('SAGA_COPY_TO_CLIPBOARD');
 export const sagaPrintPrehladyAmbulancie = action<{ readonly setup?: unknown }>('SAGA_PRINT_PREHLADY_AMBULANCIE');
 export const remoteStatsReport = remote('STATS_REPORT');
 /** Settings of a print have changed: the server keeps a copy. */
 export const sagaExportPrintConfigs = action<{ readonly printId: string }>('SAGA_EXPORT_PRINT_CONFIGS');
 export const sagaImportPrintConfigs = action<{ readonly user: CurrentUser }>('SAGA_IMPORT_PRINT_CONFIGS');
-export const sagaCopyLabVysExternal = action<unknown>('SAGA_COPY_LAB_VYS_EXTERNAL');
-export const sagaLabVysFixMap = action<unknown>('SAGA_LAB_VYS_FIX_MAP');
-export const sagaSectionsConfigToClipboard = action<unknown>('SAGA_SECTIONS_CONFIG_TO_CLIPBOARD');
+/** The laboratory results of an entry, for other programs. */
+export const sagaCopyLabVysExternal = action<{ readonly json?: DekurzJSON; readonly hrId?: string }>('SAGA_COPY_LAB_VYS_EXTERNAL');
+/** Results that were filed under another code belong to the open patient. */
+export const sagaLabVysFixMap = action<{ readonly code?: string; readonly patientName?: string; readonly file?: unknown }>(
+  'SAGA_LAB_VYS_FIX_MAP',
+);
+export const sagaSectionsConfigToClipboard = action<{ readonly sectionsConfig?: { readonly sections?: readonly object[] } }>(
+  'SAGA_SECTIONS_CONFIG_TO_CLIPBOARD',
+);
 
 // --- The slice ------------------------------------------------------------------------------------------------------
 

@@ -18,6 +18,7 @@ import watchSocketclusterSagas from '#sagas/socketcluster-sagas';
 import stackSagas from '#sagas/stack-sagas';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
 import watchToolboxSagas from '#sagas/toolbox-sagas';
+import watchTransfers from '#sagas/transfer-sagas';
 
 /** Shows what server calls report. */
 function* workHandleError({ payload: { key, error } }: ReturnType<typeof sagaHandleError>): Generator<unknown, void> {
@@ -54,6 +55,7 @@ const watchers = {
   monthSagas,
   watchToolboxSagas,
   watchMemoSagas,
+  watchTransfers,
   stackSagas,
   watchSocketclusterSagas,
 };

@@ -23,7 +23,7 @@ import { isStillOpen } from '#libs/place';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState, globalStore } from '#libs/store';
 import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession, canHaveReporting } from '#libs/userPermissions';
-import { redSetPageHistoryShowYears, selPageHistory, selPageSplit } from '#reducers/app';
+import { redSetPageHistoryShowYears, sagaCopyLabVysExternal, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredPatientSessionMode, selPreferredSessionMode } from '#reducers/current-user';
 import {
   isAReportingMode,
@@ -149,6 +149,11 @@ function labResultsMenu({ data = {} }: SessionRecord): readonly ContextMenuItem[
       icon: 'text_format',
       label: 'Prezerať laboratorne vysledky ako text',
       callback: () => void openPrompt({ body: text(), hasCancel: false }),
+    },
+    {
+      icon: 'code',
+      label: 'Skopíruj formátované výsledky pre použitie v externom programe',
+      callback: () => dispatch(sagaCopyLabVysExternal({ json: data })),
     },
   ];
 }

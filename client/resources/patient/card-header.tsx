@@ -8,7 +8,7 @@ import { createCbGotoPatient, createCbSwitchPatient } from '#libs/callback-repo'
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
 import { dispatch, globalState } from '#libs/store';
-import { selPageHistory } from '#reducers/app';
+import { sagaViptelCall, selPageHistory } from '#reducers/app';
 import { selAvailableSessionFilterFlags, selCurrentIdentityCode } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import {
@@ -137,6 +137,7 @@ function contactActions(): readonly DropdownItem[] {
   const write = (type: PatientMessage['type'], to: string) => () =>
     dispatch(sagaPatientSendMessage({ type, to, _qvAudit: { patientId: String(id) } }));
   return [
+    ...(telephone ? [{ label: 'Zavolať', icon: 'phone', callback: () => dispatch(sagaViptelCall({ telephone })) }] : []),
     ...(id && telephone ? [{ label: 'Poslať SMS', icon: 'sms', callback: write('sms', telephone) }] : []),
     ...(id && email ? [{ label: 'Poslať email', icon: 'mail', callback: write('email', email) }] : []),
     {

@@ -1,3 +1,4 @@
+import { formatDate } from 'shared/dates';
 import { getVeskHostname } from '#libs/hostname';
 import { reportedAnswer } from '#sagas/apis/api-helpers';
 import { apiS, path } from '#services/endpoints';
@@ -65,6 +66,13 @@ export const mdImportZpKapBilance = ({
 
 export const mdImportData = ({ file, ...others }: Import<Blob>): Promise<Response> =>
   apiS.upload(path`customs/import-data`, { file, ...importParts(others) });
+
+/** The file with the vaccinations of a day, for the national portal. */
+export const exportVaccinations = ({ date, ...others }: Body = {}): Promise<{ readonly fn: string; readonly fnUrl: string }> =>
+  apiS.find(path`appointments/export-ockovania`, {
+    ...others,
+    ...(date !== undefined && { date: formatDate(new Date(date as Date), 'YYYY-MM-DD') }),
+  });
 
 type Log = string | Blob;
 export const mdUploadLogs = (logs: { readonly ui: Log; readonly renderer: Log; readonly ezdravie: Log; readonly ezdravieStats: Log }) => {

@@ -3,7 +3,6 @@ import { patientModes } from 'shared/cs/entries';
 import type { IdentityInfo } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
 import { call, delay, put, select } from 'typed-redux-saga';
-import { dekurzToJSON } from 'zavuvavez/data';
 import { LOST_CONNECTION } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
 import { sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
@@ -16,32 +15,12 @@ import {
   selCurrentPatientMode,
 } from '#reducers/patient';
 import { patientData } from '#resources/models/print-data';
-import { type MessageTemplate, PromptSendPatientMessage, type SendMessageModel } from '#resources/patient/send-message.tsx';
-import { templatesRepo } from '#sagas/apis/templates';
+import { PromptSendPatientMessage, type SendMessageModel } from '#resources/patient/send-message.tsx';
+import { findMessageTemplates } from '#sagas/apis/message-templates';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { abortAllDialogs, openDialog } from '#services/dialogs';
 
-const TEMPLATE_TAG = 'tvk';
 const NOTED = 1500;
-
-/** Messages are plain text. */
-const plain = (html = ''): string => new DOMParser().parseFromString(html.replace(/<br[^>]*>/gi, '\n'), 'text/html').body.textContent ?? '';
-
-async function findTemplates(): Promise<readonly MessageTemplate[]> {
-  try {
-    const rows = await templatesRepo.findAll(false, true, [TEMPLATE_TAG]);
-    return rows.map(({ doc: { title = '', data, content = '' } }) => {
-      const texts = (data ?? dekurzToJSON(content)).sablona?.map(({ value }) => {
-        const text = { subject: plain(value.subject?.value), body: plain(value.text?.value) };
-        return [String(value.type?.props.propValue), text] as const;
-      });
-      return { title, texts: Object.fromEntries(texts?.toReversed() ?? []) }; // the first of a kind counts
-    });
-  } catch (error) {
-    console.error('the templates of messages can not be read', error);
-    return [];
-  }
-}
 
 /** The practice's service sends it. As long as that can't be reached, the user keeps what he has written. */
 export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaPatientSendMessage>): Generator<unknown, void> {
@@ -59,7 +38,7 @@ export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaP
   let message: PatientMessage = { ...empty, ...payload, type: payload.type || 'email', noReply: allowReplyEmail === 0 };
   const model: Omit<SendMessageModel, 'message'> = {
     patientName: buildFullNameFromPatientDoc(patient),
-    templates: yield* call(findTemplates),
+    templates: yield* call(findMessageTemplates),
     password: (info && getAttachmentPassword(info as IdentityInfo, patient)) || '',
   };
   abortAllDialogs();

@@ -1,0 +1,27 @@
+import { dekurzToJSON } from 'zavuvavez/data';
+import type { MessageTemplate } from '#resources/patient/send-message.tsx';
+import { templatesRepo } from '#sagas/apis/templates';
+
+/** They mark the templates of messages to patients. */
+export const TEMPLATE_TAGS = ['tvk'];
+
+/** Messages are plain text. */
+const plain = (html = ''): string => new DOMParser().parseFromString(html.replace(/<br[^>]*>/gi, '\n'), 'text/html').body.textContent ?? '';
+
+/** What can be written to patients, by title. */
+export async function findMessageTemplates(): Promise<readonly MessageTemplate[]> {
+  try {
+    const rows = await templatesRepo.findAll(false, true, TEMPLATE_TAGS);
+    const templates = rows.map(({ doc: { title = '', data, content = '' } }) => {
+      const texts = (data ?? dekurzToJSON(content)).sablona?.map(({ value }) => {
+        const text = { subject: plain(value.subject?.value), body: plain(value.text?.value) };
+        return [String(value.type?.props.propValue), text] as const;
+      });
+      return { title, texts: Object.fromEntries(texts?.toReversed() ?? []) }; // the first of a kind counts
+    });
+    return templates.sort((one, other) => (one.title < other.title ? -1 : 1));
+  } catch (error) {
+    console.error('the templates of messages can not be read', error);
+    return [];
+  }
+}
