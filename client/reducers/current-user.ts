@@ -3,6 +3,7 @@ import { specsKapitujuce } from 'shared/cs/care';
 import { defaultSectionShortcutMap, patientModes } from 'shared/cs/entries';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { HelloUser, Identity, IdentityInfo } from 'shared/md';
+import type { SiteName } from 'shared/sites';
 import { prefDefaults } from '#configs/defaults';
 import { globalState } from '#libs/store';
 import type { StoreState } from '#reducers/index';
@@ -111,6 +112,9 @@ export function selConfigSectionIfEnabled(state: StoreState, name: string, info 
   const section = info?.config[name] as Config | undefined;
   return section?.enable ? section : false;
 }
+/** The address of an outside site that the desktop program can work on, if this computer has it among its settings. */
+export const selSite = (state: StoreState, name: SiteName): string | undefined =>
+  (state.currentUser._local?.sites as Partial<Record<SiteName, string>> | undefined)?.[name];
 export const selPrinterProfiles = (state: StoreState): unknown => selConfig(state).printProfiles;
 
 const selPref = (state: StoreState, name: string): unknown => state.currentUser.prefs?.[name];

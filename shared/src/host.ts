@@ -1,5 +1,6 @@
 import type { KeptLogin } from './md.ts';
 import type { PrintAll, PrintAsPdf, PrintPart, PrintWindowRequest } from './print.ts';
+import type { AlphalabFill, OnlineFormFill, PickedProduct, PortalLogin, SynlabFill } from './sites.ts';
 
 /** What pages send to the host with `send`, by channel. */
 export interface HostChannels {
@@ -33,6 +34,14 @@ export interface HostChannels {
   'ui-print-as-pdf': PrintAsPdf;
   /** An item of a print window's menu, by its place there. */
   'print-menu': { readonly item: number; readonly shift: boolean };
+
+  'ui-alphalab-fill': AlphalabFill;
+  'ui-synlab-fill': SynlabFill;
+  'ui-online-form-prefill': OnlineFormFill;
+  // From the host's own scripts in the windows of outside sites; `a` says what has come of the work there.
+  'alphalab-done': { readonly a: number; readonly d?: unknown };
+  'synlab-done': { readonly a: number };
+  'adc-product': { readonly product?: PickedProduct };
 
   // No module of the host takes these yet.
   'devices-get-data': { readonly device: unknown; readonly data: unknown };
@@ -90,6 +99,13 @@ export interface HostCalls {
       readonly printerProfile?: { readonly printerId?: string | null };
     };
   }) => { readonly close: boolean };
+
+  /** Asked by the host's own scripts on outside sites. Only the site that was meant is told what there is to do. */
+  'site-task': () => { readonly task: unknown } | undefined;
+  /** Gives the login once to each window: a wrong one that is tried again and again would lock the account. */
+  'site-login': () => PortalLogin | undefined;
+  /** Whether the page is the first one after the user asked for a product. */
+  'adc-ready': () => boolean;
 
   // No module of the host answers these yet.
   'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;

@@ -8,7 +8,8 @@ import { serverInfo } from '#configs/serverInfo';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
-import { dispatch } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
+import { selSite } from '#reducers/current-user';
 import { endCharacter, sagaSearchEmit, sagaSearchPopupDetail } from '#reducers/search';
 
 /** Searches for what is related to the item; offered when the item has the value by which that is found. */
@@ -46,14 +47,16 @@ const limits: ResultAction = {
   },
 };
 
-const { drugDatabase, drugDatabaseName, kbHost } = environment;
+const { drugDatabaseName, kbHost } = environment;
+/** The desktop program knows it from its own settings: there a product can be taken back. A plain browser has what was built in. */
+const drugDatabase = () => (selSite(globalState(), 'adc') ?? environment.drugDatabase)?.replace(/\/$/, '');
 
 /** The item on the site of the drug database, and in the knowledge base. Each is offered if the program knows its address. */
 const outside = (kind: 1 | 2 | 4, withToken = true): readonly ResultAction[] => [
   {
     label: `V ${drugDatabaseName ?? 'databáze liekov'}`,
-    isAvailable: ([item]) => Boolean(drugDatabase && idOf(item)),
-    callback: ([item]) => openUrl(`${drugDatabase}/hladaj?${new URLSearchParams({ q: String(idOf(item)), w: '1', p: String(kind) })}`),
+    isAvailable: ([item]) => Boolean(drugDatabase() && idOf(item)),
+    callback: ([item]) => openUrl(`${drugDatabase()}/hladaj?${new URLSearchParams({ q: String(idOf(item)), w: '1', p: String(kind) })}`),
   },
   {
     label: 'Externé informácie',

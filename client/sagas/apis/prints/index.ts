@@ -1,5 +1,6 @@
 import type { SectionValues } from 'shared/entry-json';
 import { Actions } from './Actions.ts';
+import { alphalab1, alphalab2 } from './alphalab.ts';
 import { config as ambulantnaKnihaGrid } from './ambulantna-kniha-grid.ts';
 import calendarDayTodo from './calendar-day-todo.ts';
 import { consent } from './collect.ts';
@@ -29,6 +30,7 @@ import labvys from './labvys.ts';
 import maintenance from './maintenance.ts';
 import nalez from './nalez.ts';
 import ocCertifikat from './oc-certifikat.ts';
+import { prefilCovid19 } from './online-form-prefills.ts';
 import opis from './opis.ts';
 import { autoprint, background, choice, consentAtEnd, html, sender, stamp, yesNo } from './options.ts';
 import { PrintsApi } from './PrintsApi.ts';
@@ -52,6 +54,7 @@ import repetitour from './repetitour.ts';
 import stitokLab from './stitok-lab.ts';
 import stomatologiaPreventivka from './stomatologia-preventivka.ts';
 import stomatologiaProtetickyStitok from './stomatologia-proteticky-stitok.ts';
+import { synlab1, synlab2, synlab3 } from './synlab.ts';
 import tvkRezervacia from './tvk-rezervacia.ts';
 import umrtnaSprava from './umrtna-sprava.ts';
 import umrtnyList from './umrtny-list.ts';
@@ -368,6 +371,12 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   ambulantnaKnihaGrid,
   calendarDayTodo,
   weekAgenda,
+  alphalab1,
+  alphalab2,
+  synlab1,
+  synlab3,
+  synlab2,
+  prefilCovid19,
   tvkRezervacia,
 ];
 

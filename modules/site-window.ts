@@ -1,0 +1,87 @@
+import type { PortalLogin, SiteName } from 'shared/sites';
+import type { Host } from '#host';
+import { watchLoads } from '#page-setup';
+import type { Caller, ShellWindow } from '#shell/types';
+import { type SiteScript, sitePreload } from '#site-page';
+
+const isHere = (hostname: string) => ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
+
+/**
+ * An address on an outside site, from the settings of this computer. Patients' data and passwords go there, so nobody may be able
+ * to pass for the site on the way.
+ */
+export function siteAddress({ config }: Pick<Host, 'config'>, name: SiteName, path = '/'): URL | undefined {
+  const root = config.get(`sites.${name}`);
+  if (typeof root !== 'string' || !URL.canParse(path, root)) return undefined;
+  const url = new URL(path, root);
+  return url.protocol === 'https:' || (url.protocol === 'http:' && isHere(url.hostname)) ? url : undefined;
+}
+
+/** The user has to finish with an open window first: it may hold what he has typed. */
+export async function showOpenSite({ shell, desktop }: Pick<Host, 'shell' | 'desktop'>, name: string, notice: string): Promise<boolean> {
+  const window = shell.window(name);
+  if (!window) return false;
+  if ((await window.bounds()).state === 'minimized') await window.setState('maximized');
+  await window.focus();
+  await desktop.dialogs.message({ title: 'Informácia', text: notice, buttons: ['Ok'] });
+  return true;
+}
+
+interface SiteRun<Task> {
+  /** The window's name. */
+  readonly name: string;
+  readonly title?: string;
+  readonly start: URL;
+  readonly script: SiteScript<Task>;
+  readonly task: Task;
+  readonly login?: PortalLogin;
+  readonly state: 'minimized' | 'maximized';
+  /** Where the script says what has come of its work. Once the answer is true, later pages have nothing to do. */
+  readonly done?: { readonly channel: 'alphalab-done' | 'synlab-done'; readonly take: (code: number) => boolean };
+}
+
+/** Opens an outside site in a window of its own, where a script of ours works before the site's. */
+export async function openSite<Task>(host: Host, run: SiteRun<Task>): Promise<ShellWindow> {
+  const { shell } = host;
+  const { name, title = '', start, script, state, done } = run;
+  const isMeant = ({ origin }: Caller) => origin === start.origin;
+  let task: Task | undefined = run.task;
+  let login = run.login;
+
+  const ends = [
+    shell.handleSync('site-task', (_, caller) => (isMeant(caller) ? { task } : undefined), [name]),
+    shell.handleSync(
+      'site-login',
+      (_, caller) => {
+        if (!isMeant(caller)) return undefined;
+        const given = login;
+        login = undefined;
+        return given;
+      },
+      [name],
+    ),
+    ...(done
+      ? [
+          shell.handle(
+            done.channel,
+            ({ a }, caller) => {
+              if (isMeant(caller) && done.take(a)) task = undefined;
+            },
+            [name],
+          ),
+        ]
+      : []),
+  ];
+  const end = () => {
+    for (const each of ends) each();
+  };
+  try {
+    const window = await shell.open({ name, title, state, hostAccess: false, preload: sitePreload(script) }, start.href);
+    window.on('closed', end);
+    watchLoads(window, host);
+    return window;
+  } catch (error) {
+    end();
+    throw error;
+  }
+}
