@@ -48,6 +48,7 @@ import { isDiskFull } from '#errors';
 import { createHttp, serveApi } from '#http';
 import { serveIndications } from '#indications';
 import { forgetOldJournal } from '#journal';
+import { serveLaboratory } from '#laboratory';
 import { type Log, openLog } from '#log';
 import { OptionError, type Options, readOptions } from '#options';
 import { openOutbox } from '#outbox';
@@ -225,6 +226,7 @@ async function run(options: Options): Promise<void> {
   serveReplication(app, { accounts, db, log, store });
   serveUi(app, options.data);
   serveIndications(app, codeLists);
+  serveLaboratory(app, { data: options.data, isMadeUp });
 
   try {
     await app.listen({ host: '127.0.0.1', port: options.port });

@@ -12,7 +12,7 @@ const pages = join(built, 'client');
  * pictures while the server is away.
  */
 function cachingOf(path: string): string {
-  if (path.startsWith(join(pages, 'assets'))) return 'public, max-age=31536000, immutable';
+  if (basename(dirname(path)) === 'assets') return 'public, max-age=31536000, immutable';
   return path.endsWith('.svg') ? 'public, max-age=86400' : 'no-cache';
 }
 

@@ -44,6 +44,7 @@ const config = {
   vzory: { sources: '', syncTags: '' },
   stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it
   _labTransform: labTransform,
+  labRequestEnabled: true,
   appointmentCals: { amb: { label: 'Ambulancia', default: true }, sestra: { label: 'Sestra' } },
 };
 

@@ -30,6 +30,7 @@ import { endCharacter, redSearchSaveUi, sagaSearchEmit, selSearchIsOpen } from '
 import { toolboxShow } from '#reducers/toolbox';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
+import { type LabQuestion, openLabRequest } from '#resources/editor/lab-request';
 import { runSectionAction } from '#resources/editor/section-actions';
 import { type WizardModel, wizards } from '#resources/editor/wizards';
 import { currentDataForPrint } from '#resources/models/print-data';
@@ -175,6 +176,7 @@ export class EditorRouting {
       this.#takeFocusBack();
     });
     on<string>('set-template-content-to-print', printContent);
+    on<LabQuestion>('open-lab-request-editor', (question) => openLabRequest(editor, question));
     on<QueryRequest>('open-query-builder', (request) => buildQuery(request, editor.ctl?.rememberEntry()));
     on<PathRequest>('open-filepath-selector', (request) => choosePath(request, editor.ctl?.rememberEntry()));
 

@@ -1,0 +1,140 @@
+import { analyzePatientCode } from 'shared/clever-utils/patient-codes';
+import { charakterPat } from 'shared/cs/care';
+import { toDate } from 'shared/dates';
+import type { SectionValues } from 'shared/entry-json';
+import hotkeyMap from 'shared/hotkeyMap';
+import { matchesKey } from 'shared/keys';
+import type { FieldLabRequest, LabRequestResult } from 'zavuvavez/fields/lab-request';
+import { openPrompt } from '#libs/dialogs';
+import { firstIdOf } from '#libs/record-ids';
+import { dispatch, globalState } from '#libs/store';
+import { selCurrentUserIdentity } from '#reducers/current-user';
+import { redAddUiMessage } from '#reducers/messages';
+import { selPlace } from '#reducers/patient';
+import { PromptLabRequest } from '#resources/components/prompt/lab-request.tsx';
+import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
+import { patientDataModel, sessionDataModel } from '#resources/models/live';
+import { type DialogController, openDialog } from '#services/dialogs';
+import type { LabWindow } from '../../ui/lab/ui-lab.tsx';
+import type { LabHostData } from '../../ui/lab/ziadanka.ts';
+
+export interface LabQuestion {
+  readonly field: FieldLabRequest;
+  readonly sectionData: SectionValues;
+}
+
+type Controller = DialogController<LabRequestResult | undefined>;
+type LabFrame = Window & LabWindow;
+
+function hostDataOf({ ctl }: EditorMulti, { recommendedBy }: SectionValues): LabHostData {
+  const { info } = selCurrentUserIdentity(globalState()) ?? {};
+  const patient = patientDataModel.values;
+  const entry = sessionDataModel.values;
+  const { code, stat, typ } = analyzePatientCode(patient.code, patient.billTo);
+  const birthDate = toDate(patient.birthDate);
+  const text = (value: unknown) => (value ? String(value) : undefined);
+  const settings = info?.config?.labRequestSettings as { readonly printCasOdberu?: boolean } | undefined;
+  return {
+    ziadatel: {
+      nazov: info?.pzs.name,
+      pzsKod: info?.pzs.code,
+      lekarKod: info?.code,
+      odporucajuciPzsKod: text(recommendedBy?.ids.pzs),
+      odporucajuciLekarKod: text(recommendedBy?.ids.id),
+    },
+    pacient: {
+      datumNarodenia: birthDate ? { rok: birthDate.getFullYear(), mesiac: birthDate.getMonth() + 1, den: birthDate.getDate() } : null,
+      meno: text(patient.firstName),
+      priezvisko: text(patient.lastName),
+      pohlavie: patient.gender ? (patient.gender === 'male' ? 1 : 2) : 0,
+      adresa: text(patient.address),
+      mesto: text(patient.city),
+      psc: text(patient.postcode),
+      statDasta: text(patient.country),
+      telefon: text(patient.telephone),
+      email: text(patient.email),
+      ...(typ === charakterPat.eu ? { euPacient: { poistenecKod: code, poistenecStat: stat } } : { rc: text(patient.rc) }),
+    },
+    diagnozy: (ctl?.toJSON().vd ?? []).flatMap(({ value }) => {
+      const kod = text(value.id?.props.id);
+      return kod ? [{ kod }] : [];
+    }),
+    uhrada: { poistovnou: { poistovna: text(entry.billTo) ?? text(patient.billTo) } },
+    dekurz: { cas: entry.time ?? undefined, tlacCasOdberu: settings?.printCasOdberu ?? true },
+  };
+}
+
+/** Whose entry is open. What others change in it meanwhile, or its first save, makes it no other one. */
+function openEntry(): string {
+  const { patientId, sessionId } = selPlace(globalState());
+  return `${firstIdOf(patientId ?? '')} ${firstIdOf(sessionId ?? '')}`;
+}
+
+const say = (text: string) => dispatch(redAddUiMessage({ id: 'lab_request', text, severity: 4 }));
+
+const ask = (text: string, okText: string, cancelText?: string) =>
+  openPrompt({ body: text, okText, ...(cancelText && { cancelText }) }).then(({ wasCancelled }) => !wasCancelled);
+
+/** Has the user put a laboratory request together, or go on with the saved one. The field gets what came of it. */
+export async function openLabRequest(editor: EditorMulti, { field, sectionData }: LabQuestion): Promise<void> {
+  const section = field.node?.closest('section') ?? undefined;
+  const wasPrinted = Boolean(field.parent?.getProp('wasPrinted', section));
+  const saved = sectionData.labData?.value;
+  const isInEntry = editor.el.closest('.current-entry') !== null;
+  const isSameDocument = editor.ctl?.rememberEntry();
+  const entry = openEntry();
+  const isSameEntry = () => (isInEntry ? openEntry() === entry && editor.ctl?.isEditorOnPage() : isSameDocument?.());
+
+  let page: LabFrame | undefined;
+  /** Nothing may be taken from the page before the saved request is back in it: it would replace the saved one. */
+  let isReady = false;
+  let isConfirmed = false;
+
+  const begin = async (frame: LabFrame, dialog: Controller) => {
+    if (!isSameEntry()) return dialog.cancel();
+    try {
+      frame.veskOpenLabSetHostData(hostDataOf(editor, sectionData));
+      if (saved) await frame.veskOpenLabSetData(saved);
+      isReady = true;
+    } catch (error) {
+      console.error('the saved laboratory request can not be opened', error);
+      say('Uloženú laboratórnu žiadanku sa nepodarilo otvoriť. V dekurze zostala, ako bola.');
+      dialog.cancel();
+    }
+    if (isConfirmed) await confirm(dialog);
+    // A new request begins with a search.
+    else if (!saved) frame.document.querySelector<HTMLElement>('[type="search"]')?.focus();
+  };
+
+  const onFrame = ({ contentWindow }: HTMLIFrameElement, dialog: Controller) => {
+    const frame = contentWindow as LabFrame;
+    page = frame;
+    frame.addEventListener('keydown', (event) => {
+      if (event.defaultPrevented) return;
+      if (matchesKey(hotkeyMap.dialogClose, event)) dialog.cancel();
+      else if (matchesKey(hotkeyMap.dialogSubmit, event)) void confirm(dialog);
+    });
+    if (frame.veskOpenLabIsLoaded) void begin(frame, dialog);
+    else frame.addEventListener('vesk-open-lab-loaded', () => void begin(frame, dialog), { once: true });
+  };
+
+  const confirm = async (dialog: Controller) => {
+    isConfirmed = saved !== undefined; // before it is there, a new one is empty
+    if (!page || !isReady) return;
+    const request = page.veskOpenLabGetData();
+    const { barcodeMissing } = request.state;
+    if (barcodeMissing) {
+      if (await ask('Nevyplnili ste čiarové kódy pre odobraný materiál, naozaj chcete pokračovať?', 'Pokračovať')) dialog.ok(request);
+    } else if (request.state.wasPrinted || wasPrinted) dialog.ok(request);
+    else if (await ask('Nevytlačili ste žiadanku, naozaj chcete pokračovať?', 'Vytlač žiadanku', 'Pokračuj bez tlačenia'))
+      await page.veskOpenLabPrintPdf();
+    else dialog.ok(request);
+  };
+
+  const { wasCancelled, output } = await openDialog(PromptLabRequest<LabRequestResult | undefined>, {
+    onFrame,
+    callbackOk: (dialog) => void confirm(dialog),
+  });
+  if (isSameEntry()) field.editorSubmitted(wasCancelled ? false : output);
+  else if (!wasCancelled) say('Laboratórna žiadanka nie je uložená: medzitým bol otvorený iný záznam.');
+}

@@ -1,0 +1,192 @@
+import { LabCatalogue, type LabCatalogueIndex } from 'shared/lab-catalogue';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { madeUpCatalogue } from '../../server/demo/laboratory.ts';
+import { arrangeDetail, arrangeForm, arrangeRequest } from '../ui/lab/arrange.ts';
+import { LabPage } from '../ui/lab/lab-page.ts';
+import { labForm } from '../ui/lab/printed-form.ts';
+import { SearchApi } from '../ui/lab/search-api.ts';
+import { addTests, selectLabItem } from '../ui/lab/selection.ts';
+import { buildZiadanka, fromText } from '../ui/lab/ziadanka.ts';
+
+/** What the page asks is answered by this. */
+let catalogue: LabCatalogue;
+
+beforeEach(() => {
+  catalogue = new LabCatalogue(madeUpCatalogue());
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+  });
+  vi.stubGlobal('location', new URL('http://127.0.0.1/ui/ui/lab/ui-lab.html'));
+  const postMessage = ({ templates }: { templates: { id: string; template: never } }) =>
+    catalogue.setTemplate(templates.id, templates.template);
+  vi.stubGlobal('navigator', { serviceWorker: { controller: { postMessage } } });
+  vi.stubGlobal('fetch', async (address: string, { method = 'GET', body }: { method?: string; body?: string } = {}) => {
+    const { pathname: path, searchParams: query } = new URL(address);
+    const answer = catalogue.answerTo({ path, method, query });
+    return answer ? Response.json(answer(body && JSON.parse(body))) : new Response(null, { status: 404 });
+  });
+});
+
+async function openPage(): Promise<LabPage> {
+  const page = new LabPage(new SearchApi());
+  await page.loadInfos();
+  return page;
+}
+
+/** The first item that the search finds. */
+async function find(page: LabPage, text: string) {
+  const [hit] = await page.api.search(text);
+  if (!hit) throw new Error(`the catalogue has no ${text}`);
+  return hit[1];
+}
+
+const choose = async (page: LabPage, text: string, addAll = false) => selectLabItem(page.state, page.api, await find(page, text), addAll);
+
+const namesOf = (items: readonly { readonly label: string }[]) => items.map(({ label }) => label);
+
+async function filledPage(): Promise<LabPage> {
+  const page = await openPage();
+  for (const text of ['Klírens kreatinínu', 'leukocyty', 'HLA-B27', 'konzultácia'])
+    await addTests(page.state, page.api, [await find(page, text)]);
+  for (const [index, { id }] of page.samples().entries()) page.barcodes[id] = `S${index + 1}`;
+  page.clinicalFields();
+  Object.assign(page.clinicalValues, { 1: '72.5', 2: '181' });
+  page.note = 'Prosím <b>statim</b>';
+  return page;
+}
+
+test('a saved request comes back whole, with the barcodes of two tubes of one material', async () => {
+  const first = await filledPage();
+  const saved = first.getData();
+  expect(saved.object.vzorky.map(({ id, material }) => [id, material?.nclpKod])).toEqual([
+    ['S1', '00000000902'],
+    ['S2', '00000000905'],
+    ['S3', '00000000902'],
+  ]);
+  expect(saved.state).toEqual({ wasPrinted: false, barcodeMissing: false });
+
+  const second = await openPage();
+  await second.setData(saved.string);
+  const { hlavicka: _, ...restored } = fromText(second.getData().string);
+  const { hlavicka: __, ...written } = fromText(saved.string);
+  expect(restored).toEqual(written);
+  expect(second.problem).toBeUndefined();
+});
+
+test('what the laboratory no longer offers is named', async () => {
+  const { string } = (await filledPage()).getData();
+  const { data, materials, infos } = madeUpCatalogue();
+  const without = <T extends { readonly label: string }>(all: Readonly<Record<string, T>>, label: string) =>
+    Object.fromEntries(Object.entries(all).filter(([, each]) => each.label !== label));
+  catalogue = new LabCatalogue({ data: without(data, 'HLA-B27'), materials, infos: without(infos, 'Výška') });
+  const page = await openPage();
+  await page.setData(string);
+  expect(page.problem?.lines).toEqual([expect.stringContaining('HLA-B27'), 'Krv - EDTA na molekulárnu biológiu: S3', 'Výška (cm): 181']);
+  expect(page.tests()).toHaveLength(3);
+});
+
+test('a request that can not be restored leaves the page as it was', async () => {
+  const { string } = (await filledPage()).getData();
+  const page = await openPage();
+  await expect(page.setData('no request')).rejects.toThrow();
+  catalogue = { answerTo: () => undefined } as unknown as LabCatalogue;
+  await expect(page.setData(string)).rejects.toThrow('404');
+  expect(page.state.get().tags).toEqual([]);
+  expect(page.note).toBe('');
+});
+
+test('a group comes alone or with all its tests, and nothing twice', async () => {
+  const page = await openPage();
+  await choose(page, 'leukocyty');
+  expect(namesOf(page.state.get().tags)).toEqual(['Leukocyty', 'Krvný obraz']);
+  await choose(page, 'Lipidy');
+  expect(page.state.get().tags).toHaveLength(3);
+  expect(page.state.get().tempTags).toHaveLength(8);
+  await choose(page, 'Krvný obraz', true);
+  expect(namesOf(page.tests())).toEqual(['Leukocyty', 'Erytrocyty', 'Hemoglobín', 'Hematokrit', 'Trombocyty']);
+  const { groups } = arrangeRequest(page.state.get());
+  expect(groups.map(({ tag, subtags }) => [tag.id, subtags.length])).toEqual([
+    ['2653', 5],
+    ['2710', 0],
+  ]);
+});
+
+test('an own template has a name of its own, whatever the catalogue calls so', async () => {
+  const page = await openPage();
+  await choose(page, 'Krvný obraz', true);
+  page.api.saveTemplate('2655', page.state.get().tags);
+  page.state.change({ tags: [], tempTags: [] });
+
+  const [group] = await page.api.data(['2655']);
+  expect(group?.label).toBe('Základná biochémia');
+  const template = (await page.api.byFilters(['_']))[0];
+  if (!template) throw new Error('the template is not offered');
+  expect(await selectLabItem(page.state, page.api, template, false)).toBeUndefined();
+  expect(page.tests()).toHaveLength(5);
+
+  const { data, ...rest }: LabCatalogueIndex = madeUpCatalogue();
+  catalogue = new LabCatalogue({
+    ...rest,
+    data: Object.fromEntries(Object.entries(data).filter(([, { label }]) => label !== 'Leukocyty')),
+  });
+  const lost = await selectLabItem(page.state, page.api, template, false);
+  expect(Object.values(lost ?? {})).toEqual([{ label: '00000000201 - Leukocyty' }]);
+
+  page.api.removeTemplate('2655');
+  expect(await page.api.byFilters(['_'])).toEqual([]);
+});
+
+test('the paper form has three tables, with its empty place', async () => {
+  const page = await openPage();
+  await choose(page, 'SX004');
+  expect(page.tests()).toEqual([]);
+  const { supergroups, tests } = arrangeDetail(page.state.get());
+  expect(supergroups.map(({ label, groups }) => [label, ...groups.map(({ tag }) => tag.label)])).toEqual([
+    ['Hematológia', 'Krvný obraz'],
+    ['Biochémia', 'Základná biochémia'],
+    ['Moč', 'Vyšetrenie moču'],
+    ['Sérológia', 'Parazity'],
+  ]);
+  expect(tests).toHaveLength(5);
+
+  const [basic, mycology, parasites] = arrangeForm(page.state.get());
+  const text = (cell: NonNullable<typeof basic>['rows'][number][number]) => cell && ('html' in cell ? cell.html : cell.item.label);
+  expect(basic?.rows.map((cells) => text(cells[0]))).toEqual([
+    ...['Základná biochémia', 'Glukóza v sére', 'Kreatinín', 'Urea', 'ALT', 'AST', '', 'Krvný obraz', 'Leukocyty'],
+  ]);
+  expect(mycology?.rows.map(({ length }) => length)).toEqual([4, 3]);
+  expect(parasites?.rows.map(({ length }) => length)).toEqual([4, 4, 4]);
+
+  // As a paper form it is ordered whole.
+  page.state.change({ formView: true });
+  await choose(page, 'SX004');
+  expect(page.tests()).toHaveLength(5 + 5 + 4 + 8 + 5);
+  await choose(page, 'Lipidy');
+  expect(page.state.get().formView).toBe(false);
+});
+
+test('the paper says which sample each test is taken from, also when there is none', async () => {
+  const page = await filledPage();
+  const form = JSON.stringify(labForm(page.getData({ uhrada: { poistovnou: { poistovna: '25' } } }).object));
+  for (const text of ['25 VšZP', 'S2', 'Bez vzorky:', 'Konzultácia laboratórneho diagnostika']) expect(form).toContain(text);
+  expect(form).not.toContain('Samoplatca');
+  expect(JSON.stringify(labForm(page.getData().object))).toContain('Samoplatca');
+});
+
+test('the message tells what the application has told, and when', () => {
+  const time = 1_587_976_162_702;
+  const request = buildZiadanka({
+    dekurz: { cas: time },
+    ziadatel: { typOdosielajucehoMiesta: 2 },
+    uhrada: { poistovnou: { poistovna: '0' } },
+  });
+  expect(request).toMatchObject({
+    hlavicka: { vytvorenieCas: { seconds: 1_587_976_162, nanos: 702_000_000 }, nclpVerzia: '03.00.00' },
+    ziadatel: { typOdosielajucehoMiesta: 2 },
+  });
+  expect(request.hlavicka).not.toHaveProperty('odberCas');
+  expect(request).not.toHaveProperty('uhrada');
+  expect(buildZiadanka({ dekurz: { tlacCasOdberu: true } }).hlavicka.odberCas?.seconds).toBeGreaterThan(1_700_000_000);
+});

@@ -1,0 +1,116 @@
+import type { KeyboardEvent } from 'react';
+import type { ClinicalInfo, MaterialInfo } from 'shared/lab-catalogue';
+import { useLab } from './context.ts';
+import type { Described } from './lab-page.ts';
+
+// What is typed beside the tests: barcodes of the samples, values of the patient, and a note.
+
+interface ValuesProps<Info> {
+  readonly title: string;
+  readonly empty: string;
+  readonly fields: readonly Described<Info>[];
+  readonly values: Record<string, string>;
+  readonly typeOf?: (info: Info) => string;
+  readonly unitOf?: (info: Info) => string;
+  readonly onKeyDown?: (event: KeyboardEvent) => void;
+}
+
+function Values<Info extends MaterialInfo>({ title, empty, fields, values, typeOf, unitOf, onKeyDown }: ValuesProps<Info>) {
+  const { page } = useLab();
+  return (
+    <section className="card">
+      <h2>{title}</h2>
+      {fields.length === 0 && <p>{empty}</p>}
+      <div className="values">
+        {fields.map(({ id, info }) => (
+          <label key={id}>
+            {info.label}
+            <input
+              type={typeOf?.(info) ?? 'text'}
+              step="any"
+              placeholder={unitOf?.(info)}
+              autoComplete="off"
+              value={values[id] ?? ''}
+              onKeyDown={onKeyDown}
+              onChange={({ target }) => {
+                values[id] = target.value;
+                page.redraw();
+              }}
+            />
+          </label>
+        ))}
+      </div>
+    </section>
+  );
+}
+
+export const firstEmptySample = (): HTMLInputElement | undefined =>
+  [...document.querySelectorAll<HTMLInputElement>('.samples input')].find(({ value }) => !value.trim());
+
+/** A scanner ends each code with Enter: the next code belongs to the next sample. */
+function goOn(event: KeyboardEvent): void {
+  if (event.key !== 'Enter') return;
+  event.preventDefault();
+  const next = firstEmptySample();
+  if (next) next.focus();
+  else (event.target as HTMLElement).closest<HTMLElement>('main')?.focus();
+}
+
+export function Samples() {
+  const { page } = useLab();
+  return (
+    <div className="samples">
+      <Values<MaterialInfo>
+        title="Vzorky biologického materiálu"
+        empty="Pre dáta žiadanky nie je potrebný odber biologického materiálu."
+        fields={page.samples()}
+        values={page.barcodes}
+        onKeyDown={goOn}
+      />
+    </div>
+  );
+}
+
+const INPUTS: Readonly<Record<string, string>> = { kg: 'number', ml: 'number', cm: 'number', 'hod.': 'number', 'dd.mm.rr': 'date' };
+
+export function ClinicalValues() {
+  const { page } = useLab();
+  return (
+    <Values<ClinicalInfo>
+      title="Klinické dáta pacienta"
+      empty="Pre dáta žiadanky nie je potrebné zadať žiadne klinické informácie o pacientovi."
+      fields={page.clinicalFields()}
+      values={page.clinicalValues}
+      typeOf={({ mu }) => INPUTS[mu] ?? 'text'}
+      unitOf={({ mu }) => mu}
+    />
+  );
+}
+
+const NOTE_MAX_SIZE = 255;
+
+export function Note() {
+  const { page } = useLab();
+  const { length } = page.note;
+  const isLong = length > NOTE_MAX_SIZE;
+  return (
+    <label className={isLong ? 'card note invalid' : 'card note'}>
+      Text lekára
+      <textarea
+        rows={3}
+        value={page.note}
+        aria-invalid={isLong}
+        onChange={({ target }) => {
+          page.note = target.value;
+          page.redraw();
+        }}
+      />
+      <output>
+        {length}/{NOTE_MAX_SIZE}
+      </output>
+      {isLong && (
+        <strong role="alert">Prekročili ste dĺžku správy 255 znakov, správa nemusí byť prenesená cele elektronicky do laboratória.</strong>
+      )}
+    </label>
+  );
+}
