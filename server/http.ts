@@ -212,9 +212,6 @@ export function createHttp(log: Log): FastifyInstance {
   return app;
 }
 
-/** Requests still to be built whose names would pass for ids of records. */
-const AWAITED = [['GET', '/hrs/query-cases']] as const;
-
 /** Everything under `/api/`. Each family of routes registers itself in `routes`. */
 export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
   app.register(
@@ -231,7 +228,6 @@ export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api:
         const path = request.url.split('?', 1)[0];
         throw told(501, `Tento server zatiaľ nepozná požiadavku ${request.method} ${path}.`);
       });
-      for (const [method, url] of AWAITED) api.route({ method, url, handler: (_request, reply) => reply.callNotFound() });
       routes(api);
     },
     { prefix: '/api' },

@@ -116,7 +116,10 @@ export const sagaCloneAppointments = action<
   }
 >('SAGA_CLONE_APPOINTMENTS');
 export const sagaFetchPlannedVv = action('SAGA_FETCH_PLANNED_VV');
-export const sagaGoToCalendarDate = action<{ readonly date?: Date; readonly mode?: CalendarMode } | undefined>('SAGA_GO_TO_CALENDAR_DATE');
+/** Tables, which send only texts, ask for it too. */
+export const sagaGoToCalendarDate = action<{ readonly date?: Date | string; readonly mode?: CalendarMode } | undefined>(
+  'SAGA_GO_TO_CALENDAR_DATE',
+);
 export const remoteCalendarEditAppointment = remote('CALENDAR_EDIT_APPOINTMENT');
 
 export const redSetAppointments = action<readonly Appointment[]>('RED_SET_APPOINTMENTS');

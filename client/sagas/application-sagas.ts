@@ -24,6 +24,7 @@ import {
   sagaHotkeyAction,
   sagaMetaAction,
   sagaOpenKnihaAmb,
+  sagaOpenKnihaFaktur,
   sagaPrintMultiDialog,
   sagaRedrawHrHistory,
   sagaSaveFiles,
@@ -374,6 +375,10 @@ export default function* watchApplicationSagas(): Generator<unknown, void> {
   yield* takeEach(sagaOpenKnihaAmb, function* ({ payload }) {
     const { openAmbulantnaKniha } = yield* call(() => import('#sagas/apis/prints/ambulantna-kniha-grid'));
     yield* call(openAmbulantnaKniha, payload);
+  });
+  yield* takeEach(sagaOpenKnihaFaktur, function* ({ payload }) {
+    const { openKnihaFaktur } = yield* call(() => import('#sagas/apis/prints/kniha-faktur-grid'));
+    yield* call(openKnihaFaktur, payload);
   });
   yield* takeEach(sagaSaveFiles, workSaveFiles);
   yield* fork(() => debounceWorkerLeading(sagaRedrawHrHistory, workRedrawHrHistory, undefined, config.debounce.sagaRedrawHrHistory));

@@ -191,7 +191,7 @@ function* workClean(): Generator<unknown, void> {
 }
 
 function* workGoToDate({ payload = {} }: ReturnType<typeof sagaGoToCalendarDate>): Generator<unknown, void> {
-  yield* call(createCbGotoCalendarAtDate(payload.date, payload.mode));
+  yield* call(createCbGotoCalendarAtDate(payload.date ? new Date(payload.date) : undefined, payload.mode));
 }
 
 /** Another program wants an appointment edited. The calendar does it as soon as it is on the screen. */

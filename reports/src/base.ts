@@ -199,6 +199,16 @@ function setPaper({ width, height }: Paper, x: number, y: number, { footer = '',
   document.head.append(style);
 }
 
+/** A page with these elements alone, as they look here. */
+export function pageOf(...elements: readonly Element[]): string {
+  const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]).map(({ cssText }) => cssText);
+  const page = document.implementation.createHTMLDocument(document.title);
+  page.head.append(h('style', rules.join('\n')));
+  page.body.className = document.body.className;
+  page.body.append(...elements.map((element) => page.importNode(element, true)));
+  return page.documentElement.outerHTML;
+}
+
 /** Draws the page of a report, and prints it if it is to print by itself. Every report is one call of this function. */
 export async function report(draw: (given: Printed, print: QvPrint) => Drawn | Promise<Drawn>): Promise<void> {
   const { qvprint } = globalThis;
@@ -217,4 +227,5 @@ export async function report(draw: (given: Printed, print: QvPrint) => Drawn | P
   const api = createPrintApi();
   if (print) api.uiPrintAll = (options) => void print(api, options);
   api.handleAutoPrint(qvprint);
+  if (isOn(given.options.asPdf)) await api.qvPrintAsPdf({ html: pageOf(...document.body.children), pdfSettings: { format: 'A4' } });
 }

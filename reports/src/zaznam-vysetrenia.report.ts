@@ -2,7 +2,7 @@ import { formatDate } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
 import type { PrintAll, PrintedAsPdf, QvPrint } from 'shared/print';
 import type { HrDocument } from 'shared/records';
-import { A4, doctorBlock, h, isOn, nameAndNumber, type Printed, patientBlock, picture, report } from './base.ts';
+import { A4, doctorBlock, h, isOn, nameAndNumber, type Printed, pageOf, patientBlock, picture, report } from './base.ts';
 import { consent } from './consent.ts';
 import { codeAndName, pick, records, sections, shorten } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
@@ -46,17 +46,11 @@ function visit({ time, data = {}, lekar }: Entry, options: Printed['options']): 
 }
 
 /** Prints a sheet of this page as it stands here. */
-function printSheet(api: PrintApi, sheet: Element, goesOn: boolean, deviceName: string | null | undefined): Promise<PrintedAsPdf> {
-  const rules = [...document.styleSheets].flatMap(({ cssRules }) => [...cssRules]).map(({ cssText }) => cssText);
-  const page = document.implementation.createHTMLDocument(document.title);
-  page.head.append(h('style', rules.join('\n')));
-  page.body.className = document.body.className;
-  page.body.append(page.importNode(sheet, true));
-  return api.qvPrintAsPdf({
-    html: page.documentElement.outerHTML,
+const printSheet = (api: PrintApi, sheet: Element, goesOn: boolean, deviceName: string | null | undefined): Promise<PrintedAsPdf> =>
+  api.qvPrintAsPdf({
+    html: pageOf(sheet),
     options: { autoPrint: true, inspectLastPosition: true, goesOn, printerProfile: { printerId: deviceName ?? null } },
   });
-}
 
 /** Prints the card, then what the patient gets. How far the card is full now is kept with what is known about him. */
 const printCard =

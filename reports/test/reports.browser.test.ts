@@ -39,16 +39,17 @@ const pzs = {
   zip: '917 01',
   city: 'Trnava',
 };
+const patient = {
+  firstName: 'Peter',
+  lastName: 'Masár <img>',
+  rc: '690112/1234',
+  code: '6901121234',
+  billTo: '25',
+  address: 'Hlboká 22',
+  city: 'Trnava',
+};
 const given = {
-  p: {
-    firstName: 'Peter',
-    lastName: 'Masár <img>',
-    rc: '690112/1234',
-    code: '6901121234',
-    billTo: '25',
-    address: 'Hlboká 22',
-    city: 'Trnava',
-  },
+  p: patient,
   s: { time: '2026-12-30T11:00:00Z', summary: 'kontrola', data },
   sessions: [{ time: '2026-12-30T11:00:00Z', data }],
   date: '2026-12-30T11:00:00Z',
@@ -60,6 +61,9 @@ const given = {
   calendars: { amb: 'Ambulancia' },
   cals: ['amb'],
   showDescription: 1,
+  patients: [patient],
+  hrs: [{ time: '2026-12-30T11:00:00Z', data, _patient: patient }],
+  _options: { show: ['add', 'vd', 'vv'], filterSections: ['od'] },
   u: { identity: { code: 'A10482020', name: 'MUDr. Helena Brezová', pzs } },
 };
 

@@ -2,6 +2,7 @@ import type { FastifyInstance } from 'fastify';
 import { analyzePatientCode, mergeHrReporting } from 'shared/cleverUtils';
 import { hrModes, hrStates, hrTypes } from 'shared/cs/entries';
 import { moveDate, parseDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
 import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import type { Value } from '#database';
@@ -47,6 +48,20 @@ const addRange = (conditions: Conditions, column: string, from: unknown, until: 
   if (end) conditions.add(`${column} < ?`, end);
 };
 
+/** A case as one line: whose it is, what is done, by whom and when. */
+function caseRow({ id, billTo, data = {} }: HrDocument, { rc, lastName, firstName }: PatientRecord): object {
+  const { obj, xcase, vd = [], vv = [], lekari = [] } = data;
+  const codes = (records: readonly DekurzSectionRecord[]) => records.flatMap(({ value }) => value.id?.props.id ?? []).join(', ');
+  const doctor = (kind: string) => lekari.flatMap(({ value }) => (value.typ?.value === kind ? (value.id?.value ?? []) : [])).join(', ');
+  return {
+    ...{ _idhr: id, rc, lastName, firstName, billTo, vd: codes(vd), vv: codes(vv) },
+    obj: obj?.[0]?.value.time?.props.propValue ?? null,
+    op: doctor('Operatér'),
+    anes: doctor('Anesteziológ'),
+    xcase: xcase?.[0]?.value.date?.props.propValue ?? null,
+  };
+}
+
 /** Lists over all patients: the ambulatory book and its like. */
 export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, patientInfos, records }: Practice): void {
   api.get<{ Querystring: Query }>('/hrs/query', async ({ query }, reply) => {
@@ -89,6 +104,25 @@ export function queryRoutes(api: FastifyInstance, { accounts, appointments, db, 
     const copy = copies.findLast(({ mode }) => mode === hrModes.rProper);
     return copy ? mergeHrReporting(hrModes.rProper, entry, copy, new HrHelper(entry).getMaxOrder()) : entry;
   }
+
+  /** Cases: operations and the like, by when they were booked for and when they ended. */
+  api.get<{ Querystring: Query }>('/hrs/query-cases', async ({ query }, reply) => {
+    const conditions = new Conditions();
+    conditions.oneOf(`record ->> 'type'`, hrTypes.case);
+    addRange(conditions, `record ->> '$.data.obj[0].value.time.props.propValue'`, query.objFrom, query.objUntil);
+    addRange(conditions, `record ->> '$.data.xcase[0].value.date.props.propValue'`, query.xcaseFrom, query.xcaseUntil);
+    const list = {
+      from: 'hr',
+      columns: 'record, (SELECT record FROM patient WHERE id = patientId) AS patient',
+      where: String(conditions),
+      order: `record ->> '$.data.obj[0].value.time.props.propValue'`,
+    };
+    async function* cases() {
+      for await (const rows of db.slices<{ record: string; patient: string }>(list, ...conditions.values))
+        yield rows.map(({ record, patient }) => JSON.stringify(caseRow(JSON.parse(record), JSON.parse(patient))));
+    }
+    return sendList(reply, cases());
+  });
 
   api.get<{ Querystring: Query }>('/patients/query', async (request, reply) => {
     const { query } = request;

@@ -91,7 +91,7 @@ test('pages of other origins may call the server', async () => {
 test('what the server has not got, it says', async () => {
   const server = await startServer(newFolder());
   const { id: token } = await server.login();
-  for (const [method, path] of [['POST', '/api/patients/rekap'] as const, ['GET', '/api/hrs/query-cases'] as const])
+  for (const [method, path] of [['POST', '/api/patients/rekap'] as const, ['GET', '/api/dashboard/list-grids'] as const])
     expect(await server.call(method, path, { token, ...(method === 'POST' && { body: {} }) })).toMatchObject({
       status: 501,
       body: { error: { details: { _md: true }, message: expect.stringContaining(path) } },

@@ -278,6 +278,19 @@ test('lists show with whom a patient is registered, his terms and his last visit
   expect([await found('hrState=0&filterSections[]=kp'), await found('hrState=1'), await found('filterSections[]=vd')]).toEqual([1, 0, 0]);
   expect((await call('GET', 'hrs/query?patientId[]=')).body).toEqual([]); // nobody
 
+  const section = (value: object) => [{ id: 1, order: 0, props: {}, value }];
+  const surgery = {
+    obj: section({ time: { value: '', props: { propValue: '2026-03-02T07:00:00.000Z' } } }),
+    vv: section({ id: { value: '[5702] Operácia', props: { id: '5702' } } }),
+    lekari: section({ typ: { value: 'Operatér', props: {} }, id: { value: 'MUDr. Kos', props: {} } }),
+  };
+  await make('hrs', { patientId: patient.id, type: 'case', time: '2026-03-01T08:00:00.000Z', data: surgery });
+  const cases = async (query: string) => (await call('GET', `hrs/query-cases?${query}`)).body;
+  expect(await cases('objFrom=2026-03-02&objUntil=2026-03-02')).toMatchObject([
+    { lastName: 'Kmeťová', obj: '2026-03-02T07:00:00.000Z', vv: '5702', op: 'MUDr. Kos', anes: '', xcase: null },
+  ]);
+  expect([await cases('objFrom=2026-03-03'), await cases('xcaseFrom=2026-01-01')]).toEqual([[], []]);
+
   const write = (type: string, data: object) => make('hrs', { patientId: patient.id, type, time: '2026-02-01T08:00:00.000Z', data });
   const status = async () => (await call('GET', `${inspect}&keys[]=ztatuz`)).body['7501011111'][user.ci].ztatuz;
   await write('examination:del', { 'u-umrtie': [] });

@@ -209,7 +209,7 @@ describe('entries', () => {
     const line = (propValue: string) => ({ value: { spolu: { value: '', props: { propValue } } } });
     const invoice = {
       ...entry,
-      _id: 'x',
+      id: 'x',
       data: { riadok: [line('10.1'), line('0.2'), line('')], doklad: section({ cs: { value: 'FA1' } }) },
     };
     expect(hrToFaList(invoice as never)).toMatchObject({ _idhr: 'x', cisloFa: 'FA1', subjekt: '', total: 10.3, dUhrada: '' });

@@ -7,6 +7,7 @@ import hotkeyMap from '#configs/hotkeyMap';
 import { createCbGotoPatient, createCbSwitchPatient } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
+import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { sagaViptelCall, selPageHistory } from '#reducers/app';
 import { selAvailableSessionFilterFlags, selCurrentIdentityCode } from '#reducers/current-user';
@@ -150,6 +151,12 @@ function contactActions(): readonly DropdownItem[] {
   ];
 }
 
+async function openLog(): Promise<void> {
+  const { id = null, lastName = '', firstName = '' } = model.values;
+  const loaded = await loadPart(() => import('#sagas/apis/prints/patient-log-grid'));
+  await loaded?.openLogOf({ id, lastName, firstName });
+}
+
 const modeItems = (): readonly DropdownItem[] => [
   ...offeredModes.map((mode) => ({
     label: mode.label,
@@ -157,6 +164,7 @@ const modeItems = (): readonly DropdownItem[] => [
     keyShortcut: keysOf(mode),
     callback: () => createCbGotoPatient(null, mode.name)(),
   })),
+  ...(model.values.id ? [{ label: 'Log pacienta', icon: 'event_note', callback: openLog }] : []),
   {
     label: 'Prehľad pacienta',
     icon: 'accessibility',

@@ -3,8 +3,14 @@ import { expect, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import type { QueriedHr } from '../../sagas/apis/md-report.ts';
+import ambulantnaKniha from '../../sagas/apis/prints/ambulantna-kniha.ts';
 import { config, rowsOfBook } from '../../sagas/apis/prints/ambulantna-kniha-grid.ts';
 import type { PrintDescriptor, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
+import type { GridData } from '../../sagas/apis/prints/grid.ts';
+import { rowsOfInvoices } from '../../sagas/apis/prints/kniha-faktur-grid.ts';
+import { rowOfLog } from '../../sagas/apis/prints/patient-log-grid.ts';
+import zoznamPacientovGrid from '../../sagas/apis/prints/zoznam-pacientov-grid.ts';
+import { openDialogs, subscribeDialogs } from '../../services/dialogs.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { entry, user } from '../store.ts';
 
@@ -72,3 +78,64 @@ test('the book asks for what was set, needs a period, and is never shown empty f
   await expect(collect(config, setup)).rejects.toThrow('Pri tlači sa stala chyba');
   expect(store.getState().app.busy.active).toBe(0);
 });
+
+test('the printed book shows a week at most, and says so', async () => {
+  const find = vi.spyOn(apiS, 'find').mockResolvedValue([]);
+  const told: unknown[] = [];
+  const stop = subscribeDialogs(() => {
+    const shown = openDialogs().at(-1);
+    if (shown) told.push((shown.model as { body?: unknown }).body);
+    shown?.dialog.ok();
+  });
+  const { title, setup } = ambulantnaKniha;
+  const askedFor = async (from: string, until: string) => {
+    const value = setup?.editorDef(title, undefined, 'load').value ?? {};
+    const [dates] = value.dates ?? [];
+    if (!dates) throw new Error('the dates are missing');
+    const day = (propValue: string) => ({ value: '', props: { propValue } });
+    const typed = { ...dates, value: { 'examined-from': day(from), 'examined-until': day(until) } };
+    const answer = await collect(ambulantnaKniha, { value: { ...value, dates: [typed] } });
+    expect(answer).toMatchObject({ hrs: [], _options: { show: ['add', 'vd', 'vv'], filterSections: ['r', 'pl', 'od'] } });
+    const { examinedFrom, examinedUntil } = find.mock.calls.at(-1)?.[1] ?? {};
+    return [examinedFrom, examinedUntil];
+  };
+  expect(await askedFor('2026-12-01T00:00', '2026-12-08T00:00')).toEqual(['2026-12-01', '2026-12-08']);
+  expect(told).toEqual([]);
+  expect(await askedFor('2026-12-01T00:00', '2026-12-09T00:00')).toEqual(['2026-12-01', '2026-12-08']);
+  expect(told).toEqual([expect.stringContaining('od 01.12.26 do 08.12.26')]);
+  stop();
+});
+
+test('patients are asked for as they were chosen, and come with words in place of codes', async () => {
+  const patient = { _id: 'p1', gender: 'male', com: 12, lang: 'uk', email: 'a@b.sk', _nextAppo: null, rc: '1', secret: 'x' };
+  const find = vi.spyOn(apiS, 'find').mockResolvedValue([patient]);
+  const { title, setup } = zoznamPacientovGrid;
+  const value = setup?.editorDef(title, undefined, 'load').value ?? {};
+  const ticked = { id: 1, order: 0, props: {}, value: { 'cal|null': { value: 'x', props: {} } } };
+  const answer = await collect(zoznamPacientovGrid, { value: { ...value, appos: [ticked] } });
+  expect(find.mock.calls.at(-1)?.[1]).toMatchObject({ kapit: null, nonsk: null, billTo: null, appoDate: null, appoCal: ['null'] });
+  const [row] = (answer as unknown as GridData).grid.data;
+  expect(row).toMatchObject({ _idp: 'p1', gender: 'muž', lang: 'ukrajinsky', com: 'email + telefón', _com: 12, email: 'a@b.sk', appo: '' });
+  expect(row).not.toHaveProperty('secret');
+});
+
+test('invoices come from the newest day and the highest number; paid ones are marked', () => {
+  const invoice = (id: string, time: string, cs: string, more: object = {}) =>
+    ({ ...entry(id, { time, data: { doklad: sections({ cs }) } as unknown as DekurzJSON }), ...more }) as QueriedHr;
+  const rows = rowsOfInvoices([
+    invoice('a', '2026-12-01T08:00:00Z', '2026009'),
+    invoice('b', '2026-12-01T07:00:00Z', '2026010'),
+    invoice('c', '2026-12-02T07:00:00Z', '', { dUhrada: '2026-12-03' }),
+  ]);
+  expect(rows.map(({ _idhr, _priority }) => [_idhr, _priority])).toEqual([['c', 'success'], ['b', undefined], ['a', undefined]]); // biome-ignore format: a line
+  expect(rows[0]?.total).toEqual({ value: '0.00', search: 0 });
+});
+
+test.each([
+  ['email', { status: 0, source: 'dekurz', subject: 'Výsledky' }, { status: 'Chyba', source: 'Verozi', subject: 'Výsledky' }],
+  ['sms', { status: 1, text: 'a'.repeat(250) }, { status: 'Odoslané', source: null, text: `${'a'.repeat(97)}...` }],
+  ['appo', { action: 'delete', subject: 'x' }, { subject: 'obj. zmazané' }],
+  ['task', { kind: 'balik-notification' }, { source: 'Automatická notifikácia', subject: null }],
+  ['task', { kind: 'backup', title: 'Záloha' }, { source: 'backup', subject: 'Záloha' }],
+  ['config', { action: 'zmena', title: 'b'.repeat(250) }, { subject: 'zmena', text: 'b'.repeat(250) }],
+])('a line of the log: %s %#', (type, data, expected) => expect(rowOfLog({ type, data })).toMatchObject(expected));

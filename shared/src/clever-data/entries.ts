@@ -75,11 +75,11 @@ export function mergeHr<T extends object | null | undefined>(target: T, source: 
 }
 
 /** An invoice as a row of the list of invoices. */
-export function hrToFaList(entry: HrDocument & { readonly _id?: string }) {
+export function hrToFaList(entry: HrDocument) {
   const { data = {} } = entry;
   const total = (data.riadok ?? []).reduce((sum, { value }) => sum + (Number(value.spolu?.props.propValue) || 0), 0);
   return {
-    _idhr: entry._id,
+    _idhr: entry.id,
     cisloFa: data.doklad?.[0]?.value.cs?.value ?? '',
     dVystavenia: entry.time,
     subjekt: data.subjekt?.[0]?.value.nazov?.value ?? '',

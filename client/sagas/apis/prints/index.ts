@@ -1,6 +1,7 @@
 import type { SectionValues } from 'shared/entry-json';
 import { Actions } from './Actions.ts';
 import { alphalab1, alphalab2 } from './alphalab.ts';
+import ambulantnaKniha from './ambulantna-kniha.ts';
 import { config as ambulantnaKnihaGrid } from './ambulantna-kniha-grid.ts';
 import calendarDayTodo from './calendar-day-todo.ts';
 import { consent } from './collect.ts';
@@ -26,6 +27,7 @@ import { type FormData, form, needsSection } from './form.ts';
 import informovanySuhlas from './informovany-suhlas.ts';
 import informovanySuhlasJednoduchy from './informovany-suhlas-jednoduchy.ts';
 import * as actions from './inline-actions.ts';
+import { config as knihaFakturGrid } from './kniha-faktur-grid.ts';
 import labvys from './labvys.ts';
 import maintenance from './maintenance.ts';
 import nalez from './nalez.ts';
@@ -34,6 +36,8 @@ import { prefilCovid19 } from './online-form-prefills.ts';
 import opis from './opis.ts';
 import { autoprint, background, choice, consentAtEnd, html, sender, stamp, yesNo } from './options.ts';
 import { PrintsApi } from './PrintsApi.ts';
+import patientCasesGrid from './patient-cases-grid.ts';
+import { config as patientLogGrid } from './patient-log-grid.ts';
 import pnSPozadim from './pn-s-pozadim.ts';
 import pnSoc from './pn-soc.ts';
 import pnUchadzac from './pn-uchadzac.ts';
@@ -78,6 +82,8 @@ import ziadankaMedirexInaCytologia from './ziadanka-medirex-ina-cytologia.ts';
 import ziadankaOusa from './ziadanka-ousa.ts';
 import ziadankaSchneider from './ziadanka-schneider.ts';
 import ziadankaSenica from './ziadanka-senica.ts';
+import zoznamPacientov from './zoznam-pacientov.ts';
+import zoznamPacientovGrid from './zoznam-pacientov-grid.ts';
 
 const presets = { allowPresets: true };
 const withoutSender = yesNo('odosielatel', 'Skry odosielajúceho lekára a dátum');
@@ -369,6 +375,12 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   edpnPotvrdenie,
   edpnVyhladanie,
   ambulantnaKnihaGrid,
+  ambulantnaKniha,
+  zoznamPacientovGrid,
+  zoznamPacientov,
+  knihaFakturGrid,
+  patientCasesGrid,
+  patientLogGrid,
   calendarDayTodo,
   weekAgenda,
   alphalab1,

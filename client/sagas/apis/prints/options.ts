@@ -133,6 +133,24 @@ export interface OptionsDialog extends Omit<SetupDefinition, 'sections' | 'value
   readonly check?: Parameters<Section['validate']>[0];
 }
 
+/** A part of a larger dialog, under a heading of its own. */
+export interface OptionsPart {
+  readonly code: string;
+  readonly title: string;
+  readonly description?: string;
+  readonly options: readonly FormOption[];
+}
+
+const FIXED = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
+
+/** A dialog of several parts, in which nothing can be added, removed or moved. */
+export function dialogOf(parts: readonly OptionsPart[], definition: SetupDefinition): SetupDefinition {
+  const sections = parts.map(
+    ({ code, title, description = '', options }) => new Section(code, title, description, offeredOf(options).map(fieldOf)),
+  );
+  return { ...FIXED, ...definition, sections, value: sectionsToJSON(sections) };
+}
+
 /** The dialog of a form's settings: nothing in it can be added, removed or moved. */
 export function setupOf(
   options: readonly FormOption[],
@@ -143,8 +161,7 @@ export function setupOf(
     const section = new Section(code, heading, '', fields);
     if (check) section.validate(check);
     const sections = fields.length > 0 ? [section] : [];
-    const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
-    return { title, ...fixed, ...definition, sections, value: sectionsToJSON(sections) };
+    return { title, ...FIXED, ...definition, sections, value: sectionsToJSON(sections) };
   };
   return { editorDef, storageKey: true };
 }

@@ -3,15 +3,13 @@ import { reportPriorities, reportTypes } from 'shared/cs/entries';
 import { endOf, startOf } from 'shared/dates';
 import type { StoredFieldValue } from 'shared/entry-json';
 import { FieldList } from 'zavuvavez/fields';
-import { sectionsToJSON } from 'zavuvavez/fixdata';
-import { Section } from 'zavuvavez/sections';
 import { globalState } from '#libs/store';
 import { selAppointmentCals, selAppointmentTypes, selCalGroups } from '#reducers/appointments';
 import { selUserPrefs } from '#reducers/current-user';
 import { mdFetchAppointments } from '#sagas/apis/md-appointment';
 import { Busy } from '#services/Busy';
 import type { PrintDescriptor } from './descriptor.ts';
-import { choice, date, type FormOption, fieldOf, option, readOptions, yesNo } from './options.ts';
+import { choice, date, dialogOf, type FormOption, option, readOptions, yesNo } from './options.ts';
 
 // What is booked, on paper. Both prints of the calendar share the choice of calendars and the way to its appointments.
 
@@ -75,14 +73,14 @@ const weekAgenda: PrintDescriptor = {
   isDisabled: () => ({ priority: reportPriorities.global, type: reportTypes.tlac }),
   setup: {
     storageKey: true,
-    editorDef: (title) => {
-      const sections = [
-        new Section('settings', 'Nastavenia', '', settings.map(fieldOf)),
-        new Section('show', 'Zobraziť', 'filter obsahu', content.map(fieldOf)),
-      ];
-      const fixed = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
-      return { title, ...fixed, sections, value: sectionsToJSON(sections) };
-    },
+    editorDef: (title) =>
+      dialogOf(
+        [
+          { code: 'settings', title: 'Nastavenia', options: settings },
+          { code: 'show', title: 'Zobraziť', description: 'filter obsahu', options: content },
+        ],
+        { title },
+      ),
   },
   payloadSlim: {
     src: 'week-agenda',

@@ -1,0 +1,84 @@
+import { globalState } from '#libs/store';
+import { selListOfBillTo } from '#reducers/app';
+import { dateAs } from './action.ts';
+import type { PrintDescriptor, PrintSetup } from './descriptor.ts';
+import { printZoznamPacientov } from './helpers.ts';
+import { choice, date, dialogOf, type OptionsPart, readOptions } from './options.ts';
+
+// Patients by what they have in common. The server chooses them.
+
+const ALL = 2;
+const days = { missing: null };
+const datesOf = [
+  date('examined-from', 'Ošetrení od', days),
+  date('examined-until', 'do', { ...days, sameLine: true }),
+  date('born-from', 'Narodení od', days),
+  date('born-until', 'do', { ...days, sameLine: true }),
+];
+const filters = () => [
+  choice(
+    'billTo',
+    'Plátca',
+    [{ id: null, label: 'nezáleží' }, ...selListOfBillTo(globalState()).map(({ code, v }) => ({ id: code, label: v }))],
+    { missing: null },
+  ),
+  choice(
+    'kapit',
+    'Kapitácia',
+    [
+      { id: 1, label: 'len kapitovaný' },
+      { id: 0, label: 'len nekapitovaný' },
+      { id: ALL, label: 'všetci' },
+    ],
+    { initial: ALL, missing: null },
+  ),
+  choice(
+    'nonsk',
+    'Cudzinci',
+    [
+      { id: 1, label: 'len cudzinci' },
+      { id: 0, label: 'bez cudzincov' },
+      { id: ALL, label: 'všetci' },
+    ],
+    { initial: ALL, missing: null },
+  ),
+];
+
+export const patientParts = (): readonly OptionsPart[] => [
+  { code: 'dates', title: 'Dátumy', options: datesOf },
+  { code: 'filter', title: 'Filtrovať', description: 'filter obsahu', options: filters() },
+];
+
+/** What was set, as the server asks for it. */
+export function patientQuery(setup: PrintSetup) {
+  const dates = readOptions(datesOf, setup, 'dates');
+  const { billTo, kapit, nonsk } = readOptions(filters(), setup, 'filter');
+  const day = (name: string) => dateAs(dates[name], 'YYYY-MM-DD');
+  const choiceOf = (value: unknown) => (value === '' || value === ALL ? null : value);
+  return {
+    examinedFrom: day('examined-from'),
+    examinedUntil: day('examined-until'),
+    bornFrom: day('born-from'),
+    bornUntil: day('born-until'),
+    billTo: billTo || null,
+    kapit: choiceOf(kapit),
+    nonsk: choiceOf(nonsk),
+  };
+}
+
+export const shownInPlaceOfPrint = { print: { label: 'Zobraziť', icon: 'zoom_in' } };
+
+const zoznamPacientov: PrintDescriptor = {
+  id: 'zoznam-pacientov',
+  title: 'Zoznam pacientov (tlač)',
+  enableExport: true,
+  enableProfile: true,
+  actionOverrides: shownInPlaceOfPrint,
+  setup: { storageKey: true, editorDef: (title) => dialogOf(patientParts(), { title }) },
+  payloadSlim: {
+    src: 'zoznam-pacientov',
+    mergeDataOnExecFn: async (_item, _data, setup) => ({ ...(await printZoznamPacientov(patientQuery(setup))) }),
+  },
+};
+
+export default zoznamPacientov;
