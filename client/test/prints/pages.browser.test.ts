@@ -10,8 +10,8 @@ const scripts = import.meta.glob<string>('../../../reports/src/*.ts', { query: '
 /** What pages get under another name. */
 const renamed: Readonly<Record<string, string>> = { d_pp: 'dPp', d_vystavenie: 'dVystavenia', tlacSign: 'stamp', tlacLogo: 'logo' };
 
-/** Sections of settings by which the server chooses what the page gets. */
-const ofServer = ['dates', 'filter', 'appos'];
+/** Sections of settings that choose what the page gets: it needs no setting by its name. */
+const choosing = ['dates', 'filter', 'appos', 'filterSections'];
 
 /** The text of a report's script with all that it is made of. */
 function textOf(name: string, seen = new Set<string>()): string {
@@ -30,7 +30,7 @@ test('every print has a page that does something with each of its settings', () 
     const page = textOf(`${payloadSlim?.src}.report.ts`);
     if (!page) return [`${id} has no page`];
     const fields =
-      setup?.editorDef(title, undefined, 'load').sections?.flatMap(({ code, fields }) => (ofServer.includes(code) ? [] : fields)) ?? [];
+      setup?.editorDef(title, undefined, 'load').sections?.flatMap(({ code, fields }) => (choosing.includes(code) ? [] : fields)) ?? [];
     return fields.flatMap(({ name }) => (new RegExp(`\\b${renamed[name] ?? name}\\b`).test(page) ? [] : [`${id}: ${name}`]));
   });
   expect(faults).toEqual([]);
