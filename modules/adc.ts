@@ -62,7 +62,8 @@ function inDatabase(host: HostBridge, domain: string): void {
     if (!isSite || !host.sendSync('adc-ready') || !isSearch) return;
     const rows = document.querySelectorAll('.search-grid table tbody tr');
     const only = rows.length === 1 && rows[0]?.querySelector('a');
-    if (only) location.assign(only.href);
+    // A page that is left before it is there has no place in the history, and the user couldn't go back to it.
+    if (only) addEventListener('load', () => setTimeout(() => location.assign(only.href)));
   });
 }
 

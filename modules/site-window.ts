@@ -76,6 +76,8 @@ export async function openSite<Task>(host: Host, run: SiteRun<Task>): Promise<Sh
     for (const each of ends) each();
   };
   try {
+    // The doctor before may still be logged in there, and what this one asks for would go under his name.
+    if (login) await shell.forgetSite(start.origin);
     const window = await shell.open({ name, title, state, hostAccess: false, preload: sitePreload(script) }, start.href);
     window.on('closed', end);
     watchLoads(window, host);

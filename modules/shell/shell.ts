@@ -344,6 +344,9 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
         renewing = false;
       }
     },
+    async forgetSite(origin) {
+      await unseen(({ session }) => session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }));
+    },
     onGone: (handler) => void goneHandlers.push(handler),
     stop() {
       stopping ??= stop();

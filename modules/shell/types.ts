@@ -178,6 +178,8 @@ export interface Shell {
   onDownload(handler: (download: Download) => { path: string; done: (state: 'completed' | 'failed') => void } | undefined): void;
   /** Clears cookies, local storage and the pages' other stores. */
   clearStorage(): Promise<void>;
+  /** The same for one site alone: whoever was logged in there isn't any more. */
+  forgetSite(origin: string): Promise<void>;
   /** The browser ended by itself and could not be started again. */
   onGone(handler: () => void): void;
   stop(): Promise<void>;

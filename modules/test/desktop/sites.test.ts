@@ -46,7 +46,6 @@ beforeAll(async () => {
 afterEach(async () => {
   for (const window of running.shell.windows()) if (window !== main) await window.close();
   for (const site of sites.splice(0)) site.close();
-  await running.shell.clearStorage(); // the logins there
   for (const all of [boxes, outside, logged]) all.length = 0;
 }, 60_000);
 afterAll(async () => {
@@ -91,6 +90,11 @@ test('a request is filled in on portal A after one login, and shown then', async
   await until(() => expect(boxes).toEqual([expect.stringMatching(/^Pred novým použitím Alphalab/)]));
   expect(isWaiting()).toBe(false);
   expect(JSON.stringify(logged)).not.toMatch(/tajne|8001011234|Malá/);
+
+  // Who works here next doesn't do so under the name of the doctor before.
+  await windowOf('alphalab').close();
+  await send('ui-alphalab-fill', { ...rightLogin, username: 'iny', list: true, data });
+  await until(() => expect(logins).toEqual(['ambulancia/tajne heslo', 'iny/tajne heslo']));
 }, 180_000);
 
 test('portal A asks for the results of the patient; his code is typed as it is, a birth number without its slash', async () => {
