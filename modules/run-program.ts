@@ -13,6 +13,10 @@ export interface RunOptions {
    * still runs after two seconds; one that fails at once is seen.
    */
   readonly leave?: boolean;
+  /** The folder that the program works in. */
+  readonly folder?: string;
+  /** Milliseconds after which it is ended. */
+  readonly patience?: number;
 }
 
 export interface ProgramEnd {
@@ -32,13 +36,15 @@ process.on('exit', () => {
 
 /** Makes the runner for programs that get this environment; the search path for them is taken from it too. */
 export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
-  return (file, args, { environment: added, input, onLine, leave = false } = {}) =>
+  return (file, args, { environment: added, input, onLine, leave = false, folder, patience } = {}) =>
     new Promise((resolve, reject) => {
       const child = spawn(file, args, {
         env: { ...environment, ...added },
         stdio: leave ? 'ignore' : 'pipe',
         detached: leave,
         windowsHide: !leave,
+        ...(folder && { cwd: folder }),
+        ...(patience && { timeout: patience, killSignal: 'SIGKILL' }),
       });
       // One that goes on reading ends by itself when there is nothing more to read.
       if (!leave && !(input instanceof Readable)) waitedFor.add(child);

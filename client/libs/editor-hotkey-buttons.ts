@@ -3,11 +3,10 @@ import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { isAnswered } from '#libs/answered-actions';
 import { eventAggregator } from '#libs/page-events';
 import { multiPrintAction, singlePrintAction } from '#libs/search-actions';
-import { dispatch, type PageStore } from '#libs/store';
-import { cRunTo, sagaMetaAction } from '#reducers/app';
+import { dispatch, globalState, type PageStore } from '#libs/store';
+import { cRunTo, sagaMetaAction, selDevices } from '#reducers/app';
 import { sagaOpenPatientOverview, serCreateVzor } from '#reducers/patient';
 import { sagaSearchEmit } from '#reducers/search';
-import { getUsableDevices } from '#sagas/apis/devices';
 import type { TemplateRow } from '#sagas/apis/templates';
 
 // What can be put on the keys over the editor beside single sections: groups of actions, with the user's templates among them.
@@ -171,7 +170,7 @@ const buildGroups = (): Readonly<Record<string, ButtonGroup>> => ({
   zdroje: {
     label: 'Zdroje',
     actions: [
-      ...getUsableDevices().map(({ id, title }) => ({
+      ...selDevices(globalState()).map(({ id, title }) => ({
         label: title,
         redux: {
           action: sagaSearchEmit.type,

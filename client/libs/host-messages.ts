@@ -1,8 +1,10 @@
 import type { HostAnswers, HostChannels, HostPayload } from 'shared/host';
+import type { UiMessage } from 'shared/md';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { dispatch } from '#libs/store';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
+import { redAddUiMessage } from '#reducers/messages';
 import { sagaPatientSendMessage } from '#reducers/patient';
 
 /** What the host tells the page on its own, on the channel `e2ui`. */
@@ -23,6 +25,8 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
   } else if (type === 'protocol') {
     if (payload.href) execProtocol(String(payload.href));
   }
+  // A device, or another of the host's works that nobody waits for, has something to say.
+  else if (type === 'ui-dispatch-message') dispatch(redAddUiMessage(payload as UiMessage));
   // What a print window shows is to be mailed to its patient.
   else if (type === 'vesk-exchange-send-email') dispatch(sagaPatientSendMessage(payload as Parameters<typeof sagaPatientSendMessage>[0]));
   else console.warn('unknown handleE2Ui message', type, payload);

@@ -1,3 +1,4 @@
+import type { SectionTarget } from 'shared/devices';
 import { escapeHtml } from 'shared/escape-html';
 import type { MessageDownload, UiMessage } from 'shared/md';
 import { createCbGotoPatient } from '#libs/callback-repo';
@@ -89,12 +90,6 @@ export const qvMsgPrint2Ui = (type: string, payload?: unknown): void => void dis
 
 // --- Results of devices ---------------------------------------------------------------------------------------------
 
-/** Whose result it is: the patient and entry that were open when the measurement began. */
-export interface SectionTarget {
-  readonly patientId: string;
-  readonly hrId?: string | null | undefined;
-}
-
 const isSame = (one: string, other: string | null) => other !== null && firstIdOf(one) === firstIdOf(other);
 
 function isOpen({ patientId, hrId }: SectionTarget): boolean {
@@ -105,11 +100,11 @@ function isOpen({ patientId, hrId }: SectionTarget): boolean {
 /** Results that wait for their entry; the user was told. */
 const waiting = new Set<string>();
 
-function tellWaiting(id: string, { patientId, hrId }: SectionTarget): void {
+function tellWaiting(id: string, { patientId, hrId, name: given }: SectionTarget): void {
   if (waiting.has(id)) return;
   waiting.add(id);
   const { lastName, firstName, code } = selPatient(globalState(), patientId) ?? {};
-  const name = [lastName, firstName].filter(Boolean).join(' ') || code || patientId;
+  const name = [lastName, firstName].filter(Boolean).join(' ') || given || code || patientId;
   dispatch(
     redAddUiMessage({
       id,

@@ -1,4 +1,5 @@
 import { weakMapMemoize } from '@reduxjs/toolkit';
+import type { DeviceListEntry } from 'shared/devices';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { MdSagaState } from 'shared/md';
 import { prefDefaults } from '#configs/defaults';
@@ -74,7 +75,7 @@ export interface AppState {
   readonly activePrintProfile: string | null;
   readonly csMeta: Readonly<Record<string, unknown>>;
   readonly plugins: Readonly<Record<string, Plugin>>;
-  readonly devices: readonly unknown[];
+  readonly devices: readonly DeviceListEntry[];
   readonly userOptions: Readonly<Record<string, unknown>>;
   /** Which entries are open on which computer. */
   readonly mdSagaState: MdSagaState;
@@ -115,7 +116,7 @@ export const redSetPageHistoryLegend = action<Pick<AppState['pageHistory'], 'tot
 export const redSetPageHistoryFocusSessionId = action<string | null>('RED_SET_PAGE_HISTORY_FOCUS_SESSION_ID');
 export const redPageSplitSetFocusedView = action<string | null>('RED_PAGE_SPLIT_SET_FOCUSED_VIEW');
 export const redPageSessionSetAction = action<unknown>('RED_PAGE_SESSION_SET_ACTION');
-export const redSetDevices = action<readonly unknown[]>('RED_SET_DEVICES');
+export const redSetDevices = action<readonly DeviceListEntry[]>('RED_SET_DEVICES');
 export const primusOpen = action<{ readonly firstConnect?: boolean; readonly prevSparkId?: string } | undefined>('PRIMUS_OPEN');
 export const primusClose = action('PRIMUS_CLOSE');
 export const setSummarySpeeddial = action<{ readonly visible?: boolean }>('SET_SUMMARY_SPEEDDIAL');

@@ -175,12 +175,11 @@ test('a new invoice is payable in thirty days', async () => {
 
 test('devices are found by a word of their title or by their id', async () => {
   const { store } = await practice();
-  const device = (id: string, title: string, when?: string[]) => ({ id, title, ...(when && { when }) });
+  const device = { description: false, params: [] } as const;
   store.dispatch(
     redSetDevices([
-      device('ekg', 'EKG prístroj'),
-      device('tlak', 'Meranie tlaku', ['global']),
-      { ...device('form', 'Formulár', ['global']), gui: [{}] },
+      { ...device, id: 'ekg', title: 'EKG prístroj' },
+      { ...device, id: 'tlak', title: 'Meranie tlaku', when: ['global'] },
     ]),
   );
   const titles = async (text: string) =>

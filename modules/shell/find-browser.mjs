@@ -34,7 +34,7 @@ export const which = (name) =>
   (process.env.PATH ?? '')
     .split(delimiter)
     .filter(Boolean)
-    .map((folder) => join(folder, process.platform === 'win32' ? `${name}.exe` : name))
+    .map((folder) => join(folder, process.platform === 'win32' && !name.endsWith('.exe') ? `${name}.exe` : name))
     .find(runs);
 
 /** A Chromium, Chrome or Edge: the one set in VESK_BROWSER, else on the search path, else in the usual places. */

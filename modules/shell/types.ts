@@ -247,8 +247,8 @@ export interface Desktop {
   readonly printers: Printers;
   /** Undefined where the desktop has no place for tray icons. */
   tray(options: { readonly title: string; readonly icon: string; readonly onActivate: () => void }): Promise<Tray | undefined>;
-  /** Opens an address of the web, mail or telephone in the system's program for it; refuses all others. */
-  openExternal(url: string): Promise<void>;
+  /** Opens an address of the web, mail or telephone in the system's program for it; refuses all others, but for a scheme that is given. */
+  openExternal(url: string, scheme?: string): Promise<void>;
   openPath(path: string): Promise<void>;
   reveal(path: string): Promise<void>;
   setLaunchAtLogin(on: boolean): Promise<void>;

@@ -1,3 +1,4 @@
+import type { DeviceRequestData } from './devices.ts';
 import type { KeptLogin } from './md.ts';
 import type { PrintAll, PrintAsPdf, PrintPart, PrintWindowRequest } from './print.ts';
 import type { AlphalabFill, OnlineFormFill, PickedProduct, PortalLogin, SynlabFill } from './sites.ts';
@@ -43,9 +44,12 @@ export interface HostChannels {
   'synlab-done': { readonly a: number };
   'adc-product': { readonly product?: PickedProduct };
 
-  // No module of the host takes these yet.
-  'devices-get-data': { readonly device: unknown; readonly data: unknown };
   'devices-get-list': undefined;
+  'devices-get-data': { readonly device: { readonly id: string }; readonly data: DeviceRequestData };
+  /** The server has given a record that is being measured its id; `own` is the page's. */
+  'devices-record-id': { readonly own: string; readonly id: string };
+
+  // No module of the host takes these yet.
   'support-open-dlg': undefined;
   'ui-process-bundle': { readonly defaultPath: string | null };
   'ui-remote-support': object;

@@ -1,57 +1,79 @@
+import type { DeviceFormField, DeviceListEntry, DeviceScope } from 'shared/devices';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { textSearch } from 'shared/search-text';
+import { openPrompt } from '#libs/dialogs';
+import { idsOf, onServerId } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
+import { getVmRef } from '#libs/view-models';
 import { redSetDevices, selDevices } from '#reducers/app';
-import { selCurrentPatientId } from '#reducers/patient';
+import { selCurrentPatientId, selCurrentPatientSessionId } from '#reducers/patient';
+import { type DeviceField, DeviceForm } from '#resources/components/prompt/device-form.tsx';
 import { currentDataForPrint } from '#resources/models/print-data';
 import { getAccessToken } from '#services/stored-login';
 
-type Scope = 'global' | 'patient';
-
-/** A medical device or another source of data that the host can ask. */
-interface Device {
-  readonly id: string;
-  readonly title: string;
-  readonly description?: string;
-  readonly params?: Readonly<Record<string, unknown>>;
-  /** The fields of a form that is to be filled in first. */
-  readonly gui?: readonly unknown[];
-  /** When it is offered: always, or while a patient is open. */
-  readonly when?: readonly Scope[];
-}
-
-export const getDevicesList = (): readonly Device[] => selDevices(globalState()) as readonly Device[];
-
-/** Nothing asks for the form of a device yet. */
-export const getUsableDevices = (): readonly Device[] => getDevicesList().filter(({ gui }) => !gui?.length);
+const getDevicesList = (): readonly DeviceListEntry[] => selDevices(globalState());
 
 /** Asks the host for its devices. */
 export function loadDevices(): void {
   const { host } = globalThis;
   if (!host) return;
-  const stop = host.on('devices-set-list', ({ devices }: { readonly devices?: readonly Device[] }) => {
+  const stop = host.on('devices-set-list', ({ devices }: { readonly devices?: readonly DeviceListEntry[] }) => {
     stop();
     if (devices) dispatch(redSetDevices(devices));
   });
   host.send('devices-get-list');
 }
 
-const scopesOf = ({ when = ['patient'] }: Device) => when;
+/** Lets the user fill in what the device wants to know. What he has filled in last stands there again. */
+async function askForm({ id, title, gui = [] }: DeviceListEntry): Promise<Readonly<Record<string, unknown>> | undefined> {
+  const place = `zdroj|${id}`;
+  const before = JSON.parse(localStorage.getItem(place) ?? '{}') as Readonly<Record<string, unknown>>;
+  const first = ({ type, list = [] }: DeviceFormField) => (type === 'select' ? list[0]?.id : undefined);
+  const fields = gui.map((asked): [string, DeviceField] => [
+    asked.name,
+    { asked, label: asked.label, value: asked.default ?? before[asked.name] ?? first(asked) },
+  ]);
+  const { wasCancelled, output } = await openPrompt({ header: title, form: { view: DeviceForm, fields: Object.fromEntries(fields) } });
+  if (wasCancelled) return undefined;
+  localStorage.setItem(place, JSON.stringify(output?.data));
+  return output?.data;
+}
 
-const itemOf = (device: Device): SearchItem => ({
+/** The records that were sent to a device before the server had them: their result has to find them under the server's id. */
+const unnamed = new Set<string>();
+onServerId((own, id) => {
+  if (unnamed.delete(own)) globalThis.host?.send('devices-record-id', { own, id });
+});
+
+/** Starts a device for the open patient and the entry that is being written, not one that is only looked at. */
+async function useDevice(device: DeviceListEntry): Promise<void> {
+  const form = device.gui?.length ? await askForm(device) : {};
+  if (!form) return;
+  const state = globalState();
+  const latest = (id: string | null | undefined) => idsOf(id).at(-1) ?? null;
+  const [patientId, entryId] = [latest(selCurrentPatientId(state)), latest(selCurrentPatientSessionId(state))];
+  const sc = (getVmRef('session') || undefined)?.getLastFocusedSectionData?.();
+  const { p, s, u } = await currentDataForPrint(true, selCurrentPatientSessionId(state));
+  for (const id of [patientId, entryId]) if (id) unnamed.add(id);
+  const own = { p: p && { ...p, id: patientId }, s: entryId ? s && { ...s, id: entryId } : null };
+  globalThis.host?.send('devices-get-data', { device, data: { ...own, sc, u, form, mdToken: getAccessToken() } });
+}
+
+const scopesOf = ({ when = ['patient'] }: DeviceListEntry) => when;
+
+const itemOf = (device: DeviceListEntry): SearchItem => ({
   classId: 'zdroj',
   itemId: `zdroj/${device.id}`,
   displayName: device.title,
   displayCode: device.id,
   ...(scopesOf(device)[0] === 'patient' && { displayCode1: 'pre pacienta' }),
-  actionFn: async () =>
-    globalThis.host?.send('devices-get-data', { device, data: { ...(await currentDataForPrint(true)), mdToken: getAccessToken() } }),
+  actionFn: () => useDevice(device),
 });
 
 /** The search source of devices: those whose title holds one of the words, or the one that the text names. */
 async function search({ text, words }: { readonly text: string; readonly words: readonly string[] }): Promise<SearchResult> {
-  const scopes: Scope[] = selCurrentPatientId(globalState()) ? ['global', 'patient'] : ['global'];
-  const offered = getUsableDevices().filter((device) => scopesOf(device).some((scope) => scopes.includes(scope)));
+  const scopes: DeviceScope[] = selCurrentPatientId(globalState()) ? ['global', 'patient'] : ['global'];
+  const offered = getDevicesList().filter((device) => scopesOf(device).some((scope) => scopes.includes(scope)));
   const named = offered.find(({ id }) => id === text);
   const found = named ? [named] : offered.filter(({ title }) => words.length === 0 || textSearch(title, words));
   return { sources: [{ all: true, src: 'zdroj' }], items: found.map(itemOf) };

@@ -18,9 +18,10 @@ export interface DesktopOptions extends Partial<System>, Program {
 const EXTERNAL = ['http:', 'https:', 'mailto:', 'tel:'];
 
 /** An address that another program may get: of a known kind, and without a character that ends or splits an argument. */
-function externalAddress(url: string): string {
+function externalAddress(url: string, scheme?: string): string {
   const address = URL.canParse(url) ? new URL(url) : undefined;
-  if (!address || !EXTERNAL.includes(address.protocol)) throw new Error(`not an address of the web, mail or telephone: ${url}`);
+  if (!address || ![...EXTERNAL, `${scheme?.toLowerCase()}:`].includes(address.protocol))
+    throw new Error(`not an address of the web, mail or telephone: ${url}`);
   return address.href.replace(/[^!#-~]/gu, encodeURIComponent);
 }
 
@@ -39,7 +40,8 @@ function createOpeners(system: System): Openers {
       await system.run(`${folder}\\explorer.exe`, args, { leave: true });
     };
     return {
-      openExternal: async (url) => start(`${folder}\\System32\\rundll32.exe`, 'url.dll,FileProtocolHandler', externalAddress(url)),
+      openExternal: async (url, scheme) =>
+        start(`${folder}\\System32\\rundll32.exe`, 'url.dll,FileProtocolHandler', externalAddress(url, scheme)),
       openPath: (path) => explorer(path),
       reveal: (path) => explorer('/select,', path),
     };
@@ -48,7 +50,7 @@ function createOpeners(system: System): Openers {
   const opener = platform === 'darwin' ? '/usr/bin/open' : 'xdg-open';
   const openPath = (path: string) => start(opener, resolve(path));
   return {
-    openExternal: async (url) => start(opener, externalAddress(url)),
+    openExternal: async (url, scheme) => start(opener, externalAddress(url, scheme)),
     openPath,
     async reveal(path) {
       if (platform === 'darwin') return start(opener, '-R', resolve(path));
