@@ -36,7 +36,7 @@ const voipForm = ({ config }: Host): DeviceFormField[] => [
       { id: 'viptel', label: 'VipTEL' },
       { id: '_', label: 'žiadna' },
     ],
-    default: config.get('pbx.type'),
+    default: config.get('pbx.type') ?? '_',
   },
   { name: 'kl', type: 'number', label: 'Lokálna klapka', default: config.get('pbx.kl') },
 ];

@@ -49,6 +49,8 @@ interface Measurement {
   readonly title: string;
   readonly name: string;
   readonly target: SectionTarget;
+  /** The page's name for the entry, as long as the server has none: an empty one goes with the next patient, and any other of his does. */
+  readonly unsaved?: string | undefined;
   /** Whose account it was: another practice has other patients. */
   readonly practice: string;
   readonly since: number;
@@ -75,6 +77,8 @@ export class Measurements {
   readonly #computer: Computer;
   readonly #folder: string;
   readonly #open = new Map<string, Measurement>();
+  /** What the server calls the records that the page has named. */
+  readonly #ids = new Map<string, string>();
   #delivering: Promise<void> | undefined;
 
   constructor(host: Host, computer: Computer) {
@@ -131,10 +135,15 @@ export class Measurements {
     const { meno, priezvisko } = new DataGetter(data);
     const { p, s } = data as { readonly p?: { readonly id?: string }; readonly s?: { readonly id?: string } };
     if (!p?.id) throw new Error('Nie je otvorený pacient.');
-    const target = { patientId: p.id, hrId: s?.id ?? null, name: [priezvisko, meno].filter(Boolean).join(' ') };
+    const { unsaved = '' } = data;
+    const target = {
+      patientId: this.#ids.get(p.id) ?? p.id,
+      hrId: s?.id ?? this.#ids.get(unsaved) ?? null,
+      name: [priezvisko, meno].filter(Boolean).join(' '),
+    };
     const practice = this.#host.helloInfo.user?.customerInst ?? '';
     const since = Date.now();
-    return [`${since}-${this.#open.size}`, { source: id, title, name, target, practice, since }];
+    return [`${since}-${this.#open.size}`, { source: id, title, name, target, unsaved, practice, since }];
   }
 
   /**
@@ -267,10 +276,15 @@ export class Measurements {
 
   /** The server has given an entry or patient another id than the page had for it. */
   rename(own: string, id: string): void {
+    this.#ids.set(own, id);
     for (const [key, measurement] of this.#open) {
       const { patientId, hrId } = measurement.target;
-      if (patientId !== own && hrId !== own) continue;
-      const target = { ...measurement.target, patientId: patientId === own ? id : patientId, hrId: hrId === own ? id : hrId };
+      if (patientId !== own && measurement.unsaved !== own) continue;
+      const target = {
+        ...measurement.target,
+        patientId: patientId === own ? id : patientId,
+        hrId: measurement.unsaved === own ? id : hrId,
+      };
       this.#keep(key, { ...measurement, target });
     }
   }

@@ -2,6 +2,8 @@
 export interface DeviceRequestData {
   readonly p?: object | null;
   readonly s?: object | null;
+  /** The page's name for an entry that the server doesn't have yet. */
+  readonly unsaved?: string | undefined;
   readonly sc?: unknown;
   readonly u?: object;
   readonly mdToken?: string | undefined;

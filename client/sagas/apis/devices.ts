@@ -1,4 +1,5 @@
 import type { DeviceFormField, DeviceListEntry, DeviceScope } from 'shared/devices';
+import type { HrDocument } from 'shared/records';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { textSearch } from 'shared/search-text';
 import { openPrompt } from '#libs/dialogs';
@@ -28,11 +29,8 @@ export function loadDevices(): void {
 async function askForm({ id, title, gui = [] }: DeviceListEntry): Promise<Readonly<Record<string, unknown>> | undefined> {
   const place = `zdroj|${id}`;
   const before = JSON.parse(localStorage.getItem(place) ?? '{}') as Readonly<Record<string, unknown>>;
-  const first = ({ type, list = [] }: DeviceFormField) => (type === 'select' ? list[0]?.id : undefined);
-  const fields = gui.map((asked): [string, DeviceField] => [
-    asked.name,
-    { asked, label: asked.label, value: asked.default ?? before[asked.name] ?? first(asked) },
-  ]);
+  const shownFirst = ({ name, default: given, list }: DeviceFormField) => (name in before ? before[name] : (given ?? list?.[0]?.id));
+  const fields = gui.map((asked): [string, DeviceField] => [asked.name, { asked, label: asked.label, value: shownFirst(asked) }]);
   const { wasCancelled, output } = await openPrompt({ header: title, form: { view: DeviceForm, fields: Object.fromEntries(fields) } });
   if (wasCancelled) return undefined;
   localStorage.setItem(place, JSON.stringify(output?.data));
@@ -48,14 +46,17 @@ onServerId((own, id) => {
 /** Starts a device for the open patient and the entry that is being written, not one that is only looked at. */
 async function useDevice(device: DeviceListEntry): Promise<void> {
   const form = device.gui?.length ? await askForm(device) : {};
+  const editor = getVmRef('session') || undefined;
+  editor?.focusEditor?.(); // from the search bar back to what is being written
   if (!form) return;
   const state = globalState();
-  const latest = (id: string | null | undefined) => idsOf(id).at(-1) ?? null;
-  const [patientId, entryId] = [latest(selCurrentPatientId(state)), latest(selCurrentPatientSessionId(state))];
-  const sc = (getVmRef('session') || undefined)?.getLastFocusedSectionData?.();
-  const { p, s, u } = await currentDataForPrint(true, selCurrentPatientSessionId(state));
-  for (const id of [patientId, entryId]) if (id) unnamed.add(id);
-  const own = { p: p && { ...p, id: patientId }, s: entryId ? s && { ...s, id: entryId } : null };
+  const patientId = idsOf(selCurrentPatientId(state)).at(-1);
+  const entryId = selCurrentPatientSessionId(state);
+  const sc = editor?.getLastFocusedSectionData?.();
+  const { p, s, u } = await currentDataForPrint(true, entryId);
+  const unsaved = entryId && !(s as Partial<HrDocument> | null)?.id ? entryId : undefined;
+  for (const id of [patientId, unsaved]) if (id) unnamed.add(id);
+  const own = { p: p && { ...p, id: patientId }, s: entryId ? s : null, unsaved };
   globalThis.host?.send('devices-get-data', { device, data: { ...own, sc, u, form, mdToken: getAccessToken() } });
 }
 

@@ -49,7 +49,7 @@ function restingEcg(record: Gdt): MeasuredSection[] {
     record.notUsed('6220').text(),
     record.text('6228'),
   );
-  return [{ section: 'ekg', fields: { ...values, fr, rytmus, zaver: '', poznamka } }];
+  return [{ section: 'ekg', fields: { ...values, fr, rytmus, zaver: '', poznamka: escapeHtml(poznamka) } }];
 }
 
 function holter(record: Gdt): MeasuredSection[] {

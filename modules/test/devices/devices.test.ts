@@ -124,7 +124,7 @@ test('a result comes into the entry that it was measured for, after twenty minut
 test('the program may end while a patient is being examined; the next one hands the result to the same practice', async () => {
   install(CARDIO, ECG);
   const first = start({ open: undefined });
-  first.registry.start('_cardioPoint', patient('temporary'));
+  first.registry.start('_cardioPoint', { ...patient('temporary'), s: null, unsaved: 'temporary1' });
   const devices = join(folder, 'devices');
   const kept = () => readFileSync(join(devices, readdirSync(devices).find((name) => name.endsWith('.json')) ?? ''), 'utf8');
   await soon(() => expect(kept()).toContain('"program"'));

@@ -68,9 +68,9 @@ test('a result of Boso gives its figures and its text, which is text', () => {
 test('CardioPoint: each finding of an ECG comes into its field, the rest into the note', () => {
   const ecg = (...lines: string[]) =>
     fieldsOf(readCardioPoint(withFields([['8402', 'EKG01'], ...lines.map((line) => ['6220', line] as const)])), 'ekg');
-  expect(ecg('RR: 857ms', 'QRS osa: -29°', 'qtc(baz): 412ms', 'QT: 380ms', 'QT: 392ms', 'P osa: 66°', 'PQ (PR):', 'Nález: nič')).toEqual({
+  expect(ecg('RR: 857ms', 'QRS osa: -29°', 'qtc(baz): 412ms', 'QT: 380ms', 'QT: 392ms', 'P osa: 66°', 'PQ (PR):', 'Nález: <b>')).toEqual({
     ...{ fr: '70', ax: '-29', qtcb: '412', qt: '380\n392', pq: '', p: '', qrs: '', rytmus: '', zaver: '' },
-    poznamka: 'EKG záznam - kľudový\nNález: nič',
+    poznamka: 'EKG záznam - kľudový\nNález: &lt;b&gt;',
   });
   for (const lines of [[], ['RR: 0ms'], ['RR:']]) expect(ecg(...lines)?.fr).toBe('');
   const noted = withFields([

@@ -1,6 +1,6 @@
 import { Button, NativeSelect, NumberInput, TextInput } from '@mantine/core';
 import { useState } from 'react';
-import { toDate } from 'shared/dates';
+import { formatDate, toDate } from 'shared/dates';
 import type { DeviceFormField } from 'shared/devices';
 import { selectFolderDialog } from '#libs/host-messages';
 import type { PromptField, PromptFields } from '#resources/components/prompt.tsx';
@@ -17,7 +17,14 @@ function Field({ field }: { readonly field: DeviceField }) {
     field.value = changed;
     setValue(changed);
   };
-  if (type === 'date') return <DatePickerField label={label} value={toDate(value) ?? null} onChange={(date) => take(date ?? null)} />;
+  if (type === 'date')
+    return (
+      <DatePickerField
+        label={label}
+        value={toDate(value) ?? null}
+        onChange={(date) => take(date ? formatDate(date, 'YYYY-MM-DD') : null)}
+      />
+    );
   if (type === 'select') {
     const choices = list.map(({ id, label }) => ({ value: id, label }));
     return (
