@@ -4,13 +4,13 @@ import type { FastifyInstance } from 'fastify';
 import { LAB_SERVICE, LabCatalogue, type LabCatalogueIndex } from 'shared/lab-catalogue';
 
 interface Source {
-  /** The practice's own folder. What its laboratory has given stands there as "laboratorium.json". */
+  /** The practice's own folder. What its laboratory has given stands there as "laboratory.json". */
   readonly data: string;
   readonly isMadeUp: boolean;
 }
 
 async function readCatalogue({ data, isMadeUp }: Source): Promise<LabCatalogueIndex | undefined> {
-  const file = join(data, 'laboratorium.json');
+  const file = join(data, 'laboratory.json');
   if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8')) as LabCatalogueIndex;
   return isMadeUp ? (await import('#demo/laboratory')).madeUpCatalogue() : undefined;
 }

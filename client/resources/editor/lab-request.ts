@@ -119,7 +119,7 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
   };
 
   const confirm = async (dialog: Controller) => {
-    isConfirmed = saved !== undefined; // before it is there, a new one is empty
+    isConfirmed = Boolean(saved); // before it is there, a new one is empty
     if (!page || !isReady) return;
     const request = page.veskOpenLabGetData();
     const { barcodeMissing } = request.state;

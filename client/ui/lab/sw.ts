@@ -70,9 +70,10 @@ scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.clai
 
 scope.addEventListener('message', (event) => {
   const message = event.data as Message | null; // an empty one only keeps the worker awake
-  if (message?.msg === 'templates') setTemplates([message.templates].flat());
-  else if (message?.msg === 'reload') event.waitUntil(load());
-  else if (message?.msg === 'ensure-data') event.waitUntil(hasLoaded ? tellPages() : load());
+  // The browser may have stopped the worker all the same: it has lost everything then.
+  if (!hasLoaded || message?.msg === 'reload') event.waitUntil(load());
+  else if (message?.msg === 'templates') setTemplates([message.templates].flat());
+  else if (message?.msg === 'ensure-data') event.waitUntil(tellPages());
 });
 
 scope.addEventListener('fetch', (event) => {

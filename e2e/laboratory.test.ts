@@ -1,0 +1,57 @@
+import type { FrameLocator, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import { entryOf, openPatient, type Program, TestUser, until } from './program.ts';
+
+let user: TestUser;
+let program: Program | undefined;
+afterEach(() => user.leave(program));
+
+const press = async (page: Page, ...keys: readonly string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+const badge = (lab: FrameLocator, name: string) => lab.locator('#lab-order').getByRole('button', { name, exact: true });
+
+test('a laboratory request reopens as it was confirmed, and goes into no other entry', async () => {
+  user = await TestUser.create();
+  program = await user.start();
+  const { page } = program;
+  await program.logIn();
+  await page.waitForFunction(() => 'safeQuit' in window);
+  const lab = page.frameLocator('#lab-request');
+  const search = lab.getByRole('combobox');
+
+  const patient = await openPatient(page, 'nov');
+  await page.keyboard.type('z-lab.');
+  await press(page, 'F2');
+  await until('the keys in the search', () => search.evaluate((field) => field === document.activeElement));
+  // Faster than the list: what was typed counts, not what was offered before.
+  await page.keyboard.type('klírens');
+  await press(page, 'Enter');
+  await badge(lab, 'Klírens kreatinínu').waitFor();
+  await page.keyboard.type('12345678'); // a scanner
+  await press(page, 'Enter');
+  await lab.getByLabel('Hmotnosť').fill('72.5');
+  await lab.getByLabel('Text lekára').fill('Prosím <b>statim</b>');
+  await press(page, 'Control+Enter');
+  await page.getByRole('button', { name: 'Pokračuj bez tlačenia' }).click();
+  await until('the request in the entry', async () => (await entryOf(page)).includes('Prosím <b>statim</b>'));
+
+  await openPatient(page, 'hor');
+  expect(await openPatient(page, 'nov')).toBe(patient);
+  await press(page, 'F2');
+  await badge(lab, 'Klírens kreatinínu').waitFor();
+  expect(await lab.getByLabel('Moč zbieraný 24 hodín').inputValue()).toBe('12345678');
+  expect(await lab.getByLabel('Hmotnosť').inputValue()).toBe('72.5');
+
+  // Another program opens a patient meanwhile.
+  await page.evaluate(() => {
+    const command = { cmd: 'open-patient', payload: { patient: { rc: '7551320002', lastName: 'Nová' } } };
+    new BroadcastChannel('vesk-cmd').postMessage(command);
+  });
+  await until('the other patient', async () => (await page.locator('.card-header h2').textContent()) !== patient);
+  await press(page, 'Control+Enter');
+  await page.getByRole('button', { name: 'Pokračuj bez tlačenia' }).click();
+  await page.getByText('medzitým bol otvorený iný záznam').first().waitFor();
+  expect(await entryOf(page)).toBe('');
+}, 180_000);
