@@ -43,7 +43,7 @@ export function PromptLabRequest<T>({ model, dialog }: DialogProps<LabRequestMod
       header={header}
       className={`dialog-iframe lab-request ${isFolded ? 'folded' : ''}`}
       footer={footer}
-      onSubmit={() => model.callbackOk(dialog)}
+      onSubmit={isFolded ? undefined : () => model.callbackOk(dialog)}
     >
       <iframe
         id="lab-request"
