@@ -1,18 +1,15 @@
 import type { DeviceListEntry, DeviceRequestData } from 'shared/devices';
-import { createComputer } from '#devices/computer';
-import { Detect } from '#devices/detect';
-import { Measurements } from '#devices/measurements';
+import type { Detect } from '#devices/detect';
 import type { Host } from '#host';
 
 let registry: Detect | undefined;
 
 /** Medical devices and other sources of data. */
 export const devices = {
-  init(host: Host): void {
+  async init(host: Host): Promise<void> {
     const { shell, log } = host;
-    const computer = createComputer(process.env.VESK_DEVICES_DRIVE);
-    const measurements = new Measurements(host, computer);
-    const found = new Detect(host, computer, measurements, process.env.NODE_ENV === 'development');
+    const { openRegistry } = await import('#devices/detect');
+    const { found, measurements } = openRegistry(host);
     registry = found;
     shell.handle('devices-get-list', (_, { window }) => window.send('devices-set-list', { devices: found.entries() }), ['main']);
     shell.handle(
@@ -24,9 +21,7 @@ export const devices = {
       ['main'],
     );
     shell.handle('devices-record-id', ({ own, id }) => measurements.rename(own, id), ['main']);
-    measurements.resume((source) => found.driverOf(source));
   },
-  list: (): readonly DeviceListEntry[] => registry?.entries() ?? [],
   /** What a print window offers to do with its PDF. */
   printActions: (): readonly DeviceListEntry[] => registry?.printActions.map((action) => action.toEntry()) ?? [],
   start: (id: string, data: DeviceRequestData): boolean => registry?.start(id, data) ?? false,

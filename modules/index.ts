@@ -10,6 +10,7 @@ import { registerChannels } from '#channels';
 import { type Config, openConfig } from '#config';
 import { initDataSafeNet } from '#data-safenet';
 import { findServer, type ServerProgram, startDataServer } from '#data-server';
+import { devices } from '#devices';
 import { initDocuments } from '#documents';
 import { removeLeftTempFiles } from '#get-temp-fn';
 import type { Host } from '#host';
@@ -135,7 +136,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'server discovery': async (host) => (await import('#find-md')).registerDiscovery(host),
   "patients' documents and printing": (host) => registerPrinting(host, initDocuments(host)),
   'outside sites': async (host) => (await import('#sites')).registerSites(host),
-  devices: async (host) => (await import('#devices')).devices.init(host),
+  devices: (host) => devices.init(host),
   journal: (host) => initDataSafeNet(host),
   'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
   links: later(({ desktop }) => desktop.registerScheme('vesk')),

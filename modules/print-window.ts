@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type PrintWindowOptions, type PrintWindowRequest, REPORT_PAGE } from 'shared/print';
 import { saveFile } from '#channels';
+import { devices } from '#devices';
 import { cleanFileName, type Handler } from '#documents';
 import type { Host } from '#host';
 import { pageSetup, watchLoads } from '#page-setup';
@@ -138,6 +139,17 @@ function createPrintMenu(
     if (!shift && !print.isLeft) await showPdfInViewer(host, file);
   });
 
+  /** What other programs do with the PDF, such as having the patient sign it. They get the one that his folder keeps. */
+  const deviceActions = documents && info?.code ? devices.printActions() : [];
+  const byDevice = deviceActions.map(({ id, title }) => ({
+    label: title,
+    click: oneAtATime(id, async (pdf) => {
+      const { code = '', ids: [patientId = ''] = [] } = info ?? {};
+      const fn = await documents?.uploadData(code, patientId, fileNameOf(options), pdf);
+      if (fn) devices.start(id, { fn });
+    }),
+  }));
+
   /** The user writes the message in the main window, which has the patient's address. */
   const mail = oneAtATime('emailPdfToPatient', async (pdf) => {
     const { ids: [patientId, hrId] = [], email } = info ?? {};
@@ -161,6 +173,7 @@ function createPrintMenu(
         { label: 'Tlač s &nastaveniami', click: () => shown().window.evaluate('print()') },
         { label: 'Uložiť ako &PDF', accelerator: 'CommandOrControl+s', click: saveAsPdf },
         ...(info?.code ? [{ label: 'PDF &do pacienta', accelerator: 'CommandOrControl+d', click: pdfToPatient }] : []),
+        ...byDevice,
         ...(info?.ids?.length ? [{ label: '&Email', accelerator: 'CommandOrControl+e', click: mail }] : []),
       ];
   return [

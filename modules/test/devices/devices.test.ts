@@ -6,9 +6,7 @@ import { format } from 'node:util';
 import type { DeviceRequestData } from 'shared/devices';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openConfig } from '../../config.ts';
-import { createComputer } from '../../devices/computer.ts';
-import { Detect } from '../../devices/detect.ts';
-import { Measurements } from '../../devices/measurements.ts';
+import { openRegistry } from '../../devices/detect.ts';
 import type { Host } from '../../host.ts';
 
 let folder: string;
@@ -80,10 +78,7 @@ function start(shown: { open: string | undefined }, { userData = folder } = {}) 
       openExternal: async (...address: unknown[]) => void opened.push(address),
     },
   } as unknown as Host;
-  const computer = createComputer(drive);
-  const measurements = new Measurements(host, computer);
-  const registry = new Detect(host, computer, measurements);
-  measurements.resume((id) => registry.driverOf(id));
+  const { found: registry, measurements } = openRegistry(host, drive);
   return { host, registry, measurements, taken, told, logged, opened };
 }
 const WAIT = { timeout: 15_000, interval: 30 };
