@@ -170,6 +170,17 @@ describe('a health problem that threatens life', () => {
   });
 });
 
+test("a copied laboratory request keeps its text, not the first patient's data and barcodes", () => {
+  const request = record('z-lab', { comment: { value: '101' }, labData: { value: 'Jan Novak 12345678' } });
+  const section = { ...request, props: { ...request.props, wasPrinted: true, hasLabData: true } };
+  editor.load({ 'z-lab': [section] });
+  editor.insertHtml(JSONToDekurz({ 'z-lab': [section] }, getVeskSections()), 'after', editor.shown()[0]);
+  const [first, copy] = editor.toJSON()['z-lab'] ?? [];
+  expect([first?.value.labData?.value, first?.props.wasPrinted]).toEqual(['Jan Novak 12345678', true]);
+  expect([copy?.value.comment?.value, copy?.value.labData?.value ?? '', copy?.props.wasPrinted]).toEqual(['101', '', undefined]);
+  expect(editor.field('comment', 1).classList.contains('readonly')).toBe(false);
+});
+
 test('a line of an invoice has its price', async () => {
   editor.remove();
   editor = new TestEditor(getVeskSectionsForAccountingDocument(undefined, true));

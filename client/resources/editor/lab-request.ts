@@ -26,14 +26,10 @@ export interface LabQuestion {
 type Controller = DialogController<LabRequestResult | undefined>;
 type LabFrame = Window & LabWindow;
 
-function hostDataOf({ ctl }: EditorMulti, { recommendedBy }: SectionValues): LabHostData {
+const text = (value: unknown) => (value ? String(value) : undefined);
+
+function requesterOf({ recommendedBy }: SectionValues): LabHostData {
   const { info } = selCurrentUserIdentity(globalState()) ?? {};
-  const patient = patientDataModel.values;
-  const entry = sessionDataModel.values;
-  const { code, stat, typ } = analyzePatientCode(patient.code, patient.billTo);
-  const birthDate = toDate(patient.birthDate);
-  const text = (value: unknown) => (value ? String(value) : undefined);
-  const settings = info?.config?.labRequestSettings as { readonly printCasOdberu?: boolean } | undefined;
   return {
     ziadatel: {
       nazov: info?.pzs.name,
@@ -42,6 +38,17 @@ function hostDataOf({ ctl }: EditorMulti, { recommendedBy }: SectionValues): Lab
       odporucajuciPzsKod: text(recommendedBy?.ids.pzs),
       odporucajuciLekarKod: text(recommendedBy?.ids.id),
     },
+  };
+}
+
+function patientOf({ ctl }: EditorMulti): LabHostData {
+  const { info } = selCurrentUserIdentity(globalState()) ?? {};
+  const patient = patientDataModel.values;
+  const entry = sessionDataModel.values;
+  const { code, stat, typ } = analyzePatientCode(patient.code, patient.billTo);
+  const birthDate = toDate(patient.birthDate);
+  const settings = info?.config?.labRequestSettings as { readonly printCasOdberu?: boolean } | undefined;
+  return {
     pacient: {
       datumNarodenia: birthDate ? { rok: birthDate.getFullYear(), mesiac: birthDate.getMonth() + 1, den: birthDate.getDate() } : null,
       meno: text(patient.firstName),
@@ -93,7 +100,8 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
   const begin = async (frame: LabFrame, dialog: Controller) => {
     if (!isSameEntry()) return dialog.cancel();
     try {
-      frame.veskOpenLabSetHostData(hostDataOf(editor, sectionData));
+      // A template has such a section too; it concerns no patient who happens to be open.
+      frame.veskOpenLabSetHostData({ ...requesterOf(sectionData), ...(isInEntry && patientOf(editor)) });
       if (saved) await frame.veskOpenLabSetData(saved);
       isReady = true;
     } catch (error) {

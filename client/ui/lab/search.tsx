@@ -78,6 +78,7 @@ export function CatalogueSearch({ onChosen }: { readonly onChosen: () => void })
   const [answer, setAnswer] = useState<Answer>({ text: '', items: [] });
   const [active, setActive] = useState(0);
   const [isOpen, setOpen] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const latest = useRef<Promise<Answer>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
@@ -90,12 +91,13 @@ export function CatalogueSearch({ onChosen }: { readonly onChosen: () => void })
     try {
       const found = await question;
       if (latest.current !== question) return undefined;
+      setFailed(false);
       setAnswer(found);
       setActive(0);
       return found;
     } catch (error) {
       console.error('the search has failed', error);
-      page.showProblem('Katalóg laboratória neodpovedá. Skúste to znova.');
+      setFailed(latest.current === question);
       return undefined;
     }
   };
@@ -140,7 +142,8 @@ export function CatalogueSearch({ onChosen }: { readonly onChosen: () => void })
     else if (key === 'Escape') {
       event.preventDefault();
       close();
-    } else if (key === 'Enter' || (key === 'Tab' && !shiftKey)) {
+    } else if (key === 'Tab' && (shiftKey || (answer.text === text && length === 0))) return;
+    else if (key === 'Enter' || key === 'Tab') {
       event.preventDefault();
       void chooseActive(shiftKey);
     }
@@ -173,7 +176,8 @@ export function CatalogueSearch({ onChosen }: { readonly onChosen: () => void })
           timer.current = setTimeout(() => void ask(value), PAUSE);
         }}
       />
-      {isOpen && answer.items.length > 0 && (
+      {isOpen && hasFailed && <strong role="alert">Katalóg laboratória neodpovedá. Skúste to znova.</strong>}
+      {isOpen && !hasFailed && answer.items.length > 0 && (
         // The field keeps the focus while the mouse is in its list.
         <div id="lab-results" role="listbox" aria-label="Výsledky" tabIndex={-1} onMouseDown={(event) => event.preventDefault()}>
           {answer.items.map((item, index) => (

@@ -179,8 +179,8 @@ export const requests = (): Section[] => [
     new FieldLabRequest('code', 'kód preddefinovaného vyšetrenia', 'napr. alphalab-9'),
     new FieldHtml('comment', 'poznámka').readonly(hasProp('hasLabData')),
     new FieldSearchLekar('recommendedBy', 'odporúčajúci lekár').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY),
-    new Field('labData', 'lab data').invisible(),
-  ]),
+    new Field('labData', 'lab data').dontCopy().invisible(), // the patient and the barcodes of his samples
+  ]).dontCopyProps(['wasPrinted', 'barcodeMissing', 'hasLabData']),
   new Section('z-biopticky-material', 'Sprievodný list k zásielke bioptického materiálu', '', [
     new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)'),
     new Field('predtym', 'Predchádzajúce biopt. vyšetrenie'),
