@@ -33,10 +33,21 @@ export class Sequences {
 
   /** Takes the next numbers. A series that begins takes `start` first. */
   take(series: Series, count: number, start: number): string[] {
+    if (count === 0) return [];
     return this.#db.transaction(() => {
       const next = this.#next(series, start);
       this.#set(series, next + count - 1);
       return Array.from({ length: count }, (_, index) => this.#write(series, next + index));
+    });
+  }
+
+  /** The last numbers will be given once more. Answers which. */
+  giveBack(series: Series, count: number): string[] {
+    return this.#db.transaction(() => {
+      const next = this.#next(series, 0);
+      const first = Math.max(next - count, 1);
+      this.#set(series, first - 1);
+      return Array.from({ length: next - first }, (_, index) => this.#write(series, first + index));
     });
   }
 

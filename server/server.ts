@@ -23,6 +23,7 @@ import { patientMessages } from '#api/patient-messages';
 import { patientRoutes } from '#api/patients';
 import { printSettingsRoutes } from '#api/print-settings';
 import { queryRoutes } from '#api/queries';
+import { repairRoutes } from '#api/repairs';
 import { sequenceRoutes } from '#api/sequences';
 import { taskRoutes } from '#api/tasks';
 import { terminologyRoutes } from '#api/terminology';
@@ -218,6 +219,7 @@ async function run(options: Options): Promise<void> {
       transferRoutes,
       outsideServices,
       exchangeRoutes,
+      repairRoutes,
       patientMessages,
       waitingRoomRoutes,
     ])

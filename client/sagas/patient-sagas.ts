@@ -47,6 +47,7 @@ import {
   sagaPatientInfoUpdate,
   sagaPatientSendMessage,
   sagaPatientSetEzdravieHrs,
+  sagaRefactorHrs,
   sagaReportingLoadOrPrecreate,
   sagaReportingReset,
   sagaReportingTouch,
@@ -92,6 +93,7 @@ import {
   serSwitchCurrentSession,
   serUnsetCurrentSession,
 } from '#reducers/patient';
+import { endCharacter, sagaSearchEmit } from '#reducers/search';
 import type { Action } from '#reducers/slice';
 import { serDisposePatientNow } from '#reducers/store-changes';
 import { completeLiveData } from '#resources/models/push';
@@ -276,6 +278,13 @@ function* workMultiplyHrs({ payload: { dates, hrTemplate } }: ReturnType<typeof 
   yield* put(serReloadPatientIfExists({ patientId }));
 }
 
+/** The entries of a table are changed by an action that the search knows. */
+function* workSagaRefactorHrs({ payload }: { readonly payload: unknown }): Generator<unknown, void> {
+  const query = `@akcia id="refactorHrs"${endCharacter}`;
+  const followParams = { clearAfterDone: true };
+  yield* put(sagaSearchEmit({ query, isOpen: true, follow: 'settings', followParams, context: 'refactor-hrs', contextParams: payload }));
+}
+
 function* workHrIndex(): Generator<unknown, void> {
   yield* call(hrsIndex.index);
 }
@@ -311,6 +320,7 @@ export default function* patientSagas(): Generator<unknown, void> {
     const { workSagaPatientSendMessage } = yield* call(() => import('#sagas/patient/send-message'));
     yield* workSagaPatientSendMessage(action);
   });
+  yield* takeEach(sagaRefactorHrs, workSagaRefactorHrs);
   yield* takeEach(sagaUpdateComms, workSagaUpdateComms);
   yield* takeEach(sagaPatientEockovanieKontrola, workSagaPatientEockovanieKontrola);
   yield* takeEach(sagaPatientSetEzdravieHrs, workSagaPatientSetEzdravieHrs);

@@ -1,52 +1,14 @@
 import type { FastifyInstance } from 'fastify';
 import { analyzePatientCode, mergeHrReporting } from 'shared/cleverUtils';
 import { hrModes, hrStates, hrTypes } from 'shared/cs/entries';
-import { moveDate, parseDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
-import type { Value } from '#database';
-import { told } from '#errors';
+import { addRange, Conditions, dayStart } from '#conditions';
 import { identityOf, isTrue, listOf, sendList, textOf } from '#http';
 import type { Practice } from '#practice';
 
 type Query = Readonly<Record<string, unknown>>;
-
-/** Conditions of a query with the values bound to them. */
-class Conditions {
-  readonly #parts: string[] = ['TRUE'];
-  readonly values: Value[] = [];
-
-  add(part: string, ...values: Value[]): void {
-    this.#parts.push(part);
-    this.values.push(...values);
-  }
-
-  /** Nothing given is no condition; a list without anything in it lets nothing through. */
-  oneOf(column: string, given: unknown): void {
-    const wanted = listOf(given);
-    if (wanted.length > 0 || Array.isArray(given)) this.add(`${column} IN (${wanted.map(() => '?').join()})`, ...wanted);
-  }
-
-  toString(): string {
-    return this.#parts.join(' AND ');
-  }
-}
-
-/** The first moment of a day written as YYYY-MM-DD, moved by some days. */
-function dayStart(given: unknown, days = 0): string | undefined {
-  const text = textOf(given);
-  if (!text) return undefined;
-  const date = parseDate(text.slice(0, 10), 'YYYY-MM-DD');
-  if (!date) throw told(400, `"${text}" nie je dátum.`);
-  return moveDate(date, days, 'd').toISOString();
-}
-
-const addRange = (conditions: Conditions, column: string, from: unknown, until: unknown) => {
-  const [first, end] = [dayStart(from), dayStart(until, 1)];
-  if (first) conditions.add(`${column} >= ?`, first);
-  if (end) conditions.add(`${column} < ?`, end);
-};
 
 /** A case as one line: whose it is, what is done, by whom and when. */
 function caseRow({ id, billTo, data = {} }: HrDocument, { rc, lastName, firstName }: PatientRecord): object {

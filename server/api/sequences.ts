@@ -56,8 +56,9 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
   api.post('/sequences/sequence', async (request) => {
     const wanted = recordOf(request.body);
     const count = whole(wanted.count, 1);
-    if (count < 1 || count > MOST) throw told(400, `Naraz sa dá prideliť 1 až ${MOST} čísel.`);
-    return sequences.take(seriesOf(request, wanted), count, Math.max(whole(wanted.start, 0), 0));
+    if (Math.abs(count) > MOST) throw told(400, `Naraz sa dá prideliť najviac ${MOST} čísel.`);
+    const series = seriesOf(request, wanted);
+    return count < 0 ? sequences.giveBack(series, -count) : sequences.take(series, count, Math.max(whole(wanted.start, 0), 0));
   });
 
   api.patch<{ Querystring: Wanted }>('/sequences', async (request) =>

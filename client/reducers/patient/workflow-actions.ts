@@ -122,7 +122,8 @@ export const serHrAlterOnMd = action<{ readonly bulkPayload: readonly HrAlterati
 export const remotePatientHrAltered = remote('PATIENT_HR_ALTERED');
 export const sagaMultiplyHrs = action<{ readonly dates: readonly Date[]; readonly hrTemplate: HrDocument }>('SAGA_MULTIPLY_HRS');
 export const sagaDevFixHrs = action('SAGA_DEV_FIX_HRS');
-export const sagaRefactorHrs = action('SAGA_REFACTOR_HRS');
+/** The entries that a table shows, and the action that opens it again. */
+export const sagaRefactorHrs = action<object>('SAGA_REFACTOR_HRS');
 export const serAutoSwitchHrs = action<{ readonly from: string; readonly to: string }>('SER_AUTO_SWITCH_HRS');
 export const sagaHrIndex = action('SAGA_HR_INDEX');
 /** What the server refuses for good of the record: the user decides what becomes of it. `isAsked`: he wants to. */

@@ -46,7 +46,7 @@ interface Question extends Pick<PrintDescriptor, 'id' | 'title' | 'isDisabled'> 
   readonly fields: readonly FormOption[];
   readonly dialog?: OptionsDialog;
   /** Gets what the user has set, by the names of the fields, and the section as it is stored: it also has the texts. */
-  readonly send: (given: Given, values: Values, stored: DekurzSectionRecord | undefined) => void;
+  readonly send: (given: Given, values: Values, stored: DekurzSectionRecord | undefined) => unknown;
 }
 
 /** An action that asks for its criteria first, each time anew. */
@@ -58,7 +58,12 @@ export function question({ fields, dialog, send, ...descriptor }: Question): Pri
     setup: setupOf(fields, { dontSave: true, ...dialog, section }),
     executeReport: async (item) => {
       const setup = await settingsOf(item);
-      send(givenTo(item), readOptions(fields, setup, section[0]), setup.value?.[section[0]]?.[0]);
+      Busy.on();
+      try {
+        await send(givenTo(item), readOptions(fields, setup, section[0]), setup.value?.[section[0]]?.[0]);
+      } finally {
+        Busy.off();
+      }
     },
   };
 }

@@ -24,6 +24,7 @@ import {
   printEVysetrenieVyhladavanie,
 } from './evysetrenie-vyhladanie.ts';
 import { type FormData, form, needsSection } from './form.ts';
+import hromadneUpravy from './hromadne-upravy.ts';
 import informovanySuhlas from './informovany-suhlas.ts';
 import informovanySuhlasJednoduchy from './informovany-suhlas-jednoduchy.ts';
 import * as actions from './inline-actions.ts';
@@ -51,10 +52,13 @@ import preukazDpn from './preukaz-dpn.ts';
 import prijmovyDoklad from './prijmovy-doklad.ts';
 import prikazNaPrepravu from './prikaz-na-prepravu.ts';
 import recept from './recept.ts';
+import refactorHrs from './refactor-hrs.ts';
+import rekap from './rekap.ts';
 import repCurrentPatientInfo from './rep-current-patient-info.ts';
 import rep1Views from './rep1-views.ts';
 import rep2PatientIndex from './rep2-patient-index.ts';
 import repetitour from './repetitour.ts';
+import sequenceUpdate from './sequence-update.ts';
 import stitokLab from './stitok-lab.ts';
 import stomatologiaPreventivka from './stomatologia-preventivka.ts';
 import stomatologiaProtetickyStitok from './stomatologia-proteticky-stitok.ts';
@@ -390,6 +394,10 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   synlab2,
   prefilCovid19,
   tvkRezervacia,
+  hromadneUpravy,
+  refactorHrs,
+  rekap,
+  sequenceUpdate,
 ];
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);

@@ -1,3 +1,4 @@
+import { cLifeCycle } from 'shared/cs/entries';
 import type { SectionValues } from 'shared/entry-json';
 import {
   Field,
@@ -14,7 +15,7 @@ import type { ListItem } from 'zavuvavez/fields/list';
 import { sectionsToJSON } from 'zavuvavez/fixdata';
 import { Section } from 'zavuvavez/sections';
 import { globalState } from '#libs/store';
-import { selCurrentUserIdentity } from '#reducers/current-user';
+import { selCurrentUserIdentity, selListLekari } from '#reducers/current-user';
 import type { PrintDescriptor, PrintSetup, SetupDefinition } from './descriptor.ts';
 import { PICTURES } from './pictures.ts';
 
@@ -64,6 +65,9 @@ export const tick = option((...about) => new FieldSwitchX(...about));
 export const yesNo = option((...about) => new FieldSwitchLogical(...about), { byId: true });
 export const choice = (name: string, label: string, items: readonly ListItem[], details?: OptionDetails): FormOption =>
   option((...about) => new FieldList(...about, items), { byId: true })(name, label, details);
+
+/** One of the identities that the user works under. */
+export const doctors = option((...about) => new FieldList(...about, () => selListLekari(globalState())), { byId: true });
 
 // --- Options of many forms --------------------------------------------------------------------------------------------
 
@@ -143,13 +147,30 @@ export interface OptionsPart {
 
 const FIXED = { disableInsertSection: true, disableRemoveSection: true, disableMoveSection: true };
 
-/** A dialog of several parts, in which nothing can be added, removed or moved. */
-export function dialogOf(parts: readonly OptionsPart[], definition: SetupDefinition): SetupDefinition {
-  const sections = parts.map(
-    ({ code, title, description = '', options }) => new Section(code, title, description, offeredOf(options).map(fieldOf)),
+/** A dialog in which nothing can be added, removed or moved. */
+export const dialogWith = (sections: readonly Section[], definition: SetupDefinition): SetupDefinition => ({
+  ...FIXED,
+  ...definition,
+  sections,
+  value: sectionsToJSON(sections),
+});
+
+/** The same of several parts with options. */
+export const dialogOf = (parts: readonly OptionsPart[], definition: SetupDefinition): SetupDefinition =>
+  dialogWith(
+    parts.map(({ code, title, description = '', options }) => new Section(code, title, description, offeredOf(options).map(fieldOf))),
+    definition,
   );
-  return { ...FIXED, ...definition, sections, value: sectionsToJSON(sections) };
-}
+
+/** A switch that changes the practice's data is off whenever the dialog opens, and for whoever starts the action without it. */
+export const untilAsked =
+  (code: string, name: string): NonNullable<SetupDefinition['modifyValueBefore']> =>
+  async (value = {}, _data, step) => {
+    const [section, ...others] = value[code] ?? [];
+    if (!section || step === cLifeCycle.run) return value;
+    const off = { value: 'nie', props: { propValue: 0 } };
+    return { ...value, [code]: [{ ...section, value: { ...section.value, [name]: off } }, ...others] };
+  };
 
 /** The dialog of a form's settings: nothing in it can be added, removed or moved. */
 export function setupOf(
@@ -160,8 +181,7 @@ export function setupOf(
     const fields = offeredOf(options).map(fieldOf);
     const section = new Section(code, heading, '', fields);
     if (check) section.validate(check);
-    const sections = fields.length > 0 ? [section] : [];
-    return { title, ...FIXED, ...definition, sections, value: sectionsToJSON(sections) };
+    return dialogWith(fields.length > 0 ? [section] : [], { title, ...definition });
   };
   return { editorDef, storageKey: true };
 }

@@ -1,0 +1,148 @@
+import type { FastifyInstance } from 'fastify';
+import { hrStates, hrTypes } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { announceAltered } from '#alterations';
+import { addRange, Conditions } from '#conditions';
+import { told } from '#errors';
+import { innerOf, isTrue, limitWork, listOf, needAdmin, needAdminAccount, recordOf, senderOf, textOf } from '#http';
+import type { Practice } from '#practice';
+import type { Stored } from '#records';
+import { type Instructions, type RepairOptions, refactored, repairOf, repairOfPatients } from '#repairs';
+import { rightsOf } from '#rights';
+
+type Entry = Stored & HrDocument;
+
+/** Services tell with it how a sick leave goes on: that is no administrator's work. */
+const OF_SERVICES = 'patchEDPNStatus';
+const AS_IT_CAME = { override: true };
+
+/** Changes of many entries at once. Either all of them are made, or none. */
+export function repairRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, codeLists, db, patientInfos, records } = practice;
+
+  const nameOf = ({ lastName, firstName }: PatientRecord) => [lastName, firstName].filter(Boolean).join(' ');
+
+  /** Tells what would change, or changes it. */
+  api.post('/hrs/patch', async (request) => {
+    const given = recordOf(request.body);
+    const { examinedFrom, examinedUntil, billTo, patientId, hrIds, fromOwnerId, toOwnerId, timeVector } = given;
+    const procedure = String(given.procedure ?? '');
+    const isWritten = isTrue(given.allowWrite);
+    if (procedure !== OF_SERVICES) needAdmin(accounts, request);
+    const sender = { ...senderOf(request), ...AS_IT_CAME };
+    const checkTime = limitWork();
+
+    const ofPatients = repairOfPatients(procedure);
+    if (ofPatients) {
+      const all = textOf(patientId)
+        ? [records.get('patient', String(patientId))]
+        : db.all<{ record: string }>('SELECT record FROM patient').map(({ record }) => JSON.parse(record) as Stored);
+      const rows = db.transaction(() =>
+        all.flatMap((patient) => {
+          checkTime();
+          const change = ofPatients(patient);
+          const differing = Object.entries(change).filter(([name, value]) => value !== patient[name]);
+          if (differing.length === 0) return [];
+          if (isWritten) records.update('patient', patient.id, change, sender, (next) => next);
+          return [[nameOf(patient), differing.map(([name, value]) => `${name}: ${patient[name] ?? ''} → ${value ?? ''}`).join(', ')]];
+        }),
+      );
+      return { headers: ['Pacient', 'Zmena'], rows };
+    }
+
+    const repair = repairOf(procedure);
+    const named = listOf(hrIds);
+    const options: RepairOptions = {
+      fromOwnerId: textOf(fromOwnerId),
+      toOwnerId: textOf(toOwnerId),
+      timeVector: textOf(timeVector),
+      status: innerOf(given.options).status,
+    };
+    if (options.toOwnerId && !accounts.identityInfo(options.toOwnerId)) throw told(422, 'Nový lekár v ambulancii nepracuje.');
+    const conditions = new Conditions();
+    conditions.add(`record ->> 'type' IS NOT '${hrTypes.memo}'`);
+    conditions.add(`record ->> 'type' NOT LIKE '%:del'`);
+    addRange(conditions, `record ->> 'time'`, examinedFrom, examinedUntil);
+    conditions.oneOf(`record ->> 'billTo'`, billTo);
+    conditions.oneOf('patientId', patientId);
+    if (named.length > 0) conditions.oneOf('id', named);
+    const rights = rightsOf(accounts, request);
+    const altered: Stored[] = [];
+    const rows = db.transaction(() =>
+      db.all<{ id: string }>(`SELECT id FROM hr WHERE ${conditions} ORDER BY record ->> 'time'`, ...conditions.values).flatMap(({ id }) => {
+        checkTime();
+        const entry = records.get('hr', id) as Entry;
+        const patient = records.find('patient', entry.patientId) ?? {};
+        const change = repair(entry, patient, options);
+        const isOther = change && JSON.stringify({ ...entry, ...change }) !== JSON.stringify(entry);
+        if (!isOther) return [];
+        if (procedure === OF_SERVICES) rights.checkChange(entry);
+        if (isWritten) altered.push(records.update('hr', id, change, sender, (next) => next));
+        const told = Object.entries(change).map(([name, value]) =>
+          name === 'data' ? 'obsah' : `${name}: ${entry[name] ?? ''} → ${value}`,
+        );
+        return [[formatDate(new Date(entry.time), 'DD.MM.YYYY HH:mm'), nameOf(patient), entry.summary, told.join(', ')]];
+      }),
+    );
+    announceAltered(practice, altered);
+    return { headers: ['Dátum', 'Pacient', 'Dekurz', 'Zmena'], rows };
+  });
+
+  /** Applies a rule about performances to the entries that are named. */
+  api.post('/hrs/refactor', async (request) => {
+    needAdmin(accounts, request);
+    const { hrIds, instructions } = recordOf(request.body);
+    const checkTime = limitWork();
+    const altered = db.transaction(() =>
+      listOf(hrIds).flatMap((id) => {
+        checkTime();
+        const entry = records.entry(id) as Entry;
+        const data = refactored(entry.data ?? {}, innerOf(instructions) as Instructions, codeLists);
+        if (JSON.stringify(data) === JSON.stringify(entry.data ?? {})) return [];
+        return [records.update('hr', id, { data }, { ...senderOf(request), ...AS_IT_CAME }, (next) => next)];
+      }),
+    );
+    announceAltered(practice, altered);
+    return { altered: altered.length };
+  });
+
+  /** From a day on, patients who are registered with one doctor are registered with another. */
+  api.post('/patients/rekap', async (request) => {
+    needAdminAccount(request);
+    const { dFrom, fromLekar, toLekar, dryRun } = recordOf(request.body);
+    const day = new Date(String(dFrom ?? ''));
+    const from = textOf(fromLekar)?.trim();
+    const next = accounts.identityInfo(textOf(toLekar) ?? '');
+    if (Number.isNaN(day.getTime()) || !from || !next) throw told(422, 'Chýba deň, pôvodný alebo nový lekár.');
+    const isFrom = (ownerId: string) => ownerId === from || ownerId.split('@', 1)[0] === from;
+    const registered = await patientInfos.registered(from, 'SELECT id FROM patient');
+    const moved = [...registered].filter(([, { ownerId }]) => isFrom(ownerId));
+    if (isTrue(dryRun)) return { count: moved.length };
+    const checkTime = limitWork();
+    const date = { value: formatDate(day, 'DD.MM.YYYY'), props: { propValue: day.toISOString() } };
+    const kp = [{ id: 1, order: 0, props: { type: 'kp' }, value: { date } }];
+    const entries = db.transaction(() =>
+      moved.map(([patientId, { zp }]) => {
+        checkTime();
+        const { code } = records.get('patient', patientId);
+        const entry = {
+          patientId,
+          code,
+          type: hrTypes.examination,
+          state: hrStates.closed | hrStates.NOTeVysetrenie,
+          time: day.toISOString(),
+          billTo: zp,
+          ownerId: toLekar,
+          owner: next.name,
+          u: 'admin',
+          summary: 'presun kapitácie',
+          data: { kp },
+        };
+        return records.create('hr', entry, senderOf(request), (record) => record);
+      }),
+    );
+    announceAltered(practice, entries);
+    return { count: entries.length };
+  });
+}

@@ -1,0 +1,40 @@
+import { moveDate, parseDate } from 'shared/dates';
+import type { Value } from '#database';
+import { told } from '#errors';
+import { listOf, textOf } from '#http';
+
+/** Conditions of a query with the values bound to them. */
+export class Conditions {
+  readonly #parts: string[] = ['TRUE'];
+  readonly values: Value[] = [];
+
+  add(part: string, ...values: Value[]): void {
+    this.#parts.push(part);
+    this.values.push(...values);
+  }
+
+  /** Nothing given is no condition; a list without anything in it lets nothing through. */
+  oneOf(column: string, given: unknown): void {
+    const wanted = listOf(given);
+    if (wanted.length > 0 || Array.isArray(given)) this.add(`${column} IN (${wanted.map(() => '?').join()})`, ...wanted);
+  }
+
+  toString(): string {
+    return this.#parts.join(' AND ');
+  }
+}
+
+/** The first moment of a day written as YYYY-MM-DD, moved by some days. */
+export function dayStart(given: unknown, days = 0): string | undefined {
+  const text = textOf(given);
+  if (!text) return undefined;
+  const date = parseDate(text.slice(0, 10), 'YYYY-MM-DD');
+  if (!date) throw told(400, `"${text}" nie je dátum.`);
+  return moveDate(date, days, 'd').toISOString();
+}
+
+export const addRange = (conditions: Conditions, column: string, from: unknown, until: unknown) => {
+  const [first, end] = [dayStart(from), dayStart(until, 1)];
+  if (first) conditions.add(`${column} >= ?`, first);
+  if (end) conditions.add(`${column} < ?`, end);
+};
