@@ -137,6 +137,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   "patients' documents and printing": (host) => registerPrinting(host, initDocuments(host)),
   'outside sites': async (host) => (await import('#sites')).registerSites(host),
   devices: (host) => devices.init(host),
+  'batches of closed months': async (host) => (await import('#processor')).registerProcessor(host),
   journal: (host) => initDataSafeNet(host),
   'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
   links: later(({ desktop }) => desktop.registerScheme('vesk')),

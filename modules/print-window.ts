@@ -44,7 +44,7 @@ const WITHOUT_OFFSETS = `@page { margin-top: 0mm !important; margin-left: 0mm !i
   @media print { body { margin-top: 0 !important; margin-left: 0 !important } }`;
 
 /** Waits in the page until its report is drawn. One that can't be drawn leaves no element in the body, at most an excuse. */
-const whenDrawn = (patience: number) =>
+export const whenDrawn = (patience: number) =>
   new Promise<void>((resolve, reject) => {
     const end = Date.now() + patience;
     const look = () => {

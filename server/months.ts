@@ -5,6 +5,7 @@ import { moveDate, parseDate } from 'shared/dates';
 import dokladToHrFa from 'shared/doklad-to-hr-fa';
 import type { IdentityInfo } from 'shared/md';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+import { dateSlovak } from 'shared/time-helper';
 import type { Value } from '#database';
 import { told } from '#errors';
 import { type Batch, batchesOf, concerns, groupOf, isOfCopies, type Performed, type Problem, performedIn } from '#month-batches';
@@ -401,7 +402,7 @@ export class Months {
               cisloFa: number,
               summary: `Dávka ${closing.month}, ${payerName(zp)}`,
               datumVystavenia: issued,
-              datumOdoslania: readDay(options.datumOdoslania) ?? issued,
+              datumOdoslania: issued, // it is due so many days after it was issued
               dniSplatnosti: options.dniSplatnosti || DAYS_TO_PAY,
               to: { name: payerName(zp), ...ADDRESSES[zp] },
             },
@@ -415,12 +416,15 @@ export class Months {
     );
     if (!invoice) throw new Error('a batch has no lines');
     const { '@def': _def, data = {}, ...entry } = invoice;
+    const given = readDay(options.datumOdoslania) ?? issued;
+    const dodanie = { value: dateSlovak(given), props: { propValue: given.toISOString() } };
+    const doklad = (data.doklad ?? []).map((section) => ({ ...section, value: { ...section.value, dodanie } }));
     const field = (value: unknown) => ({ value: String(value ?? ''), props: {} });
     const supplier = { id: 3, order: 2, props: { type: 'dodavatel' }, value: { banka: field(bankOverride), iban: field(ibanOverride) } };
     const patient = this.invoicePatient(closing.ico);
     const made = {
       ...entry,
-      data: bankOverride || ibanOverride ? { ...data, dodavatel: [supplier] } : data,
+      data: { ...data, doklad, ...(bankOverride || ibanOverride ? { dodavatel: [supplier] } : {}) },
       ...{ patientId: patient.id, code: patient.code, owner: info?.name ?? '', ownerId: code, u: userName },
     };
     const stored = records.create('hr', made, { spark: undefined }, (next) => next);

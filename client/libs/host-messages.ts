@@ -1,5 +1,5 @@
 import type { HostAnswers, HostChannels, HostPayload } from 'shared/host';
-import type { UiMessage } from 'shared/md';
+import type { PushMessages, UiMessage } from 'shared/md';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { dispatch } from '#libs/store';
 import { execProtocol } from '#libs/vesk-link';
@@ -33,8 +33,8 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
 }
 
 /** The host takes a finished batch over and asks where it shall go. */
-export const qvDesktopProcessBundle = (bundle: unknown): void =>
-  globalThis.host?.send('ui-process-bundle', { defaultPath: localStorage.getItem(BATCH_FOLDER), ...(bundle as object | undefined) });
+export const qvDesktopProcessBundle = (bundle: PushMessages['PROCESS_BUNDLE']): void =>
+  globalThis.host?.send('ui-process-bundle', { defaultPath: localStorage.getItem(BATCH_FOLDER), ...bundle });
 
 /** Asks the host, which answers on the channel of the same name behind which ":re" stands. */
 export const askHost = <K extends keyof HostAnswers>(channel: K, ...request: HostPayload<K>): Promise<HostAnswers[K]> =>

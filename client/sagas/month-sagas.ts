@@ -7,6 +7,7 @@ import { redAddUiMessage } from '#reducers/messages';
 import { sagaSequenceChangeVars } from '#reducers/month';
 import { selCurrentPatientId, selCurrentPatientSessionId } from '#reducers/patient';
 import { mdPatchSequenceChangeVars } from '#sagas/apis/md-month';
+import watchClosings from '#sagas/month/closing';
 import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 
 /** A number that was typed stands: its series goes on from there, and the user is told how. */
@@ -32,5 +33,6 @@ function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChan
 }
 
 export default function* monthSagas(): Generator<unknown, void> {
+  yield* watchClosings();
   yield* takeEach(sagaSequenceChangeVars, workSequenceChangeVars);
 }

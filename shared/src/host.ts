@@ -51,7 +51,8 @@ export interface HostChannels {
 
   // No module of the host takes these yet.
   'support-open-dlg': undefined;
-  'ui-process-bundle': { readonly defaultPath: string | null };
+  /** The address of an archive, and the company whose batches are in it. */
+  'ui-process-bundle': { readonly url: string; readonly ico?: string; readonly defaultPath: string | null };
   'ui-remote-support': object;
   'ui-support-is-disabled': undefined;
   'ui-vpn-start': { readonly tunnel: object };

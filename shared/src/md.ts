@@ -211,7 +211,8 @@ export interface PushMessages {
   PATIENT_INFO_CHANGED: PatientInfoChanged;
   PATIENT_HR_ALTERED: readonly HrAltered[];
   SAGA_SHOW_POROVNANIE_KAP: unknown;
-  PROCESS_BUNDLE: unknown;
+  /** The address of an archive to be exported, and the company's number. */
+  PROCESS_BUNDLE: { readonly url: string; readonly ico?: string };
   VEDUVEDU_DATA: unknown;
   OPEN_NEW_PATIENT: OpenNewPatient;
   UZAVIERKA_MERGE: unknown;

@@ -124,3 +124,17 @@ export const dateDiffToSlovak = (date: Date): string => relativeToNow(date);
 
 /** A date as ISO 8601 text, anything else as it is. */
 export const toIsoString = <T>(value: T): T | string => (isValidDate(value) ? value.toISOString() : value);
+
+const UNITS = [
+  [365 * 86_400, ' rok'],
+  [86_400, ' deň'],
+  [3600, ' hod'],
+  [60, ' min'],
+  [1, ' sek'],
+] as const;
+
+/** How long something takes, in its largest whole unit. */
+export function millisecondsToStr(duration: number): string {
+  const found = UNITS.find(([seconds]) => duration >= seconds * 1000);
+  return found ? `${Math.floor(duration / 1000 / found[0])}${found[1]}` : '<1 sek';
+}

@@ -86,7 +86,8 @@ test('a dentist is offered his forms', () => {
 
 test('every print has its own id, and settings whose fields hold what they begin with', async () => {
   const ids = listOfPrints.flatMap(({ id }) => id ?? []);
-  expect(new Set(ids).size).toBe(ids.length);
+  const doubled = ids.filter((id, index) => ids.indexOf(id) !== index);
+  expect(doubled).toEqual(['davka-chyby']); // a month is looked at and computed with the same settings
   for (const { id, title, setup, payloadSlim, executeReport } of listOfPrints) {
     const definition = setup?.editorDef(title, undefined, 'load');
     if (!executeReport) expect(payloadSlim?.src, id).toMatch(/^[\w-]+$/);

@@ -5,6 +5,7 @@ import ambulantnaKniha from './ambulantna-kniha.ts';
 import { config as ambulantnaKnihaGrid } from './ambulantna-kniha-grid.ts';
 import calendarDayTodo from './calendar-day-todo.ts';
 import { consent } from './collect.ts';
+import { davka, davkaChyby, davkaPrepocet } from './davka.ts';
 import type { PrintDescriptor } from './descriptor.ts';
 import dokladFa from './doklad-fa.ts';
 import dokladPonuka from './doklad-ponuka.ts';
@@ -368,6 +369,9 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   actions.examinationToSend,
   actions.codeListVersions,
   elabVysledky,
+  davka,
+  davkaChyby,
+  davkaPrepocet,
   dokladFa,
   dokladVykony,
   dokladPonuka,
