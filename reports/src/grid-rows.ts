@@ -33,18 +33,10 @@ function comparedIn(row: GridRow, name: string): string | number {
   return typeof value === 'number' ? value : String(value ?? '');
 }
 
-/** By column: a table of thousands of rows is searched at each letter. */
-const folded = new WeakMap<GridRow, Record<string, string>>();
-
 /** The text that words are looked for in. */
 function searchedIn(row: GridRow, name: string, { withTime }: GridColumn): string {
-  const known = folded.get(row) ?? {};
-  if (known[name] === undefined) {
-    const shown = shownIn(row, name, withTime);
-    known[name] = foldText(typeof shown === 'string' ? shown : shown.title);
-    folded.set(row, known);
-  }
-  return known[name];
+  const shown = shownIn(row, name, withTime);
+  return foldText(typeof shown === 'string' ? shown : shown.title);
 }
 
 // --- Order
@@ -122,15 +114,37 @@ const itemsIn = (row: GridRow, name: string, separator: string): readonly string
     .split(separator)
     .map((item) => item.trim());
 
-/** Each word stands anywhere in the row. */
-export function rowTest(fields: Readonly<Record<string, GridColumn>>, typed: string): Test | undefined {
-  const words = wordsOf(typed);
-  if (words.length === 0) return undefined;
-  const shown = Object.entries(fields).filter(([, { hide }]) => !hide);
-  return (row) => {
-    const searched = shown.map(([name, column]) => searchedIn(row, name, column));
-    return words.every((word) => searched.some((text) => text.includes(word)));
-  };
+/** Finds rows by words that stand anywhere in them. Thousands of rows are searched at each letter: what they say is put together once. */
+export class RowSearch {
+  readonly #columns: readonly (readonly [name: string, column: GridColumn])[];
+  readonly #texts = new WeakMap<GridRow, string>();
+
+  constructor(fields: Readonly<Record<string, GridColumn>>) {
+    this.#columns = Object.entries(fields).filter(([, { hide }]) => !hide);
+  }
+
+  /** Before anybody searches. */
+  prepare(rows: readonly GridRow[]): void {
+    for (const row of rows) this.#textOf(row);
+  }
+
+  #textOf(row: GridRow): string {
+    const known = this.#texts.get(row);
+    if (known !== undefined) return known;
+    const shown = this.#columns.map(([name, { withTime }]) => shownIn(row, name, withTime));
+    const text = foldText(shown.map((each) => (typeof each === 'string' ? each : each.title)).join('\n'));
+    this.#texts.set(row, text);
+    return text;
+  }
+
+  test(typed: string): Test | undefined {
+    const words = wordsOf(typed);
+    if (words.length === 0) return undefined;
+    return (row) => {
+      const text = this.#textOf(row);
+      return words.every((word) => text.includes(word));
+    };
+  }
 }
 
 // --- The filter builder

@@ -3,13 +3,15 @@ import type { BuiltQuery } from 'shared/query-builder';
 import { h } from './base.ts';
 import { rich } from './entry.ts';
 import { actionsFor, GridActions } from './grid-actions.ts';
-import { cellOf, columnTest, compareBy, conditionTest, filtersOf, membersOf, rowTest, ruleTest, type Test } from './grid-rows.ts';
+import { cellOf, columnTest, compareBy, conditionTest, filtersOf, membersOf, RowSearch, ruleTest, type Test } from './grid-rows.ts';
 import { createPrintApi } from './print-api.ts';
 
 // A table of the practice in a window of its own: it is searched, sorted and saved here. What its rows are for is done in the main window.
 
-/** So many rows are drawn at once; the next ones when the user gets there. */
-const SLICE = 100;
+/** In pixels; none is lower. */
+const ROW_HEIGHT = 26;
+/** As many rows are drawn at once as the window can show, and some to scroll to; the next ones when the user gets there. */
+const sliceSize = () => Math.ceil(innerHeight / ROW_HEIGHT) + 5;
 
 const api = createPrintApi();
 
@@ -80,9 +82,11 @@ class GridPage {
     document.body.replaceChildren(this.#header(), this.#failure, this.#main);
     this.#drawHead();
     this.#draw();
-    this.#main.addEventListener('scroll', () => {
+    const drawIfSeen = () => {
       if (this.#main.scrollTop + 2 * this.#main.clientHeight > this.#main.scrollHeight) this.#drawMore();
-    });
+    };
+    this.#main.addEventListener('scroll', drawIfSeen);
+    addEventListener('resize', drawIfSeen);
     this.#body.addEventListener('keydown', (event) => this.#onKey(event));
     this.#body.addEventListener('dblclick', ({ target }) => {
       const row = (target as Element).closest('tr.row');
@@ -102,8 +106,10 @@ class GridPage {
 
   #header(): HTMLElement {
     const { label, filter = [], queryBuilder, gridActions = [] } = this.#definition;
+    const words = new RowSearch(this.#definition.fields);
+    requestIdleCallback(() => words.prepare(this.#data));
     this.#search.setAttribute('aria-label', 'Hľadať v celej tabuľke');
-    this.#search.addEventListener('input', () => this.#setTest('', rowTest(this.#definition.fields, this.#search.value)));
+    this.#search.addEventListener('input', () => this.#setTest('', words.test(this.#search.value)));
     this.#search.addEventListener('keydown', (event) => this.#onFilterKey(event));
     const presets = filter.map(({ name, options }) => {
       const select = document.createElement('select');
@@ -220,7 +226,7 @@ class GridPage {
     this.#count.textContent = shown === all ? `záznamov: ${all}` : `záznamov: ${shown} z ${all}`;
   }
 
-  #drawMore(count = SLICE): void {
+  #drawMore(count = sliceSize()): void {
     const next = this.#rows.slice(this.#drawn, this.#drawn + count);
     this.#body.append(...next.map((row) => this.#drawRow(row)));
     if (this.#drawn === 0) (this.#body.firstElementChild as HTMLElement | null)?.setAttribute('tabindex', '0');
@@ -336,7 +342,7 @@ class GridPage {
       return;
     }
     const wanted = Math.min(Math.max(index + distance, 0), this.#rows.length - 1);
-    if (wanted >= this.#drawn) this.#drawMore(wanted + SLICE - this.#drawn);
+    if (wanted >= this.#drawn) this.#drawMore(wanted + sliceSize() - this.#drawn);
     this.#focus(this.#body.querySelectorAll('tr.row')[wanted]);
   }
 
