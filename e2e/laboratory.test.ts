@@ -44,6 +44,7 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   expect(await lab.getByLabel('Moč zbieraný 24 hodín').inputValue()).toBe('12345678');
   expect(await lab.getByLabel('Hmotnosť').inputValue()).toBe('72.5');
 
+  await lab.getByLabel('Text lekára').fill('Stačí zajtra');
   // Another program opens a patient meanwhile.
   await page.evaluate(() => {
     const command = { cmd: 'open-patient', payload: { patient: { rc: '7551320002', lastName: 'Nová' } } };
@@ -54,4 +55,8 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   await page.getByRole('button', { name: 'Pokračuj bez tlačenia' }).click();
   await page.getByText('medzitým bol otvorený iný záznam').first().waitFor();
   expect(await entryOf(page)).toBe('');
+  expect(await openPatient(page, 'nov')).toBe(patient);
+  expect(await entryOf(page)).toContain('Prosím');
+  await press(page, 'F2');
+  await until('what was changed', async () => (await lab.getByLabel('Text lekára').inputValue()) === 'Stačí zajtra');
 }, 180_000);

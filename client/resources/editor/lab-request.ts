@@ -77,6 +77,9 @@ function openEntry(): string {
   return `${firstIdOf(patientId ?? '')} ${firstIdOf(sessionId ?? '')}`;
 }
 
+/** Requests that were confirmed when another entry was open by then, by entry and section: they are there when it is opened again. */
+const waiting = new Map<string, string>();
+
 const say = (text: string) => dispatch(redAddUiMessage({ id: 'lab_request', text, severity: 4 }));
 
 const ask = (text: string, okText: string, cancelText?: string) =>
@@ -86,10 +89,11 @@ const ask = (text: string, okText: string, cancelText?: string) =>
 export async function openLabRequest(editor: EditorMulti, { field, sectionData }: LabQuestion): Promise<void> {
   const section = field.node?.closest('section') ?? undefined;
   const wasPrinted = Boolean(field.parent?.getProp('wasPrinted', section));
-  const saved = sectionData.labData?.value;
   const isInEntry = editor.el.closest('.current-entry') !== null;
   const isSameDocument = editor.ctl?.rememberEntry();
   const entry = openEntry();
+  const place = `${entry} ${section?.dataset.xId}`;
+  const saved = waiting.get(place) || sectionData.labData?.value;
   const isSameEntry = () => (isInEntry ? openEntry() === entry && editor.ctl?.isEditorOnPage() : isSameDocument?.());
 
   let page: LabFrame | undefined;
@@ -143,6 +147,11 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
     onFrame,
     callbackOk: (dialog) => void confirm(dialog),
   });
-  if (isSameEntry()) field.editorSubmitted(wasCancelled ? false : output);
-  else if (!wasCancelled) say('Laboratórna žiadanka nie je uložená: medzitým bol otvorený iný záznam.');
+  if (isSameEntry()) {
+    waiting.delete(place);
+    field.editorSubmitted(wasCancelled ? false : output);
+  } else if (output) {
+    waiting.set(place, output.string);
+    say('Laboratórna žiadanka nie je uložená: medzitým bol otvorený iný záznam. Otvorte ju v pôvodnom dekurze znova a potvrďte.');
+  }
 }
