@@ -21,6 +21,7 @@ import { outsideServices } from '#api/outside';
 import { patientInfoRoutes } from '#api/patient-infos';
 import { patientMessages } from '#api/patient-messages';
 import { patientRoutes } from '#api/patients';
+import { practiceReports } from '#api/practice-reports';
 import { printSettingsRoutes } from '#api/print-settings';
 import { queryRoutes } from '#api/queries';
 import { repairRoutes } from '#api/repairs';
@@ -221,6 +222,7 @@ async function run(options: Options): Promise<void> {
       exchangeRoutes,
       repairRoutes,
       patientMessages,
+      practiceReports,
       waitingRoomRoutes,
     ])
       family(api, practice);

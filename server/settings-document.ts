@@ -6,11 +6,9 @@ import type { Account, AccountData, Accounts } from '#accounts';
 import { hashPassword } from '#accounts';
 import type { Database } from '#database';
 import { told } from '#errors';
+import { plainText } from '#plain-text';
 
 type Values = Readonly<Record<string, unknown>>;
-
-const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: ' ' };
-const plainText = (html: string) => html.replace(/<[^>]*>/g, '').replace(/&(\w+);/g, (whole, name: string) => ENTITIES[name] ?? whole);
 
 const isTime = (text: string) => /^\d{1,2}:\d{2}$/.test(text);
 

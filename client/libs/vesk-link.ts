@@ -1,6 +1,7 @@
 import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
 import { openUrl } from '#libs/open-url';
+import { openPracticeReport } from '#sagas/apis/md-report';
 import { executeWithOutSetup, executeWithSetup, reportPrintFailure } from '#sagas/apis/prints/execute';
 
 /** Prints a form for an entry, whoever is open. What can't be printed for it isn't. */
@@ -26,6 +27,7 @@ const kinds: Readonly<Record<string, (target: string, names: readonly string[]) 
   page: (route) => isAnswered('SER_NAVIGATE_TO', { route }) && createCbNavigateTo(route)(),
   query: (query) => query !== '' && isAnswered('SAGA_SEARCH_EMIT', { query }) && createCbDispatchSearch(query)(),
   open: (url) => url !== '' && openUrl(url),
+  report: (_target, [id]) => (id ? void openPracticeReport(id) : false),
   print: (target, [src, hrId]) => (src && hrId ? void print(src, hrId, target === 'settings') : false),
 };
 

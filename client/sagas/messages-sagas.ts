@@ -3,6 +3,7 @@ import type { MessageAction, UiMessage } from 'shared/md';
 import { actionChannel, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
 import { prefDefaults } from '#configs/defaults';
 import { openMessageDialog, uiPrompt } from '#libs/dialogs';
+import { downloadFile } from '#libs/files';
 import { qvDesktopProcessBundle } from '#libs/host-messages';
 import { refreshMessageButtons, rowsOf } from '#libs/message-buttons';
 import { openUrl } from '#libs/open-url';
@@ -136,7 +137,10 @@ export default function* watchMessagesSagas(): Generator<unknown, void> {
   });
   yield* takeEach(sagaHandleDownload, workHandleDownload);
   yield* takeEach(sagaDownloadFile, function* ({ payload }) {
-    yield* call(qvDesktopDownloadFile, payload);
+    const { fn: name, fnUrl: path = '' } = payload;
+    // What lies on the data server is only for who is logged in there.
+    if (path?.startsWith('md://')) yield* call(downloadFile, { path, ...(name && { name }) }, true);
+    else yield* call(qvDesktopDownloadFile, payload);
   });
   yield* takeEach(remotePluginStatuses, workPluginStatuses);
   yield* takeEach(remoteProcessBundle, function* ({ payload }) {

@@ -6,6 +6,7 @@ import { sagaRealtimeMessageSend } from '#reducers/app';
 import { selPreferredPatientSessionMode } from '#reducers/current-user';
 import { selCurrentPatientId, selCurrentPatientSessionId, selSeesSessionEditor } from '#reducers/patient';
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
+import { openPracticeReport } from '#sagas/apis/md-report';
 import type { ChipAction, ChipKind } from './chip.ts';
 
 interface Notice {
@@ -80,6 +81,7 @@ export const edpnChip: ChipKind = {
       ...byState[state],
       { label: 'Vyhľadaj všetky eDPN', callback: () => ask(patientId, 'UI_PATIENT_DPN_SEARCH', { BezKoncaPlatnosti: true }) },
       { label: 'Vyhľadaj aktívne eDPN', callback: () => ask(patientId, 'UI_PATIENT_DPN_SEARCH') },
+      { label: 'Otvorené eDPN za ambulanciu', callback: () => openPracticeReport('edpn') },
     ];
   },
 };

@@ -4,6 +4,7 @@ import { formatDate, moveDate, startOf } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { fetchActiveEdpn } from '#sagas/apis/md-patient';
+import { openPracticeReport } from '#sagas/apis/md-report';
 import { Busy } from '#services/Busy';
 
 /** An active notice of sick leave with the day of the patient's next check-up. */
@@ -70,7 +71,15 @@ export function StackEdpnSummary({ onClose }: { readonly onClose: () => void }) 
         eDPN:
         {of('old').length > 0 && <>{link('old', 'Zmeškané', 'eDPN so zmeškanou kontolou za posledné 2 týždne', 'late')} - </>}
         {link('today', 'Dnes', 'eDPN s kontrolou dnes', of('today').length > 0 ? 'due' : 'none')} -{' '}
-        {link('all', 'Prehľad', 'Prehľad eDPN za 2 týždne dozadu a na 2 týždne dopredu')}
+        {link('all', 'Prehľad', 'Prehľad eDPN za 2 týždne dozadu a na 2 týždne dopredu')} -{' '}
+        <button
+          type="button"
+          className="link"
+          title="Kliknutím otvoríte nové okno s celkovým prehľadom"
+          onClick={() => void openPracticeReport('edpn')}
+        >
+          Všetko
+        </button>
         <button type="button" className="icon" aria-label="Zavrieť prehľad eDPN" onClick={onClose}>
           close
         </button>

@@ -76,6 +76,9 @@ export const fetchConfigPzsUsers = () =>
 
 export const fetchPrehladyAmbulancie = (request: Body) =>
   reported('fetchPrehladyAmbulancie', () => apiS.post(path`dashboard/xlsx-report`, request));
+/** The server sends the overview as a message, which opens by itself. */
+export const openPracticeReport = (id: string) =>
+  fetchPrehladyAmbulancie({ setup: { reports: [id], options: { sendData: true, autoOpen: true } } });
 export const cleanPrehladyAmbulancie = () => reported('cleanPrehladyAmbulancie', () => apiS.find(path`dashboard/clean-report`));
 
 /** Runs a procedure over stored entries. It only tells what it would do, unless `allowWrite` is set. */

@@ -31,7 +31,7 @@ test('a program opens a new patient while a doctor writes: his text is kept, als
   await vi.waitFor(() =>
     expect(page.state().patient.patients[page.patientId() ?? '']).toMatchObject({ lastName: 'Nová', code: '7551320002' }),
   );
-  expect([page.at(), page.state().currentUser.ci]).toEqual(['patient/history', id]);
+  await vi.waitFor(() => expect([page.at(), page.state().currentUser.ci]).toEqual(['patient/history', id]));
   await vi.waitFor(() => expect(page.pending()).toEqual([]));
   const [entry] = await other.entries(first.id);
   expect(entry?.ownerId).toBe(ci);
@@ -121,4 +121,54 @@ test('news and options of the cloud come again after a restart, once, and can on
   await vi.waitFor(() => expect(outbox()).toMatchObject([{ kind: 'ui-log', content: { kind: 'asked', payload: { what: 'y' } } }]));
   expect(JSON.stringify(outbox())).not.toContain('password');
   expect(again.output()).not.toContain('failed');
+});
+
+test('a link has the server put an overview of the practice together, to be looked at and to be kept', async () => {
+  const { page, other } = await practice();
+  const { execProtocol } = await import('../../libs/vesk-link.ts');
+  const { sagaHandleDownload } = await import('../../reducers/messages.ts');
+  const { eventAggregator } = await import('../../libs/page-events.ts');
+  const opened = vi.fn();
+  onTestFinished(eventAggregator.subscribe('message_open', opened));
+  const { id: patientId } = await page.newPatient('7551014444');
+  const result = (id: string, rank: string) => ({
+    id: 0,
+    order: 0,
+    props: {},
+    value: Object.fromEntries(Object.entries({ id, value: '7,2', rank }).map(([name, value]) => [name, { value, props: {} }])),
+  });
+  const entry = { patientId, type: 'examination', state: 0, data: { lv: [result('Glukóza &lt;nalačno&gt;', '+'), result('TSH', '')] } };
+  await other.call('POST', 'hrs', { ...entry, time: new Date().toISOString() });
+  await other.call('POST', 'hrs', { ...entry, time: '2019-01-05T08:00:00.000Z' });
+
+  execProtocol('vesk:report/lv');
+  const message = await vi.waitFor(() => {
+    const found = page.messages().find(({ id }) => id === 'report|lv');
+    if (!found) throw new Error('no report');
+    return found;
+  });
+  expect(message.grid).toMatchObject({
+    data: [
+      { patient: 'Pacient 7551014444', test: 'Glukóza &lt;nalačno&gt;', state: 'nad normou' },
+      { test: 'TSH', state: '' },
+    ],
+  });
+  expect(opened).toHaveBeenCalledTimes(1);
+  page.store.dispatch(sagaHandleDownload(message));
+  const saved = await vi.waitFor(() => {
+    const [request] = page.told('ui-save-files') as { files: { fn: string; content: Uint8Array }[] }[];
+    if (!request?.files[0]) throw new Error('not saved');
+    return request.files[0];
+  });
+  expect(saved.fn).toMatch(/^lv-.*\.xlsx$/);
+  const { read, utils } = await import('@e965/xlsx');
+  const { SheetNames, Sheets } = read(saved.content);
+  const rows = utils.sheet_to_json<Record<string, string>>(Sheets[SheetNames[0] ?? ''] ?? {});
+  expect(rows.map((row) => [row.Vyšetrenie, row.Hodnota])).toEqual([
+    ['Glukóza <nalačno>', '7,2'],
+    ['TSH', '7,2'],
+  ]);
+
+  execProtocol('vesk:report/constructor');
+  await vi.waitFor(() => expect(page.messages().map(({ text }) => text)).toContain('Taký prehľad server nepozná.'));
 });

@@ -1,0 +1,39 @@
+import { isValidDate } from 'shared/dates';
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { chosen, textIn } from 'shared/summary/_collectors';
+import type { Practice } from '#practice';
+import { sectionsOf } from '#records';
+
+/** An electronic sick leave that goes on. */
+export interface SickLeave {
+  readonly patientId: string;
+  /** What the service has given it; nothing as long as none has. */
+  readonly number: string;
+  /** The next check-up. */
+  readonly until: number | undefined;
+}
+
+const timeIn = (section: DekurzSectionRecord, field: string) => {
+  const date = new Date(String(chosen(section, field) ?? ''));
+  return isValidDate(date) ? date.getTime() : undefined;
+};
+
+/** All of the practice, by when they were first written. What was written last of each counts. */
+export async function runningSickLeaves({ db }: Practice): Promise<readonly SickLeave[]> {
+  const list = {
+    from: 'hr',
+    columns: `patientId, record -> '$.data.edpn' AS notices`,
+    where: `record -> '$.data.edpn' IS NOT NULL AND record ->> 'type' NOT LIKE '%:del'`,
+    order: `record ->> 'time'`,
+  };
+  const leaves = new Map<string, SickLeave & { isOver: boolean }>();
+  for await (const rows of db.slices<{ patientId: string; notices: string }>(list))
+    for (const { patientId, notices } of rows)
+      for (const section of sectionsOf(JSON.parse(notices))) {
+        const number = textIn(section, 'idDpn');
+        const id = `${patientId} ${number}`;
+        const until = timeIn(section, 'trvanieDpn') ?? leaves.get(id)?.until;
+        leaves.set(id, { patientId, number, until, isOver: timeIn(section, 'praceschopnyOd') !== undefined });
+      }
+  return [...leaves.values()].filter(({ isOver }) => !isOver);
+}
