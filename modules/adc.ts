@@ -6,7 +6,7 @@ import type { Caller, Desktop } from '#shell/types';
 import { siteAddress } from '#site-window';
 
 /** Runs in the pages of the drug database, and lets the user take a product from there back to the program. */
-function inDatabase(host: HostBridge, domain: string): void {
+function inDatabase(host: HostBridge, domain: string, request: number): void {
   const { pathname, search, href } = location;
   const isSite = `.${location.host}`.endsWith(`.${domain}`);
   const isSearch = pathname === '/hladaj' && new URLSearchParams(search).get('w') === '1';
@@ -59,7 +59,7 @@ function inDatabase(host: HostBridge, domain: string): void {
         send(code, cell.querySelector('a')?.getAttribute('href') ?? false);
       });
 
-    if (!isSite || !host.sendSync('adc-ready') || !isSearch) return;
+    if (!isSite || !host.sendSync('adc-ready', request) || !isSearch) return;
     const rows = document.querySelectorAll('.search-grid table tbody tr');
     const only = rows.length === 1 && rows[0]?.querySelector('a');
     // A page that is left before it is there has no place in the history, and the user couldn't go back to it.
@@ -79,13 +79,14 @@ export function initAdc(host: Pick<Host, 'shell' | 'desktop' | 'config' | 'log'>
     return Boolean(site) && URL.canParse(url) && `.${new URL(url).host}`.endsWith(`.${site}`);
   };
   const isMeant = ({ origin }: Caller) => isOfSite(origin);
-  /** A product was asked for, and its page isn't there yet. */
-  let isAwaited = false;
+  let requests = 0;
+  /** The request whose first page isn't there yet. A page of the one before may still ask meanwhile. */
+  let awaited: number | undefined;
 
   const openProduct = async (url: string) => {
     const before = shell.window('adc');
-    isAwaited = true;
-    const preload = `(${inDatabase})(host, ${JSON.stringify(domain())});`;
+    awaited = ++requests;
+    const preload = `(${inDatabase})(host, ${JSON.stringify(domain())}, ${awaited});`;
     const window = await shell.open({ name: 'adc', title: 'ADC', hostAccess: false, preload }, url);
     if (window !== before)
       // Advertisements and other sites never open here.
@@ -99,9 +100,9 @@ export function initAdc(host: Pick<Host, 'shell' | 'desktop' | 'config' | 'log'>
 
   shell.handleSync(
     'adc-ready',
-    (_, caller) => {
-      const isFirst = isAwaited && isMeant(caller);
-      isAwaited = false;
+    (request, caller) => {
+      const isFirst = request === awaited && isMeant(caller);
+      if (isFirst) awaited = undefined;
       return isFirst;
     },
     ['adc'],

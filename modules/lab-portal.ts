@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { PortalLogin } from 'shared/sites';
 import type { Host } from '#host';
 import type { SiteScript } from '#site-page';
-import { openSite, showOpenSite, siteAddress } from '#site-window';
+import { askedAddress, openSite, showOpenSite } from '#site-window';
 import { waitForDlg } from '#wait-for-dlg';
 
 /** How long the user is kept waiting for a portal; then he sees how far it got. */
@@ -33,12 +33,8 @@ export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): 
   const { shell, desktop, log } = host;
   const { name, title, waiting, notice, path, script, task, login, shownAfter, refused } = portal;
   if (await showOpenSite(host, name, notice)) return;
-  const start = siteAddress(host, name, path);
-  if (!start) {
-    const text = `Adresa portálu ${title} nie je na tomto počítači nastavená.`;
-    await desktop.dialogs.message({ title: 'Informácia', text, buttons: ['Ok'] });
-    return;
-  }
+  const start = await askedAddress(host, name, title, path);
+  if (!start) return;
 
   const show = async () => {
     const window = shell.window(name);
@@ -53,11 +49,11 @@ export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): 
     const reported = new Promise<number>((resolve) => {
       report = resolve;
     });
-    const take = (code: number) => {
+    const take = ({ a: code }: { readonly a: number }) => {
       report(code);
       return !(refused && code === REFUSED); // the user may still log in himself
     };
-    const opened = openSite(host, { name, title, start, script, task, login, state: 'minimized', done: { channel: `${name}-done`, take } });
+    const opened = openSite(host, { name, title, start, script, task, login, state: 'minimized', messages: { [`${name}-done`]: take } });
     const gone = opened.then(
       (window) =>
         new Promise<undefined>((resolve) => {

@@ -1,10 +1,11 @@
 import type { HostBridge } from 'shared/host';
+import { copyInPage } from '#shell/desktop/clipboard';
 
 /**
  * What the host's scripts on outside sites have in common. It runs in the page, where it is sent as text, so it uses nothing
  * from outside itself.
  */
-function siteTools(host: HostBridge) {
+function siteTools(host: HostBridge, copy: typeof copyInPage) {
   const { setTimeout: later } = window;
   const pause = (time: number) => new Promise((resolve) => later(resolve, time));
   /** Looks again and again, for as long as the page is there. */
@@ -26,6 +27,7 @@ function siteTools(host: HostBridge) {
       field.value = String(value ?? '');
       field.dispatchEvent(new Event(event, { bubbles: true }));
     },
+    copy,
     loaded: new Promise<void>((resolve) => addEventListener('load', () => resolve())),
     /** Without a dash and a country at its end, a patient's code is that of an insured person here. */
     isForeigner: (code: string) => /-\w+$/.test(code),
@@ -51,5 +53,5 @@ export const sitePreload = <Task>(script: SiteScript<Task>): string => `{
   } catch {
     // a page that may ask for nothing
   }
-  if (given) (${script})((${siteTools})(host), given.task);
+  if (given) (${script})((${siteTools})(host, ${copyInPage}), given.task);
 }`;

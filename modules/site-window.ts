@@ -1,7 +1,8 @@
+import type { HostChannels } from 'shared/host';
 import type { PortalLogin, SiteName } from 'shared/sites';
 import type { Host } from '#host';
 import { watchLoads } from '#page-setup';
-import type { Caller, ShellWindow } from '#shell/types';
+import type { Caller, ShellWindow, WindowState } from '#shell/types';
 import { type SiteScript, sitePreload } from '#site-page';
 
 const isHere = (hostname: string) => ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
@@ -17,6 +18,19 @@ export function siteAddress({ config }: Pick<Host, 'config'>, name: SiteName, pa
   return url.protocol === 'https:' || (url.protocol === 'http:' && isHere(url.hostname)) ? url : undefined;
 }
 
+/** The same for what the user has asked for: without an address he learns that there is none. */
+export async function askedAddress(
+  host: Pick<Host, 'config' | 'desktop'>,
+  name: SiteName,
+  title: string,
+  path: string,
+): Promise<URL | undefined> {
+  const url = siteAddress(host, name, path);
+  const text = `${title}: adresa stránky nie je na tomto počítači nastavená.`;
+  if (!url) await host.desktop.dialogs.message({ title: 'Informácia', text, buttons: ['Ok'] });
+  return url;
+}
+
 /** The user has to finish with an open window first: it may hold what he has typed. */
 export async function showOpenSite({ shell, desktop }: Pick<Host, 'shell' | 'desktop'>, name: string, notice: string): Promise<boolean> {
   const window = shell.window(name);
@@ -27,6 +41,8 @@ export async function showOpenSite({ shell, desktop }: Pick<Host, 'shell' | 'des
   return true;
 }
 
+type SiteChannel = 'alphalab-done' | 'synlab-done' | 'm-formular-saved' | 'm-formular-close' | 'vrp-filled' | 'printVrp';
+
 interface SiteRun<Task> {
   /** The window's name. */
   readonly name: string;
@@ -35,15 +51,16 @@ interface SiteRun<Task> {
   readonly script: SiteScript<Task>;
   readonly task: Task;
   readonly login?: PortalLogin;
-  readonly state: 'minimized' | 'maximized';
-  /** Where the script says what has come of its work. Once the answer is true, later pages have nothing to do. */
-  readonly done?: { readonly channel: 'alphalab-done' | 'synlab-done'; readonly take: (code: number) => boolean };
+  readonly state: WindowState;
+  readonly userAgent?: string;
+  /** What the script tells. Once an answer is true, the task is done, and later pages have nothing to do. */
+  readonly messages?: { readonly [K in SiteChannel]?: (payload: HostChannels[K]) => boolean | undefined };
 }
 
 /** Opens an outside site in a window of its own, where a script of ours works before the site's. */
 export async function openSite<Task>(host: Host, run: SiteRun<Task>): Promise<ShellWindow> {
   const { shell } = host;
-  const { name, title = '', start, script, state, done } = run;
+  const { name, title = '', start, script, state, userAgent, messages = {} } = run;
   const isMeant = ({ origin }: Caller) => origin === start.origin;
   let task: Task | undefined = run.task;
   let login = run.login;
@@ -60,17 +77,15 @@ export async function openSite<Task>(host: Host, run: SiteRun<Task>): Promise<Sh
       },
       [name],
     ),
-    ...(done
-      ? [
-          shell.handle(
-            done.channel,
-            ({ a }, caller) => {
-              if (isMeant(caller) && done.take(a)) task = undefined;
-            },
-            [name],
-          ),
-        ]
-      : []),
+    ...Object.entries(messages).map(([channel, take]) =>
+      shell.handle(
+        channel as SiteChannel,
+        (payload, caller) => {
+          if (isMeant(caller) && take(payload as never)) task = undefined;
+        },
+        [name],
+      ),
+    ),
   ];
   const end = () => {
     for (const each of ends) each();
@@ -78,7 +93,10 @@ export async function openSite<Task>(host: Host, run: SiteRun<Task>): Promise<Sh
   try {
     // The doctor before may still be logged in there, and what this one asks for would go under his name.
     if (login) await shell.forgetSite(start.origin);
-    const window = await shell.open({ name, title, state, hostAccess: false, preload: sitePreload(script) }, start.href);
+    const window = await shell.open(
+      { name, title, state, hostAccess: false, preload: sitePreload(script), ...(userAgent && { userAgent }) },
+      start.href,
+    );
     window.on('closed', end);
     watchLoads(window, host);
     return window;

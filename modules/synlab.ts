@@ -29,7 +29,7 @@ interface PortalPage {
 }
 
 /** Runs in the portal's pages. */
-function inPortal({ host, pause, until, element, fill, loaded, isForeigner, diagnoses }: SiteTools, task: Task | undefined): void {
+function inPortal({ host, pause, until, element, fill, copy, loaded, isForeigner, diagnoses }: SiteTools, task: Task | undefined): void {
   const page = window as unknown as PortalPage & Window;
   // The portal logs out after a minute, in the middle of a request.
   const { setTimeout: later } = window;
@@ -104,18 +104,7 @@ function inPortal({ host, pause, until, element, fill, loaded, isForeigner, diag
     const ticked = [...document.querySelectorAll('[id^="cbl_"]')].filter(({ id }) =>
       isTicked(document.getElementById(`cbi${id.slice(3)}`)),
     );
-    const text = ticked.map(textOf).join('; ');
-    const copy = (event: ClipboardEvent) => {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      event.clipboardData?.setData('text/plain', text);
-    };
-    const allow = (event: Event) => event.preventDefault();
-    addEventListener('beforecopy', allow, true);
-    addEventListener('copy', copy, true);
-    document.execCommand('copy');
-    removeEventListener('copy', copy, true);
-    removeEventListener('beforecopy', allow, true);
+    copy(ticked.map(textOf).join('; '));
     alert('Zoznam označených lab. testov bol uložený do clipboardu. Môžete ich použiť vo vzoroch.');
   };
 

@@ -42,6 +42,10 @@ export interface HostChannels {
   // From the host's own scripts in the windows of outside sites; `a` says what has come of the work there.
   'alphalab-done': { readonly a: number; readonly d?: unknown };
   'synlab-done': { readonly a: number };
+  'm-formular-saved': undefined;
+  'm-formular-close': undefined;
+  'vrp-filled': undefined;
+  printVrp: { readonly blob: Uint8Array };
   'adc-product': { readonly product?: PickedProduct };
 
   'devices-get-list': undefined;
@@ -109,8 +113,8 @@ export interface HostCalls {
   'site-task': () => { readonly task: unknown } | undefined;
   /** Gives the login once to each window: a wrong one that is tried again and again would lock the account. */
   'site-login': () => PortalLogin | undefined;
-  /** Whether the page is the first one after the user asked for a product. */
-  'adc-ready': () => boolean;
+  /** Whether the page is the first one since the user asked for this product. */
+  'adc-ready': (request: number) => boolean;
 
   // No module of the host answers these yet.
   'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;

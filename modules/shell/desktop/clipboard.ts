@@ -1,7 +1,7 @@
 import type { ShellWindow } from '#shell/types';
 
-/** Runs in the page. The text goes with the event of a copy that the page itself starts, so nothing in it gets selected. */
-function copyInPage(text: string): boolean {
+/** Runs in the page, where the user has just pressed a key or clicked. The text goes with the event of a copy that the page itself starts, so nothing in it gets selected. */
+export function copyInPage(text: string): boolean {
   const kinds = ['beforecopy', 'copy']; // without a selection, copying is possible only when somebody takes the first one
   const taker = {
     handleEvent(event: ClipboardEvent) {

@@ -4,11 +4,24 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { initAdc } from '../../adc.ts';
 import { type Config, openConfig } from '../../config.ts';
+import { openRecords } from '../../devices/driver/m-formular.ts';
+import { openRegister } from '../../devices/driver/vrp.ts';
 import type { Host } from '../../host.ts';
 import type { Desktop, ShellWindow } from '../../shell/types.ts';
 import { registerSites } from '../../sites.ts';
 import { startShell, type TestShell, until } from '../shell/fixture.ts';
-import { drugDatabase, onlineForm, portalA, portalB, redirecting, rightLogin, type StandIn, wrongLogin } from '../sites/stand-ins.ts';
+import {
+  cashRegister,
+  drugDatabase,
+  onlineForm,
+  portalA,
+  portalB,
+  recordsSite,
+  redirecting,
+  rightLogin,
+  type StandIn,
+  wrongLogin,
+} from '../sites/stand-ins.ts';
 import { type Display, startXvfb } from '../xvfb.ts';
 
 let display: Display;
@@ -17,6 +30,7 @@ let main: ShellWindow;
 let folder: string;
 let config: Config;
 let desktop: Desktop;
+let host: Host;
 const boxes: string[] = [];
 const outside: string[] = [];
 const logged: unknown[] = [];
@@ -40,11 +54,12 @@ beforeAll(async () => {
   } as unknown as Desktop;
   const log = (...given: unknown[]) => void logged.push(given);
   desktop = initAdc({ shell, desktop: plain, config, log });
-  registerSites({ shell, desktop, config, log } as unknown as Host);
+  host = { shell, desktop, config, log } as unknown as Host;
+  registerSites(host);
   main = await shell.open({ name: 'main', hostAccess: true }, shell.pageUrl('main.html'));
 }, 180_000);
 afterEach(async () => {
-  for (const window of running.shell.windows()) if (window !== main) await window.close();
+  for (const window of running.shell.windows()) if (window !== main) await window.close().catch(() => {}); // some close by themselves
   for (const site of sites.splice(0)) site.close();
   for (const all of [boxes, outside, logged]) all.length = 0;
 }, 60_000);
@@ -65,6 +80,17 @@ const send = (channel: string, payload: unknown) => main.evaluate(`host.send('${
 const windowOf = (name: string) => running.shell.window(name) as ShellWindow;
 const isShown = async (name: string) => expect((await windowOf(name).bounds()).state).toBe('maximized');
 const isWaiting = () => running.shell.window('wait') !== undefined;
+
+/** What the user gets when he pastes. */
+const pasted = async (text: string) => {
+  await main.evaluate(`document.body.replaceChildren(document.createElement('textarea'))`);
+  await main.focus();
+  await until(async () => {
+    await main.evaluate(`document.querySelector('textarea').focus()`);
+    await display.run('xdotool', 'key', 'ctrl+a', 'ctrl+v');
+    expect(await main.evaluate(`document.querySelector('textarea').value`)).toBe(text);
+  });
+};
 
 const data = {
   ...{ pzs: 'P12345678901', lekar: 'A12345020', rc: '800101/1234', code: '8001011234', priezvisko: 'Malá', meno: 'Eva' },
@@ -147,13 +173,7 @@ test('portal B gets the request with the tests of the templates, and nothing els
     await display.run('xdotool', 'key', 'Return');
     expect(await Promise.race([clicked.then(() => 'told'), new Promise((resolve) => setTimeout(resolve, 500))])).toBe('told');
   });
-  await main.evaluate(`document.body.append(document.createElement('textarea'))`);
-  await main.focus();
-  await until(async () => {
-    await main.evaluate(`document.querySelector('textarea').focus()`);
-    await display.run('xdotool', 'key', 'ctrl+a', 'ctrl+v');
-    expect(await main.evaluate(`document.querySelector('textarea').value`)).toBe('Glukóza; Kreatinín');
-  });
+  await pasted('Glukóza; Kreatinín');
 }, 180_000);
 
 test('portal B with a wrong password: one try, and the user reads why nothing opens', async () => {
@@ -187,7 +207,7 @@ test('without an address, or with one that anybody could pass for, nothing is op
   await until(() => expect(boxes).toHaveLength(1));
   config.set('sites.alphalab', 'http://portal.example');
   await send('ui-alphalab-fill', { ...rightLogin, list: true, data });
-  await until(() => expect(boxes).toEqual(Array(2).fill('Adresa portálu AlphaLab nie je na tomto počítači nastavená.')));
+  await until(() => expect(boxes).toEqual(Array(2).fill('AlphaLab: adresa stránky nie je na tomto počítači nastavená.')));
   expect(running.shell.window('alphalab')).toBeUndefined();
 }, 60_000);
 
@@ -249,4 +269,54 @@ test('a product of the drug database is taken back with a double click, or from 
       ['@liek 20421', '@pomocka @potravina A1234'].map((query) => ({ type: 'dispatch-search-item', payload: { query } })),
     ),
   );
+}, 180_000);
+
+test('the records of a patient are found, or begun for a new one, and what is saved can be pasted', async () => {
+  const patients = ['700101/1111', '700101/2222'];
+  const { logins, got } = await use('mckenzie', recordsSite(patients));
+  const records = () => windowOf('m-formular').evaluate(`document.querySelector('h1')?.textContent`);
+  await openRecords(host, rightLogin, { rc: '700101/2222', first: 'Eva', last: 'Malá' });
+  await until(async () => expect(await records()).toBe('/Pacient/IndexSpisy/7001012222'));
+  expect(await windowOf('m-formular').evaluate(`[...document.querySelectorAll('a')].map(({ style }) => style.color)`)).toEqual([
+    ...['red', '', 'red', ''],
+  ]);
+  await windowOf('m-formular').close();
+  await openRecords(host, rightLogin, { rc: '800101/1234', first: 'Eva', last: 'Malá' });
+  await until(async () => expect(await records()).toBe('/Pacient/IndexSpisy/8001011234'));
+  expect([patients.length, logins.length]).toEqual([3, 2]);
+
+  await windowOf('m-formular').evaluate(`document.getElementById('visit').click()`);
+  await until(() => windowOf('m-formular').evaluate(`document.getElementById('save').click()`));
+  await until(() => expect(running.shell.window('m-formular')).toBeUndefined());
+  await pasted('3. Zlepšenie hybnosti, Cviky 2x denne');
+
+  // Nobody to look for, and a site that says no.
+  const before = got.length;
+  await openRecords(host, wrongLogin, { rc: '', first: 'Eva', last: 'Malá' });
+  await until(() => expect(logins).toHaveLength(3));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect([logins.length, patients.length]).toEqual([3, 3]);
+  expect(got.length - before).toBeLessThan(8);
+}, 180_000);
+
+test('the cash register gets the paid performances of the entry once, and shows its receipt', async () => {
+  const { logins, url } = await use('vrp', cashRegister());
+  config.set('sites.vrpPrint', url);
+  const performance = (order: number, id: string, count: string, propCena?: number) => ({
+    ...{ id: order, order, props: {} },
+    value: { id: { value: id, props: { id, propCena } }, count: { value: count, props: {} } },
+  });
+  const vv = [performance(5, '160', '1', 20), performance(1, '5702', '2', 12), performance(3, '250a', '1')];
+  await openRegister(host, rightLogin, { vv });
+  const receipt = { rows: ['5702 x 2', '160 x 1'], goesOn: true };
+  await until(async () => expect(await windowOf('vrp').evaluate('receipt')).toEqual(receipt));
+  expect(logins).toHaveLength(1);
+  // The next receipt is somebody else's.
+  await windowOf('vrp').evaluate(`go('/'); go('/doklad/novy/validn')`);
+
+  await windowOf('vrp').evaluate(`void xopen(new Blob(['{"total":"44 €"}'])).print()`);
+  await until(async () => expect(await windowOf('vrp-print').evaluate('document.body.textContent')).toBe('44 €'));
+  await openRegister(host, rightLogin, { vv });
+  expect(boxes).toEqual(['Pred novým použitím VRP funkcie zatvorte už existujúce okno VRP aplikácie.']);
+  expect(await windowOf('vrp').evaluate('receipt')).toEqual(receipt);
 }, 180_000);

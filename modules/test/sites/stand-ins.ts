@@ -168,6 +168,95 @@ export const drugDatabase = () =>
     };
   });
 
+// --- the records site
+
+/** Knows these patients by their birth numbers. */
+export const recordsSite = (patients: string[]) =>
+  serve((path, body, { headers }, { logins }) => {
+    const { pathname, searchParams } = new URL(path, 'http://site');
+    const typed = new URLSearchParams(body);
+    const frame = (html: string) => ({
+      html: `<meta charset="utf-8"><title>Spisy</title><section id="login"><a href="/Ucet">Účet</a></section>
+        <nav class="menu-top"><a href="/Pacient/Index">Pacienti</a><a href="/Cviky">Cviky</a></nav>${html}`,
+    });
+    if (typed.has('UserName')) {
+      logins.push(`${typed.get('UserName')}/${typed.get('Password')}`);
+      return typed.get('Password') === PASSWORD ? { to: '/Pacienti/Index', cookie: 'records=1' } : { to: '/Pacienti/Index' };
+    }
+    if (!headers.cookie?.includes('records=1'))
+      return frame(
+        '<div id="loginForm"><form method="post"><input id="UserName" name="UserName"><input id="Password" name="Password"></form></div>',
+      );
+    if (pathname === '/Pacienti/Create') {
+      if (!body)
+        return frame(
+          `<form method="post" action="/Pacienti/Create">${['RodneCislo', 'Jmeno', 'Prijmeni'].map((name) => `<input id="${name}" name="${name}">`).join('')}</form>`,
+        );
+      patients.push(typed.get('RodneCislo') ?? '');
+      return { to: '/Pacienti/Index' };
+    }
+    if (pathname.startsWith('/Pacient/IndexSpisy/')) return frame(`<h1>${pathname}</h1><a id="visit" href="/Spisy/Novy">Nová návšteva</a>`);
+    if (pathname === '/Spisy/Novy')
+      return frame(`<form id="f" action="/Pacient/IndexSpisy/1"><input id="CisloNavstevy" value="3"><input id="CilTerapie" value="Zlepšenie hybnosti">
+        <input id="MachanickaTerapie"><input id="Plan" value="Cviky 2x denne"><img id="save" alt="" width="30" height="30" onclick="f.submit()"></form>`);
+    const wanted = searchParams.get('FullText') ?? '';
+    const found = patients.filter((rc) => rc.startsWith(wanted));
+    const rows = found.map(
+      (rc) => `<tr><td><a href="/Pacient/IndexSpisy/${rc.replace('/', '')}">${rc}</a><a href="/Pacient/Edit">x</a></td></tr>`,
+    );
+    return frame(`<form id="ZpravaForm"><input id="FullText" name="FullText" value="${wanted}"></form>
+      <table class="DarvisTable"><tr><th>RČ</th></tr>${rows.join('')}<tr><td>Strana 1</td></tr></table>`);
+  });
+
+// --- the virtual cash register
+
+const registerPage = `<meta charset="utf-8"><title>Pokladnica</title><main></main><footer class="q-footer"></footer><script>
+  const main = document.querySelector('main');
+  window.receipt = { rows: [], goesOn: false };
+  const views = {
+    '/auth/login': () => {
+      main.innerHTML = '<form onsubmit="return false"><input name="username"><input name="password"><button>Prihlásiť</button></form>';
+      main.querySelector('button').onclick = async () => {
+        const [user, password] = [...main.querySelectorAll('input')].map(({ value }) => value);
+        if ((await fetch('/login', { method: 'POST', body: user + '/' + password })).ok) { window.isIn = true; go('/'); }
+        else go('/auth/login');
+      };
+    },
+    '/': () => {
+      main.innerHTML = '<a href="#/doklad/novy/validn">Nový doklad</a>';
+      main.querySelector('a').onclick = (event) => { event.preventDefault(); go('/doklad/novy/validn'); };
+    },
+    '/doklad/novy/validn': () => {
+      main.innerHTML = '<div class="sumar">0 €</div><input placeholder="Vyhľadajte produkt podľa názvu, EAN kódu alebo kódu tovaru">'
+        + '<div class="q-table__container"></div><button><span class="block">Pokračovať</span></button><div id="dialog"></div>';
+      const table = main.querySelector('.q-table__container');
+      main.querySelector('input').oninput = ({ target: { value } }) => setTimeout(() => {
+        table.innerHTML = '<div>PLU ' + value + '</div>';
+        table.firstChild.onclick = () => {
+          const dialog = document.querySelector('#dialog');
+          dialog.innerHTML = '<div class="q-dialog--modal"><input id="dialogInput"><button>Zrušiť</button><button>Pridať</button></div>';
+          dialog.querySelector('button:last-child').onclick = () => {
+            receipt.rows.push(value + ' x ' + dialog.querySelector('input').value);
+            setTimeout(() => dialog.replaceChildren(), 200);
+          };
+        };
+      }, 100);
+      main.querySelector('span').onclick = () => { receipt.goesOn = true; };
+    },
+  };
+  const go = (path) => { history.pushState({ current: path }, '', '#' + path); views[path](); };
+  setTimeout(() => go(window.isIn ? '/doklad/novy/validn' : '/auth/login'), 100);
+</script>`;
+
+export const cashRegister = () =>
+  serve((path, body, _, { logins }) => {
+    if (path === '/print/receipt.html')
+      return { html: '<title>Doklad</title><script>document.write(opener.globalReceiptData.total)</script>' };
+    if (path !== '/login') return { html: registerPage };
+    logins.push(body);
+    return { status: body.endsWith(PASSWORD) ? 200 : 401 };
+  });
+
 /** A site that has moved to another one. */
 export const redirecting = (to: string) => serve((path) => ({ to: `${to}${path}` }));
 
