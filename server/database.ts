@@ -150,6 +150,7 @@ const SCHEMA = [
      performed TEXT NOT NULL,
      PRIMARY KEY (ico, month, mode, version, val)
    ) STRICT;`,
+  `CREATE INDEX hrPackage ON hr (patientId) WHERE record -> '$.data.balik' IS NOT NULL OR record -> '$.data.xbalik' IS NOT NULL;`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

@@ -1,6 +1,7 @@
 import { commSources, qvAuditStatuses, userDefinedTasks } from 'shared/cs/practice';
 import { formatDate, isValidDate, moveDate, startOf } from 'shared/dates';
-import type { PatientRecord } from 'shared/records';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { soldPackages } from 'shared/summary/_log';
 import type { Appointment, Appointments } from '#appointments';
 import { writeAudit } from '#audit';
 import type { Database } from '#database';
@@ -17,6 +18,8 @@ export interface Task {
   /** Calendars and types of the appointments to remind of. */
   readonly cals?: readonly string[];
   readonly types?: readonly string[];
+  /** Packages of services, of whose end it reminds. */
+  readonly baliky?: readonly string[];
   readonly daysInAdvance: number;
   /** The time of day at which it goes out: a moment whose day doesn't matter, or "HH:mm". */
   readonly time: string;
@@ -32,6 +35,8 @@ const timeOf = (text: string): string => {
   const moment = new Date(text);
   return isValidDate(moment) ? formatDate(moment, 'HH:mm') : text.padStart(5, '0');
 };
+
+const KINDS: readonly string[] = Object.values(userDefinedTasks).map(({ id }) => id);
 
 /** Ways by which a patient wants to be reached, by his choice in `patientComs`. */
 const CHOSEN: Readonly<Record<number, readonly ('email' | 'sms')[]>> = {
@@ -75,7 +80,7 @@ export class Reminders {
   }
 
   put(task: Task): void {
-    if (task.kind !== userDefinedTasks.appointment.id) throw told(501, 'Pripomienky tohto druhu server zatiaľ neposiela.');
+    if (!KINDS.includes(task.kind)) throw told(501, 'Pripomienky tohto druhu server neposiela.');
     if (!task.title || !(Number(task.daysInAdvance) > 0) || !task.time) throw told(422, 'Pripomienke chýba názov, predstih alebo čas.');
     this.#db.run(
       'INSERT INTO task (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record',
@@ -97,6 +102,7 @@ export class Reminders {
       this.#db.transaction(() => {
         this.put({ ...task, lastRun: now.toISOString() });
         const day = moveDate(today, Number(task.daysInAdvance), 'd');
+        if (task.kind === userDefinedTasks.balik.id) return this.#remindOfPackages(task, day);
         const coming = this.#practice.appointments.between(day.toISOString(), moveDate(day, 1, 'd').toISOString());
         for (const appointment of coming.filter(({ cal, type }) => isOneOf(task.cals, cal) && isOneOf(task.types, type)))
           this.#remind(task, appointment);
@@ -104,13 +110,28 @@ export class Reminders {
     }
   }
 
-  #remind({ title, template, commType }: Task, appointment: Appointment): void {
-    const { patientId } = appointment.ref ?? {};
+  /** Those whose validity ends on the day. */
+  #remindOfPackages(task: Task, day: Date): void {
+    const entries = this.#db
+      .all<{ record: string }>(
+        `SELECT record FROM hr WHERE (record -> '$.data.balik' IS NOT NULL OR record -> '$.data.xbalik' IS NOT NULL)
+           AND record ->> 'type' NOT LIKE '%:del' ORDER BY patientId`,
+      )
+      .map(({ record }) => JSON.parse(record) as HrDocument);
+    for (const patientId of new Set(entries.map((entry) => entry.patientId)))
+      for (const { id, code, expiry } of soldPackages(entries.filter((entry) => entry.patientId === patientId))) {
+        const ends = expiry && formatDate(new Date(expiry), 'YYYY-MM-DD') === formatDate(day, 'YYYY-MM-DD');
+        if (ends && isOneOf(task.baliky, code)) this.#remind(task, { start: expiry, ref: { patientId }, package: id });
+      }
+  }
+
+  #remind({ title, template, commType }: Task, event: Pick<Appointment, 'start' | 'ref'> & { readonly package?: string }): void {
+    const { patientId } = event.ref ?? {};
     const patient = patientId ? this.#practice.records.find('patient', patientId) : undefined;
     if (!patient) return;
     for (const { type, to } of waysTo(patient, commType)) {
-      this.#practice.outbox('reminder', { type, to, title, template, appointment, patientId: patient.id });
-      const { start } = appointment;
+      this.#practice.outbox('reminder', { type, to, title, template, appointment: event, patientId: patient.id });
+      const { start } = event;
       writeAudit(this.#db, {
         type,
         patientId: patient.id,

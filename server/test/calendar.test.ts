@@ -95,7 +95,7 @@ test('periods of a calendar are copied on, up to a day', async () => {
   expect((await call('GET', `appointments/clone?${week}&diff=0`)).status).toBe(400);
 });
 
-test('a reminder goes out once, by the way that the patient wants', async () => {
+test('a reminder of a term or of the end of a package goes out once, by the way that the patient wants', async () => {
   const data = newFolder();
   const db = openDatabase(data);
   const [records, appointments] = [new Records(db), new Appointments(db)];
@@ -122,10 +122,26 @@ test('a reminder goes out once, by the way that the patient wants', async () => 
     time: '14:30',
   } satisfies Task;
   reminders.put(task);
-  expect(() => reminders.put({ ...task, kind: 'balik-notification' })).toThrow('zatiaľ');
+  expect(() => reminders.put({ ...task, kind: 'iná' })).toThrow('neposiela');
+  const { id: patientId } = records.patientByCode('4') ?? {};
+  const sold = (name: string, code: string, day: number) => ({
+    ...{ id: day, order: day, props: { type: 'balik' } },
+    value: {
+      id: { value: name, props: { propValue: code } },
+      expiry: { value: '', props: { propValue: new Date(2035, 0, day, 12).toISOString() } },
+    },
+  });
+  const content = { balik: [sold('Rok', 'rok', 6), sold('Iný', 'iný', 6), sold('Rok', 'rok', 7)] };
+  records.create(
+    'hr',
+    { patientId, time: '2034-01-06T08:00:00.000Z', type: 'examination', data: content },
+    { spark: undefined },
+    (record) => record,
+  );
+  reminders.put({ ...task, _fn: 'b', kind: 'balik-notification', baliky: ['rok'], daysInAdvance: 3, commType: 'sms' });
   for (const time of [new Date(2035, 0, 3, 14, 29), new Date(2035, 0, 3, 14, 30), new Date(2035, 0, 3, 18)]) reminders.run(time);
   const sent = readdirSync(join(data, 'outbox')).map((file) => JSON.parse(readFileSync(join(data, 'outbox', file), 'utf8')).content.to);
-  expect(sent.sort()).toEqual(['+421901', '+421902', '2@x.sk']);
+  expect(sent.sort()).toEqual(['+421901', '+421902', '+421904', '2@x.sk']);
   db.close();
 });
 

@@ -1,3 +1,4 @@
+import { userDefinedTasks } from 'shared/cs/practice';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { HrHelper } from 'shared/hr-helper';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -9,6 +10,7 @@ import { redSetPatientSummary, redSwitchCurrentPatient, redUpsertPatient } from 
 import type { AvailabilityContext, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import { getPrintDescription, listOfPrints } from '../../sagas/apis/prints/index.ts';
 import posudokBolestne from '../../sagas/apis/prints/posudok-bolestne.ts';
+import { missingIn, taskOf } from '../../sagas/apis/prints/task-add.ts';
 import { ponuka, vykony } from '../../sagas/apis/prints/vykony-sumarizacia.ts';
 import { getSelectedCals } from '../../sagas/apis/prints/week-agenda.ts';
 import { apiS } from '../../services/endpoints.ts';
@@ -192,4 +194,33 @@ test('the calendar is printed for the calendars that were chosen; one that can n
   find.mockRejectedValue(new Error('away'));
   await expect(week()).rejects.toThrow();
   await expect(collected('calendar-day-todo')).rejects.toThrow();
+});
+
+test('a reminder says what it lacks, and is for the calendars, types and packages that are ticked', () => {
+  const field = (value: string, propValue?: unknown) => ({ value, props: propValue === undefined ? {} : { propValue } });
+  const { appointment, balik } = userDefinedTasks;
+  const empty = {
+    title: field(''),
+    'cal|a': field(''),
+    'type|K': field(''),
+    daysInAdvance: field('0'),
+    commType: field('podľa preferencie', ''),
+  };
+  expect(missingIn(taskOf(appointment, 'x', empty))).toEqual(['meno', 'kalendáre', 'typy objednania', 'predstih', 'čas', 'šablóna']);
+  expect(missingIn(taskOf(balik, 'x', { title: field('Rok'), 'balik|rok': field('') }))).toEqual(['balíky', 'predstih', 'čas', 'šablóna']);
+  const filled = {
+    ...empty,
+    title: field('Zajtra'),
+    'cal|a': field('x', 1),
+    'cal|b': field(''),
+    'type|K': field('x', 1),
+    daysInAdvance: field('2'),
+  };
+  expect(taskOf(appointment, 'x', filled)).toMatchObject({
+    kind: appointment.id,
+    cals: ['a'],
+    types: ['K'],
+    daysInAdvance: 2,
+    commType: '',
+  });
 });

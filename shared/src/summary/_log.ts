@@ -34,6 +34,8 @@ export interface SoldPackage {
   /** The day from which it holds. */
   readonly d: string;
   readonly id: string;
+  /** By which the practice's settings know it. */
+  readonly code: string | undefined;
   readonly expiry?: string | undefined;
   readonly vv: Readonly<Record<string, number>>;
 }
@@ -62,6 +64,13 @@ export function soldPackages(entries: readonly HrDocument[]): SoldPackage[] {
     const end = cancelled.find(isMeant)?.time;
     const expiry = chosen(section, 'expiry');
     const ends = [end, expiry ? isoOf(expiry) : undefined].filter((date) => date !== undefined).sort();
-    return { d: formatDate(new Date(entry.time), 'YYYY-MM-DD'), id, expiry: ends[0], vv: contentOf(section.value.id?.props.propVv) };
+    const code = section.value.id?.props.propValue;
+    return {
+      d: formatDate(new Date(entry.time), 'YYYY-MM-DD'),
+      id,
+      code: code ? String(code) : undefined,
+      expiry: ends[0],
+      vv: contentOf(section.value.id?.props.propVv),
+    };
   });
 }

@@ -64,6 +64,8 @@ import stitokLab from './stitok-lab.ts';
 import stomatologiaPreventivka from './stomatologia-preventivka.ts';
 import stomatologiaProtetickyStitok from './stomatologia-proteticky-stitok.ts';
 import { synlab1, synlab2, synlab3 } from './synlab.ts';
+import { addTaskAppointments, addTaskBaliky } from './task-add.ts';
+import tasksGrid from './tasks-grid.ts';
 import tvkRezervacia from './tvk-rezervacia.ts';
 import umrtnaSprava from './umrtna-sprava.ts';
 import umrtnyList from './umrtny-list.ts';
@@ -402,6 +404,9 @@ export const listOfPrints: readonly PrintDescriptor[] = [
   refactorHrs,
   rekap,
   sequenceUpdate,
+  addTaskAppointments,
+  addTaskBaliky,
+  tasksGrid,
 ];
 
 export const getPrintDescription = (id: string): PrintDescriptor | undefined => listOfPrints.find((print) => print.id === id);

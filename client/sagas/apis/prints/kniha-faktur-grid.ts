@@ -85,9 +85,9 @@ const actions = (): readonly GridAction[] =>
   ]);
 
 /** Runs the print of a table again, by way of the search. */
-export const searchAgain = (label: string, id: string, focusMainWindow: boolean): GridAction => ({
+export const searchAgain = (label: string, id: string, focusMainWindow: boolean, tag = 'tlac'): GridAction => ({
   ...{ name: 'reload', label, type: 'msgToUi', focusMainWindow, loadAnimation: !focusMainWindow },
-  params: { msg: sagaSearchEmit.type, payload: { query: `@tlac id="${id}"`, follow: 'print' } },
+  params: { msg: sagaSearchEmit.type, payload: { query: `@${tag} id="${id}"`, follow: 'print' } },
 });
 
 const dayFromNow = (months: number): string => formatDate(moveDate(new Date(), months, 'M'), 'YYYY-MM-DD');

@@ -1,0 +1,128 @@
+import { userDefinedTasks } from 'shared/cs/practice';
+import { formatDate, isValidDate } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
+import type { GridAction, GridColumn, GridRow } from 'shared/grid';
+import { JSONToDekurz } from 'zavuvavez/data';
+import { getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
+import { hasRoleAdmin } from '#libs/userPermissions';
+import { serNavigateToVzor } from '#reducers/patient';
+import { fetchTasks } from '#sagas/apis/md-report';
+import type { TemplateRow } from '#sagas/apis/templates';
+import { offered } from './action.ts';
+import type { PrintDescriptor } from './descriptor.ts';
+import { GRID_PAGE, type GridData, offeredOf } from './grid.ts';
+import { whileBusy } from './helpers.ts';
+import { searchAgain } from './kniha-faktur-grid.ts';
+import { remindedOf, WAYS } from './task-add.ts';
+
+// The reminders of the practice, as a table.
+
+interface ListedTask {
+  readonly _fn: string;
+  readonly kind: string;
+  readonly title?: string;
+  readonly lastRun?: string;
+  readonly disable?: boolean;
+  readonly cals?: readonly string[];
+  readonly types?: readonly string[];
+  readonly baliky?: readonly string[];
+  readonly daysInAdvance?: number;
+  readonly time?: string;
+  readonly commType?: string;
+  readonly template?: TemplateRow['doc'];
+}
+
+const fields: Readonly<Record<string, GridColumn>> = {
+  title: { label: 'Nazov' },
+  last: { label: 'Naposledy', align: 'left', withTime: true },
+  state: { label: 'Stav' },
+  type: { label: 'Úloha' },
+  cond: { label: 'Podmienky', maxlength: 100 },
+  days: { label: 'Predstih' },
+  time: { label: 'Čas' },
+  commType: { label: 'Cez' },
+  template: { label: 'Šablóna' },
+};
+
+function conditionsOf({ cals = [], types = [], baliky = [] }: ListedTask): string {
+  const known = remindedOf();
+  const named = (title: string, ids: readonly string[], names: ReadonlyMap<string, string>) => {
+    const labels = ids.flatMap((id) => names.get(id) ?? []);
+    return labels.length > 0 ? [`${title}: ${labels.join(', ')}`] : [];
+  };
+  return [...named('Kalendáre', cals, known.cal), ...named('Typy', types, known.type), ...named('Balíky', baliky, known.balik)].join('; ');
+}
+
+const hourOf = (time = '') => (isValidDate(new Date(time)) ? formatDate(new Date(time), 'HH:mm') : time);
+
+export function rowOfTask(task: ListedTask): GridRow {
+  const { _fn, kind, title, lastRun, disable, daysInAdvance, time, commType = '', template } = task;
+  const row = {
+    title,
+    last: lastRun ?? null,
+    state: disable ? 'Vyp.' : 'Zap.',
+    type: Object.values(userDefinedTasks).find(({ id }) => id === kind)?.short ?? kind,
+    cond: conditionsOf(task),
+    days: daysInAdvance,
+    time: hourOf(time),
+    commType: WAYS.find(({ id }) => id === commType)?.label ?? '',
+    template: template?.title,
+  };
+  const told = (['type', 'cond', 'days', 'time', 'commType'] as const).map(
+    (name) => `<b>${fields[name]?.label}</b>: ${escapeHtml(String(row[name] ?? ''))}`,
+  );
+  const text = template?.data ? JSONToDekurz(template.data, getVeskSectionsForTemplates(), 'view') : '';
+  return { ...row, _fn, _templateId: template?._id, _detail: `<p>${told.join('<br>')}</p><div>${text}</div>` };
+}
+
+const toServer = (name: string, label: string, url: string, type: 'POST' | 'PUT' | 'DELETE', more: Partial<GridAction> = {}): GridAction =>
+  ({
+    ...{ name, label, type: 'requestToMd', focusMainWindow: false, rowActions: ['reload'] },
+    ...{ params: { url, type, data: [['_fn', 'fn']] } },
+    ...more,
+  }) as GridAction;
+
+const actions = (): readonly GridAction[] =>
+  offeredOf([
+    { name: 'edit', label: 'Upravovať šablónu', type: 'msgToUi', params: { msg: serNavigateToVzor.type, data: [['_templateId', 'id']] } },
+    toServer('actualize', 'Aktualizovať šablónu', 'tasks/update-template', 'POST'),
+    toServer('toggleDisable', 'Zapnúť/Vypnúť', 'tasks/toggle-disable', 'PUT'),
+    toServer('delete', 'Zmazať', 'tasks/delete-task', 'DELETE', {
+      confirm: 'Ste si istý že chcete zmazať automatickú úlohu?',
+      rowActions: ['remove'],
+    }),
+  ]);
+
+const TITLE = 'Automatizácia - správa úloh (komunikácia, pripomienky)';
+const ID = 'tasks-grid';
+
+const tasks: PrintDescriptor = {
+  id: ID,
+  title: TITLE,
+  isDisabled: (_data, { cStore }) => !hasRoleAdmin(cStore) || offered(),
+  payloadSlim: {
+    src: GRID_PAGE,
+    mergeDataOnExecFn: async () => ({
+      ...(await whileBusy(async (): Promise<GridData | undefined> => {
+        const answer = await fetchTasks();
+        if (!answer || !('data' in answer)) return undefined;
+        return {
+          grid: {
+            data: (answer.data as unknown as readonly ListedTask[]).map(rowOfTask),
+            def: {
+              label: TITLE,
+              columnSearch: true,
+              fields,
+              detailView: true,
+              detailActions: ['edit', 'actualize', 'toggleDisable', 'delete'],
+              gridActions: offeredOf([searchAgain('Aktualizuj zoznam', ID, false, 'akcia')]),
+              actions: actions(),
+            },
+          },
+        };
+      })),
+    }),
+  },
+};
+
+export default tasks;
