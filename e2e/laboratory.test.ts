@@ -29,7 +29,11 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   await page.keyboard.type('klírens');
   await press(page, 'Enter');
   await badge(lab, 'Klírens kreatinínu').waitFor();
-  await page.keyboard.type('12345678'); // a scanner
+  await press(page, 'Control+Enter');
+  await page.getByText('Nevyplnili ste čiarové kódy').waitFor();
+  await press(page, 'Escape');
+  await until('the keys in the page', () => page.evaluate(() => document.activeElement?.id === 'lab-request'));
+  await page.keyboard.type('12345678', { delay: 20 }); // a scanner
   await press(page, 'Enter');
   await lab.getByLabel('Hmotnosť').fill('72.5');
   await lab.getByLabel('Text lekára').fill('Prosím <b>statim</b>');

@@ -82,8 +82,13 @@ const waiting = new Map<string, string>();
 
 const say = (text: string) => dispatch(redAddUiMessage({ id: 'lab_request', text, severity: 4 }));
 
-const ask = (text: string, okText: string, cancelText?: string) =>
-  openPrompt({ body: text, okText, ...(cancelText && { cancelText }) }).then(({ wasCancelled }) => !wasCancelled);
+/** The keys go on in the page where they were. */
+async function ask(page: LabFrame, text: string, okText: string, cancelText?: string): Promise<boolean> {
+  const focused = page.document.activeElement as HTMLElement | null;
+  const { wasCancelled } = await openPrompt({ body: text, okText, ...(cancelText && { cancelText }) });
+  setTimeout(() => focused?.focus());
+  return !wasCancelled;
+}
 
 /** Has the user put a laboratory request together, or go on with the saved one. The field gets what came of it. */
 export async function openLabRequest(editor: EditorMulti, { field, sectionData }: LabQuestion): Promise<void> {
@@ -136,9 +141,9 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
     const request = page.veskOpenLabGetData();
     const { barcodeMissing } = request.state;
     if (barcodeMissing) {
-      if (await ask('Nevyplnili ste čiarové kódy pre odobraný materiál, naozaj chcete pokračovať?', 'Pokračovať')) dialog.ok(request);
+      if (await ask(page, 'Nevyplnili ste čiarové kódy pre odobraný materiál, naozaj chcete pokračovať?', 'Pokračovať')) dialog.ok(request);
     } else if (request.state.wasPrinted || wasPrinted) dialog.ok(request);
-    else if (await ask('Nevytlačili ste žiadanku, naozaj chcete pokračovať?', 'Vytlač žiadanku', 'Pokračuj bez tlačenia'))
+    else if (await ask(page, 'Nevytlačili ste žiadanku, naozaj chcete pokračovať?', 'Vytlač žiadanku', 'Pokračuj bez tlačenia'))
       await page.veskOpenLabPrintPdf();
     else dialog.ok(request);
   };

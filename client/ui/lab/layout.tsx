@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { Icon } from '#resources/components/icon.tsx';
 import { useLab } from './context.ts';
 import { DetailPanel, FormView } from './detail.tsx';
@@ -31,17 +31,22 @@ function Actions() {
   );
 }
 
+/** What a scanner reads while nobody types belongs to the first sample without a barcode. */
+function onKey({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): void {
+  const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+  if (isLetter && !(target as Element).closest('input, textarea, dialog')) firstEmptySample()?.focus();
+}
+
 export function Layout() {
   const { page, selection } = useLab();
   const main = useRef<HTMLElement>(null);
-  /** What a scanner reads while nobody types belongs to the first sample without a barcode. */
-  const onKeyDown = ({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
-    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
-    if (isLetter && !(target as Element).closest('input, textarea, dialog')) firstEmptySample()?.focus();
-  };
+  useEffect(() => {
+    document.addEventListener('keydown', onKey);
+    return () => document.removeEventListener('keydown', onKey);
+  }, []);
   const { problem } = page;
   return (
-    <main ref={main} tabIndex={-1} className={selection.formView ? 'form-view' : undefined} onKeyDown={onKeyDown}>
+    <main ref={main} tabIndex={-1} className={selection.formView ? 'form-view' : undefined}>
       <div className="top">
         <CatalogueSearch onChosen={() => main.current?.focus()} />
         <Actions />
