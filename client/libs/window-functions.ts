@@ -12,7 +12,7 @@ import { serQuit } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { type PatientMode, selCurrentPatientId, selCurrentPatientSessionId, selPatient } from '#reducers/patient';
 import { type SearchState, sagaSearchEmit } from '#reducers/search';
-import { sessionDataModel } from '#resources/models/live';
+import { isClosed, sessionDataModel } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
 import { dialogActive } from '#services/dialogs';
 
@@ -97,18 +97,23 @@ function isOpen({ patientId, hrId }: SectionTarget): boolean {
   return isSame(patientId, selCurrentPatientId(state)) && (!hrId || isSame(hrId, selCurrentPatientSessionId(state)));
 }
 
-/** Results that wait for their entry; the user was told. */
-const waiting = new Set<string>();
+/** Results that wait for their entry, with what the user was told. */
+const waiting = new Map<string, string>();
 
-function tellWaiting(id: string, { patientId, hrId, name: given }: SectionTarget): void {
-  if (waiting.has(id)) return;
-  waiting.add(id);
+function tellWaiting(id: string, target: SectionTarget): void {
+  const { patientId, hrId, name: given } = target;
   const { lastName, firstName, code } = selPatient(globalState(), patientId) ?? {};
   const name = [lastName, firstName].filter(Boolean).join(' ') || given || code || patientId;
+  const text =
+    isOpen(target) && isClosed(sessionDataModel.values)
+      ? `Výsledok merania patrí do uzavretého dekurzu pacienta <b>${escapeHtml(name)}</b>. Zapíše sa, keď ho otvoríte na úpravu.`
+      : `Výsledok merania patrí pacientovi <b>${escapeHtml(name)}</b>. Zapíše sa, keď otvoríte jeho dekurz.`;
+  if (waiting.get(id) === text) return;
+  waiting.set(id, text);
   dispatch(
     redAddUiMessage({
       id,
-      text: `Výsledok merania patrí pacientovi <b>${escapeHtml(name)}</b>. Zapíše sa, keď otvoríte jeho dekurz.`,
+      text,
       severity: 5,
       when: new Date(),
       action: createCbGotoPatient(patientId, 'session', hrId),
