@@ -4,13 +4,13 @@ import type { MessageDownload, UiMessage } from 'shared/md';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { qvSafeNet } from '#libs/journal';
 import { openUrl } from '#libs/open-url';
-import { firstIdOf } from '#libs/record-ids';
+import { firstIdOf, idsOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import { getVmRef } from '#libs/view-models';
 import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
 import { serQuit } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { type PatientMode, selCurrentPatientId, selCurrentPatientSessionId, selPatient } from '#reducers/patient';
+import { type PatientMode, selCurrentPatientId, selCurrentPatientSessionId, selPatient, selSession } from '#reducers/patient';
 import { type SearchState, sagaSearchEmit } from '#reducers/search';
 import { isClosed, sessionDataModel } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
@@ -100,12 +100,14 @@ function isOpen({ patientId, hrId }: SectionTarget): boolean {
 /** Results that wait for their entry, with what the user was told. */
 const waiting = new Map<string, string>();
 
-function tellWaiting(id: string, target: SectionTarget): void {
-  const { patientId, hrId, name: given } = target;
+function tellWaiting(id: string, { patientId, hrId, name: given }: SectionTarget): void {
+  const entry = idsOf(hrId && firstIdOf(hrId))
+    .map((key) => selSession(globalState(), patientId, key))
+    .find(Boolean);
   const { lastName, firstName, code } = selPatient(globalState(), patientId) ?? {};
   const name = [lastName, firstName].filter(Boolean).join(' ') || given || code || patientId;
   const text =
-    isOpen(target) && isClosed(sessionDataModel.values)
+    entry && isClosed(entry)
       ? `Výsledok merania patrí do uzavretého dekurzu pacienta <b>${escapeHtml(name)}</b>. Zapíše sa, keď ho otvoríte na úpravu.`
       : `Výsledok merania patrí pacientovi <b>${escapeHtml(name)}</b>. Zapíše sa, keď otvoríte jeho dekurz.`;
   if (waiting.get(id) === text) return;

@@ -1,3 +1,4 @@
+import { hrStates } from 'shared/cs/entries';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { setVmRef, unsetVmRef } from '../../libs/view-models.ts';
@@ -58,6 +59,15 @@ test('the result of a device gets into its own entry only, and the device learns
   whileLookedUp = () => {};
   expect(await add()).toBe(true);
   expect([taken, texts()]).toEqual([[{ section: 'tk' }], []]);
+});
+
+test('whose entry was closed before the result came learns how it gets there', async () => {
+  const { store } = createPageStore();
+  const sessions = [{ id: 'b', time: '2026-03-05T08:00:00.000Z', state: hrStates.closed }] as never;
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a' }, sessions }));
+  const target = { patientId: 'a', hrId: 'b', name: 'Malá Eva' };
+  expect(await outside.qvAddSectionToDekurz?.({ section: 'tk' }, target)).toBe(false);
+  expect(Object.values(store.getState().messages.items)[0]?.text).toMatch(/uzavretého dekurzu pacienta <b>Malá Eva/);
 });
 
 test("this computer's journal gets a record with the entry that it belongs to, and nothing private", () => {
