@@ -20,7 +20,7 @@ export async function showApplication(render: (page: ReactNode) => void, current
   await startRouter(routerConfig);
   performance.mark('first page'); // the benchmark reads it
   // The entry library comes with them.
-  const [{ default: rootSaga }, { installWindowFunctions }, { openWindowBridge }, { handleE2Ui }] = await Promise.all([
+  const [{ default: rootSaga }, { installWindowFunctions, handleDeviceData }, { openWindowBridge }, { handleE2Ui }] = await Promise.all([
     import('#sagas/index'),
     import('#libs/window-functions'),
     import('#libs/window-bridge'),
@@ -32,6 +32,7 @@ export async function showApplication(render: (page: ReactNode) => void, current
   installWindowFunctions();
   openWindowBridge();
   globalThis.host?.on('e2ui', handleE2Ui);
+  globalThis.host?.on('devices-set-data', handleDeviceData);
   import('#services/stores').then(
     ({ openStores }) => openStores(),
     (error: unknown) => console.error('templates, texts and waiting room can not be opened', error),

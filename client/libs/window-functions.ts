@@ -1,4 +1,4 @@
-import type { SectionTarget } from 'shared/devices';
+import type { DeviceData, SectionTarget } from 'shared/devices';
 import { escapeHtml } from 'shared/escape-html';
 import type { MessageDownload, UiMessage } from 'shared/md';
 import { createCbGotoPatient } from '#libs/callback-repo';
@@ -146,6 +146,13 @@ export async function qvAddSectionToDekurz(sections: unknown, target?: SectionTa
   } else if (target && !isHeld()) tellWaiting(id, target);
   return isTaken;
 }
+
+/** Sections in the stored form that the host has for an entry. */
+export const handleDeviceData = ({ sections = [], ...target }: DeviceData): void =>
+  void qvAddSectionToDekurz(
+    sections.map((section) => ({ order: 0, ...section })),
+    target,
+  );
 
 // --- Files ----------------------------------------------------------------------------------------------------------
 

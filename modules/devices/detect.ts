@@ -30,6 +30,15 @@ const CARDIO_POINT = [
   ['33', 'BTL CardioPoint3.3', `${BTL}\\BTL CardioPoint\\net48\\CP.Client.Main.GDT.exe`],
 ] as const;
 
+/** What programs are started with, as users know it. */
+const DATA: Readonly<Record<string, string>> = {
+  'p.rc': 'rodné číslo',
+  'p.firstName': 'meno',
+  'p.lastName': 'priezvisko',
+  'p.birthDate': 'dátum narodenia',
+  'p.telephone': 'telefón',
+};
+
 /** The telephone exchange of the practice, and this computer's extension. */
 const voipForm = ({ config }: Host): DeviceFormField[] => [
   {
@@ -226,12 +235,15 @@ export class Detect {
         throw new Error('Program zariadenia sa nenašiel.');
       }
       const args = source.buildArgs(data);
-      const { code } = await createRunProgram(process.env)(source.binPath, args, { leave: true });
-      if (code !== 0) throw new Error(`Program ${source.binPath} skončil s chybou.`);
+      // The error itself holds the arguments, which are the patient's data.
+      const start = createRunProgram(process.env)(source.binPath, args, { leave: true });
+      return await start.catch(({ code }: NodeJS.ErrnoException) => {
+        throw new Error(`Program ${source.binPath} sa nedá spustiť (${code}).`);
+      });
     } catch (error) {
       if (!(error instanceof MissingData)) throw error;
       log('error', error.message);
-      throw new Error(`Chýba údaj: ${error.what}`);
+      throw new Error(`Chýba údaj: ${DATA[error.what] ?? error.what}`);
     }
   }
 }

@@ -100,7 +100,7 @@ export class Measurements {
       this.#open.set(id, measurement);
       if (!measurement.sections) {
         const { source, title } = measurement;
-        void this.guard({ id: source, title }, async () => this.#await(id, await driverOf(source)));
+        void this.guard({ id: source, title }, async () => this.#finish(id, await driverOf(source)));
       }
     }
     this.#deliver();
@@ -109,7 +109,14 @@ export class Measurements {
   /** The user learns what he would wait for in vain, until he tries again. */
   tell(source: string, text: string | true): void {
     const payload = { id: `device|${source}`, text: text === true || escapeHtml(text), severity: 5 };
-    void this.#host.mainWindow.then(({ window }) => window.send('e2ui', { type: 'ui-dispatch-message', payload }));
+    void this.#send(payload);
+  }
+
+  /** Before the login there is nobody to be told. */
+  async #send(payload: object): Promise<void> {
+    const { window } = await this.#host.mainWindow;
+    while (!this.#host.helloInfo.user) await pause(REPEAT_MS, undefined, { ref: false });
+    window.send('e2ui', { type: 'ui-dispatch-message', payload });
   }
 
   /** Nobody waits for what a device does: its failure is told. */
@@ -118,7 +125,7 @@ export class Measurements {
       await act();
     } catch (error) {
       this.#host.log('error', title, error);
-      this.tell(id, `${title}: meranie sa nepodarilo. ${error instanceof Error ? error.message : error}`);
+      this.tell(id, `${title}: akcia sa nepodarila. ${error instanceof Error ? error.message : error}`);
     }
   }
 
@@ -163,10 +170,18 @@ export class Measurements {
     if (program === false) throw new Error('Program zariadenia sa nenašiel.');
     const measurement = { ...begun, isFor, result: { file: result, name: basename(result) } };
     this.#keep(id, measurement);
+    await this.#finish(id, driver, async () => {
+      if (program === undefined) return undefined;
+      const { pid, ended } = await this.#start(id, program, args);
+      this.#keep(id, { ...measurement, program: pid });
+      return ended;
+    });
+  }
+
+  /** Whatever goes wrong, the next patient can be measured. */
+  async #finish(id: string, driver: Driver | undefined, start?: () => Promise<number | undefined>): Promise<void> {
     try {
-      const started = program === undefined ? undefined : await this.#start(id, program, args);
-      if (started) this.#keep(id, { ...measurement, program: started.pid });
-      await this.#await(id, driver, started?.ended);
+      await this.#await(id, driver, await start?.());
     } catch (error) {
       if (!this.#open.get(id)?.sections) this.#forget(id);
       throw error;
@@ -217,18 +232,17 @@ export class Measurements {
     return { pid: child.pid as number, ended };
   }
 
-  async #await(id: string, driver: Driver | undefined, ended?: Promise<number>): Promise<void> {
-    const measurement = this.#open.get(id);
-    const { result, program, since = 0, name, title, source } = measurement ?? {};
-    if (!measurement || !result || !driver?.read) return this.#forget(id);
+  /** Waits for a program of an earlier run, or a service; with a `code` the program has ended already. */
+  async #await(id: string, driver: Driver | undefined, code?: number): Promise<void> {
+    const begun = this.#open.get(id);
+    if (!begun?.result || !driver?.read) return this.#forget(id);
+    const { result, program, since, name, title, source } = begun;
     const { log } = this.#host;
-    let code: number | undefined;
-    if (ended) code = await ended;
-    else if (program !== undefined) {
+    if (code === undefined && program !== undefined) {
       // After the computer has been started again, the number is another program's.
       const isLeft = () => since > Date.now() - uptime() * 1_000 && isRunning(program);
       while (isLeft()) await pause(LOOK_MS);
-    } else if (!(await this.#arrives(id, measurement))) return;
+    } else if (code === undefined && !(await this.#arrives(id, begun))) return;
 
     const errors = join(this.#folder, `${id}.log`);
     const words = existsSync(errors) ? readFileSync(errors, 'utf8').trim() : '';
@@ -238,11 +252,12 @@ export class Measurements {
       log('warn', '%s output file not found: %s', name, result.file);
       this.#forget(id);
       // Without a result and without an error the user has simply closed the program.
-      if (code) this.tell(source ?? '', `${title}: program skončil s chybou a nezanechal výsledok.`);
+      if (code) this.tell(source, `${title}: program skončil s chybou a nezanechal výsledok.`);
       return;
     }
     const sections = driver.read(readFileSync(result.file), { log, computer: this.#computer });
-    this.#keep(id, { ...measurement, sections });
+    // The entry may have got its id meanwhile.
+    this.#keep(id, { ...(this.#open.get(id) ?? begun), sections });
     this.#deliver();
   }
 

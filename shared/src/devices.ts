@@ -51,3 +51,8 @@ export interface MeasuredSection {
   readonly section: string;
   readonly fields: Readonly<Record<string, string | number>>;
 }
+
+/** What the host sends on `devices-set-data`: sections as entries store them. */
+export interface DeviceData extends SectionTarget {
+  readonly sections?: readonly { readonly props: { readonly type: string }; readonly value: object }[];
+}

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { dateDifference, formatDate, parseDate } from 'shared/dates';
-import type { MeasuredSection } from 'shared/devices';
+import type { DeviceData, DeviceRequestData, MeasuredSection } from 'shared/devices';
+import { atPath } from '#config';
 import type { DeviceRun } from '#devices/data-source';
 import { createRunProgram, type RunProgram } from '#run-program';
 
@@ -21,6 +22,13 @@ export function lastReading(output: string): { readonly date: Date | null; reado
   return { date: parseDate(time, 'DD/MM/YYYY HH:mm:ss'), section: { section: 'zfp', fields } };
 }
 
+/** Lets whoever works on the program try the way into an entry without a monitor. */
+function exampleFor(data: DeviceRequestData): DeviceData {
+  const [patientId, hrId] = [atPath(data, 'p.id'), atPath(data, 's.id')].map((id) => String(id ?? ''));
+  const value = `Added from devices. patient: '${patientId}', session: '${hrId}'`;
+  return { patientId: patientId ?? '', hrId, sections: [{ props: { type: 't' }, value: { t: { value, props: {} } } }] };
+}
+
 /** Has the user measure the patient's blood pressure, and reads it from the monitor. */
 export async function run(
   { source, data, host, measurements }: DeviceRun,
@@ -29,8 +37,10 @@ export async function run(
   const { desktop, log, applicationFolder } = host;
   const tell = (text: string, kind: 'info' | 'error' | 'question' = 'info') =>
     desktop.dialogs.message({ title: TITLE, text, buttons: ['Ok'], kind });
-  const box = { title: TITLE, text: 'Odmerajte tlak pacienta.', buttons: ['Pokračovať ?', 'Zrušiť'], cancel: 1, kind: 'question' } as const;
-  if ((await desktop.dialogs.message(box)) !== 0) return;
+  const buttons = ['Pokračovať ?', 'Zrušiť', ...(process.env.NODE_ENV === 'development' ? ['TEST:devices-set-data'] : [])];
+  const answer = await desktop.dialogs.message({ title: TITLE, text: 'Odmerajte tlak pacienta.', buttons, cancel: 1, kind: 'question' });
+  if (answer === 2) (await host.mainWindow).window.send('devices-set-data', exampleFor(data));
+  if (answer !== 0) return;
 
   const places = [applicationFolder, source.computer.path('c:\\Program Files (x86)\\VeskMD')].map((folder) => join(folder, READER));
   const reader = [...places, source.binPath || ''].find((file) => file && existsSync(file));

@@ -164,7 +164,7 @@ test("files of one name serve one patient at a time, and an old result is nobody
   registry.start('_cardioPoint', patient('a'));
   await soon(() => expect(told[2]).toContain('sa nedá spustiť'));
   registry.start('_bosoabi', patient('a'));
-  await soon(() => expect(told[3]).toBe('Boso ABI/PWV: meranie sa nepodarilo. Program zariadenia sa nenašiel.'));
+  await soon(() => expect(told[3]).toBe('Boso ABI/PWV: akcia sa nepodarila. Program zariadenia sa nenašiel.'));
 });
 
 test("a tablet's service brings a whole file of the right patient", async () => {
@@ -227,7 +227,10 @@ test("the practice adds sources of its own; the patient's data stay data in thei
   registry.start('web', data);
   await soon(() => expect(opened).toEqual([['viewer:open?name=%24(touch%20x)%22%3B%20%26%20rm%26x%3D2&x=1', 'viewer']]));
   registry.start('own', patient('a'));
-  await soon(() => expect(told).toEqual(['Vlastný: meranie sa nepodarilo. Chýba údaj: p.telephone']));
+  await soon(() => expect(told).toEqual(['Vlastný: akcia sa nepodarila. Chýba údaj: telefón']));
+  chmodSync(program, 0o600);
+  registry.start('own', data);
+  await soon(() => expect(told[1]).toContain('sa nedá spustiť (EACCES)'));
   expect(logged.join()).not.toContain('touch');
   expect(registry.start('unknown', data)).toBe(false);
 
