@@ -33,6 +33,10 @@ export async function showApplication(render: (page: ReactNode) => void, current
   openWindowBridge();
   globalThis.host?.on('e2ui', handleE2Ui);
   globalThis.host?.on('devices-set-data', handleDeviceData);
+  import('#libs/quick-settings').then(
+    ({ followQuickSettings }) => followQuickSettings(),
+    (error: unknown) => console.error('quick settings can not be loaded', error),
+  );
   import('#services/stores').then(
     ({ openStores }) => openStores(),
     (error: unknown) => console.error('templates, texts and waiting room can not be opened', error),

@@ -268,6 +268,7 @@ const IN_WAITING_ROOM: Walk = [
   ['ctrl+home', 'Čakáreň: Čakáreň'],
   ['ctrl+alt+z', 'Čakáreň: nothing'],
   ['ctrl+alt+z', 'Čakáreň: nothing'],
+  ['ctrl+k', 'Čakáreň: nothing'],
   ['alt+o, alt+c', 'Čakáreň…'],
   ['alt+h', 'Čakáreň: Vyhľadávanie…'],
   ["'nov 1950", 'Čakáreň: Vyhľadávanie nov 1950'],

@@ -24,6 +24,7 @@ import { patientRoutes } from '#api/patients';
 import { practiceReports } from '#api/practice-reports';
 import { printSettingsRoutes } from '#api/print-settings';
 import { queryRoutes } from '#api/queries';
+import { radioRoutes } from '#api/radio';
 import { repairRoutes } from '#api/repairs';
 import { sequenceRoutes } from '#api/sequences';
 import { taskRoutes } from '#api/tasks';
@@ -204,6 +205,7 @@ async function run(options: Options): Promise<void> {
       patientInfoRoutes,
       appointmentRoutes,
       queryRoutes,
+      radioRoutes,
       attachmentRoutes,
       administrationRoutes,
       memoRoutes,

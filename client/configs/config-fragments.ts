@@ -26,3 +26,10 @@ export function printerProfilesDocument(identity: string, profiles: readonly Pro
   }));
   return { [group]: [{ id: group, order: 0, props: { type: group }, value: {} }], 'printer-profile': sections };
 }
+
+/** The settings document that shows or hides the calendar in the waiting room. */
+export const calendarOnStackDocument = (isShown: boolean): DekurzJSON => ({
+  a_calendar_prefs: [
+    { id: 'a_calendar_prefs', order: 0, props: { type: 'a_calendar_prefs' }, value: { showCalendarOnStack: field(Number(isShown)) } },
+  ],
+});

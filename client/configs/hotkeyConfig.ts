@@ -294,6 +294,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   stackMovePatientDown: keys('stackMovePatientDown', { caption: 'Vybav neskôr', category: 'Čakáreň' }),
   stackMovePatientFirst: keys('stackMovePatientFirst', { caption: 'Vybav hneď', category: 'Čakáreň' }),
   stackMovePatientBetweenLists: keys('stackMovePatientToList', { caption: 'Vybavené/Čakajúci', category: 'Čakáreň' }),
+  stackToggleCalendar: keys('stackToggleCalendar', { caption: 'Ukázať/skryť kalendár', category: 'Čakáreň' }),
   stackToggleSecureMode: keys('stackToggleSecureMode', { caption: 'Mód súkromia', category: 'Čakáreň' }),
   reloadPatientDemogr: keys('reloadPatientDemogr', {
     caption: 'devReloadPatient',
@@ -325,6 +326,7 @@ export const globalHotkeyHelp: HotkeyTable = {
     isEnabled: hasDocuments,
     exec: () => globalThis.host?.sendSync('documents-copy-path', { ...documentsOfPatient(), unique: true }),
   }),
+  toggleRadioPlay: keys('toggleRadioPlay', { exec: () => eventAggregator.publish('toggle_radio_play', undefined) }),
 };
 
 export const forHotkeyHelp = (): readonly HotkeyEntry[] =>

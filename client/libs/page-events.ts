@@ -1,6 +1,7 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import type { MessageAction, UiMessage } from 'shared/md';
 import type { SearchItem } from 'shared/search-result';
+import type { HistoryOrder, HistoryPosition, QuickSetting } from '#libs/quick-settings';
 import type { OpenForm } from '#resources/editor/wizards';
 
 /** Something that the entry's editor is to do, such as "append_section" with records or configurations of sections. */
@@ -63,6 +64,13 @@ export interface PageEvents {
   readonly toolbox_closed: unknown;
   /** The open calendar shows the date. */
   readonly calendar_goto_date: Date;
+  /** One of the quick settings gets the value, as if the user had chosen it there. */
+  readonly quick_setting_set: QuickSetting;
+  /** The radio falls silent, or plays as loud as before. */
+  readonly toggle_radio_play: undefined;
+  /** Where the history stands beside the entry, and which of its entries come first. */
+  readonly history_position_change: HistoryPosition;
+  readonly history_order_change: HistoryOrder;
   /** Whether data are on their way to the server. */
   readonly 'signal-write': boolean;
   /** A field of the open patient was edited. */

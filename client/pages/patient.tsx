@@ -138,7 +138,16 @@ export default function Patient({ params }: { readonly params: RouteParams }) {
     const focusedEntry = () => history.current?.focusedEntry();
     return cardActions({ focusedEntry, chosenEntries: () => history.current?.chosenEntries() ?? [] });
   }, []);
-  const [position] = useState(storedPosition);
+  const [position, setPosition] = useState<string>(storedPosition);
+  useEffect(() => {
+    const ends = [
+      eventAggregator.subscribe('history_position_change', setPosition),
+      eventAggregator.subscribe('history_order_change', updateHistoryOrder),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
 
   useLayoutEffect(() => {
     setVmRef('patientPage', {

@@ -8,11 +8,11 @@ import hotkeyMap from '#configs/hotkeyMap';
 import { offeredTags } from '#configs/search-tags';
 import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch } from '#libs/callback-repo';
+import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { changeLayout, sagaOpenKnihaAmb, sagaSetSpeedDialItems } from '#reducers/app';
-import { selUserPrefs } from '#reducers/current-user';
-import type { StoreState } from '#reducers/index';
+import { selShowsCalendarOnStack } from '#reducers/current-user';
 import { endCharacter } from '#reducers/search';
 import {
   FILTER_ALL,
@@ -56,6 +56,15 @@ function toggleSecureMode(): void {
   dispatch(redStackSetSecureMode(isOn));
 }
 
+const toggleCalendar = () =>
+  eventAggregator.publish('quick_setting_set', { key: 'showCalendarOnStack', value: !selShowsCalendarOnStack(globalState()) });
+
+/** Keys of the waiting room itself, wherever the focus is. */
+const keys: readonly (readonly [string, () => void])[] = [
+  [hotkeyMap.stackToggleSecureMode, toggleSecureMode],
+  [hotkeyMap.stackToggleCalendar, toggleCalendar],
+];
+
 const clear = () => void dispatch(sagaStackClear());
 
 const speedDial = () => [
@@ -86,9 +95,10 @@ export default function StackPage({ params: { focusReasonOn } }: { readonly para
     dispatch(sagaSetSpeedDialItems({ items: speedDial() }));
     setVmRef('stackPage', { viewModel: { mainFocus: () => list.current?.quickFocus() } });
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || dialogActive() || !matchesKey(hotkeyMap.stackToggleSecureMode, event)) return;
+      const run = keys.find(([combination]) => matchesKey(combination, event))?.[1];
+      if (!run || event.defaultPrevented || dialogActive()) return;
       event.preventDefault();
-      toggleSecureMode();
+      run();
     };
     document.addEventListener('keydown', onKey);
     return () => {
@@ -164,9 +174,9 @@ const DayCalendar = lazy(() => import('#resources/calendar/day-calendar.tsx'));
 /** Beside the list: the day's appointments, the tickets of those who aren't here yet, and sick leaves that end. */
 function Widgets() {
   const { show_edpn_state: hasNotices } = useSelector(selStackPrefs);
-  const { showCalendarOnStack } = useSelector((state: StoreState) => selUserPrefs(state, 'calendar_prefs'));
+  const showsCalendar = useSelector(selShowsCalendarOnStack);
   const [showsNotices, setShowsNotices] = useState(false);
-  if (Number(showCalendarOnStack ?? 1) === 0) return null;
+  if (!showsCalendar) return null;
   return (
     <aside className="widgets">
       <StackVeduvedu />

@@ -124,6 +124,9 @@ export const selConfigReports = (state: StoreState, name = 'prints'): readonly u
 export const selUserPrefs = (state: StoreState, name: string): Config => (selPref(state, name) as Config | undefined) ?? noMembers;
 export const selPreferredPatientMode = (state: StoreState) => (selPref(state, 'patientMode') ?? prefDefaults.patientMode) as PatientMode;
 export const selPreferredSessionMode = (state: StoreState) => (selPref(state, 'sessionMode') ?? prefDefaults.sessionMode) as PatientMode;
+/** The waiting room has the day's appointments beside it. */
+export const selShowsCalendarOnStack = (state: StoreState): boolean =>
+  Number(selUserPrefs(state, 'calendar_prefs').showCalendarOnStack ?? 1) !== 0;
 export const selOpenPatientOverview = (state: StoreState): unknown => selPref(state, 'openPatientOverview');
 export const selShowsStatusText = (state: StoreState): boolean => Boolean(selPref(state, 'statusText') ?? true);
 export const selShowsStatusKeys = (state: StoreState): boolean => Boolean(selPref(state, 'statusKeys') ?? true);

@@ -4,6 +4,7 @@ import { createCbNavigateTo } from '#libs/callback-repo';
 import { dispatch, globalState } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
 import { showSidebar } from '#reducers/app';
+import { QuickSettings } from '#resources/navigation/components/quick-settings.tsx';
 import { SideMenu } from '#resources/navigation/components/side-menu.tsx';
 import { UserWidget } from '#resources/navigation/components/user-widget.tsx';
 import { rememberFocus } from '#services/dialogs';
@@ -17,7 +18,8 @@ const steps: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 /** Arrows lead through the pages and round the ends. */
 function onKeyDown(event: KeyboardEvent): void {
   const step = steps[event.key];
-  if (!step || event.altKey || event.ctrlKey || event.shiftKey || event.metaKey) return;
+  if (!step || (event.target as Element).closest('.quick-settings') || event.altKey || event.ctrlKey || event.shiftKey || event.metaKey)
+    return;
   event.preventDefault();
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('.side-menu button')];
   const at = entries.indexOf(document.activeElement as HTMLElement);
@@ -53,6 +55,7 @@ export function SideBar() {
       <div className="content">
         <UserWidget close={close} />
         <SideMenu navigation={navigation} navigateTo={navigateTo} />
+        <QuickSettings />
       </div>
     </dialog>
   );
