@@ -160,14 +160,14 @@ export class TestUser {
     };
   }
 
-  /** Another workstation of the doctor, which only speaks with the server: it asks, and with a body it posts. */
-  async otherWorkstation() {
+  /** Another workstation of the user, which only speaks with the server: it asks, and with a body it posts. */
+  async otherWorkstation(username = 'doktor') {
     const send = async (token: string, path: string, body?: object) => {
       const headers = { authorization: token, ...(body && { 'content-type': 'application/json' }) };
       const init = body ? { method: 'POST', headers, body: JSON.stringify(body) } : { headers };
       return (await fetch(`${this.serverUrl}api/${path}`, init)).json();
     };
-    const { id: token } = await send('', 'accounts/login', { username: 'doktor', password: 'demo' });
+    const { id: token } = await send('', 'accounts/login', { username, password: 'demo' });
     return (path: string, body?: object) => send(token, path, body);
   }
 

@@ -99,7 +99,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
       label: labelCancel,
       icon: 'clear',
       keyShortcut: hotkeyMap.dialogClose,
-      callback: () => editor.ctl?.getOpenDropdown() || end(true),
+      callback: () => (editor.ctl?.getOpenDropdown() ? editor.closeActiveDropdown() : end(true)),
     };
     const others = actions.map(({ isDefault: _isDefault, run, ...action }) => ({
       ...action,

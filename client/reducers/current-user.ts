@@ -42,7 +42,12 @@ export const cuIdentityChanged = action<{ readonly identity: string }>('CU_IDENT
 export const sagaCuLoad = action<{ readonly user: CurrentUser }>('SAGA_CU_LOAD');
 export const cuLoaded = action<CurrentUser>('CU_LOADED');
 /** Saves the settings that the document holds; others stay as they are. */
-export const sagaCuUpdate = action<{ readonly data: DekurzJSON; readonly navigateBack?: boolean }>('SAGA_CU_UPDATE');
+export const sagaCuUpdate = action<{
+  readonly data: DekurzJSON;
+  readonly navigateBack?: boolean;
+  /** Called when the server has them. */
+  readonly onSaved?: () => void;
+}>('SAGA_CU_UPDATE');
 export const sagaCuReload = action<CurrentUser | undefined>('SAGA_CU_RELOAD');
 export const cuChangeIdentity = action<{ readonly identity: string; readonly autoSwitch?: boolean }>('CU_CHANGE_IDENTITY');
 export const serCuLogout = action<{ readonly force?: boolean } | undefined>('SER_CU_LOGOUT');
@@ -106,7 +111,7 @@ const defaultSumar = { explicit: noItems };
 export const selConfigSumar = (state: StoreState): unknown => (selInfo(state) ? (selConfig(state).cfgSumar ?? defaultSumar) : noMembers);
 /** How laboratory values are changed for display, or false. */
 export const selConfigLabDef = (state: StoreState): unknown =>
-  selPref(state, 'lvModifyEnabled') !== false && (selConfig(state)._labTransform || selConfig(state).labTransform || false);
+  Number(selPref(state, 'lvModifyEnabled') ?? 1) !== 0 && (selConfig(state)._labTransform || selConfig(state).labTransform || false);
 /** The section of a configuration, when it is switched on. */
 export function selConfigSectionIfEnabled(state: StoreState, name: string, info = selInfo(state)): Config | false {
   const section = info?.config[name] as Config | undefined;
@@ -132,8 +137,9 @@ export const selShowsStatusText = (state: StoreState): boolean => Boolean(selPre
 export const selShowsStatusKeys = (state: StoreState): boolean => Boolean(selPref(state, 'statusKeys') ?? true);
 export const selDisableModal = (state: StoreState): boolean => Boolean(selPref(state, 'disableModalNotifications'));
 /** When patients on sick leave usually may go out. */
-export const selDefaultOutings = (state: StoreState): string => String(selPref(state, 'edpn_vychadzky') || prefDefaults.edpnVychadzky);
-export const selAmbKnihaDays = (state: StoreState): number => Number(selPref(state, 'ambKnihaDays') ?? prefDefaults.ambKnihaDays);
+export const defaultOutings = (prefs: Config | undefined): string => String(prefs?.edpn_vychadzky || prefDefaults.edpnVychadzky);
+export const selDefaultOutings = (state: StoreState): string => defaultOutings(state.currentUser.prefs);
+export const selAmbKnihaDays = (state: StoreState): number => Number(selPref(state, 'ambKnihaDays')) || prefDefaults.ambKnihaDays;
 
 /** The page mode in which an entry is written: the present one, else the preferred one, if an entry can be written in it. */
 export function selPreferredPatientSessionMode(state: StoreState): PatientMode {

@@ -4,6 +4,7 @@ import type { PrinterProfile } from 'shared/print';
 import { storageKeys } from 'shared/storage-keys';
 import toBoolean from 'shared/to-boolean';
 import { actionChannel, call, delay, fork, put, race, select, spawn, take } from 'typed-redux-saga';
+import { htmlToText } from 'zavuvavez/clean-html';
 import { authConfig } from '#configs/authConfig';
 import { printerProfilesDocument } from '#configs/config-fragments';
 import { environment } from '#configs/environment';
@@ -117,10 +118,10 @@ function keepLocalSettings({ a_prefs: sections }: DekurzJSON): void {
   const prefs = sections?.[0];
   if (!prefs) return;
   const { logout_on_close: logoutOnClose, startPage, veskHostnameUser } = prefs.value;
-  localStorage.setItem(authConfig.keepLoggedInStorageKey, String(!toBoolean(logoutOnClose?.props.propValue)));
+  if (logoutOnClose) localStorage.setItem(authConfig.keepLoggedInStorageKey, String(!toBoolean(logoutOnClose.props.propValue)));
   const page = startPage?.props.propValue;
   if (page) localStorage.setItem(storageKeys.startPage, String(page));
-  setVeskHostname(veskHostnameUser?.value ?? '');
+  if (veskHostnameUser) setVeskHostname(htmlToText(veskHostnameUser.value).trim());
 }
 
 /** Saves settings and loads the user with them. Answers false when they could not be saved: nothing has changed then. */
@@ -142,10 +143,12 @@ export function* workSagaCurrentUserUpdate(settings: DekurzJSON): Generator<unkn
 }
 
 /** The page of the settings stays open with all that was typed when they could not be saved. */
-function* workUpdate({ payload: { data, navigateBack: isLeaving } }: ReturnType<typeof sagaCuUpdate>): Generator<unknown, void> {
+function* workUpdate({ payload: { data, navigateBack: isLeaving, onSaved } }: ReturnType<typeof sagaCuUpdate>): Generator<unknown, void> {
   Busy.on();
   try {
-    if ((yield* workSagaCurrentUserUpdate(data)) && isLeaving) yield* call(navigateBack);
+    if (!(yield* workSagaCurrentUserUpdate(data))) return;
+    if (onSaved) yield* call(onSaved);
+    if (isLeaving) yield* call(navigateBack);
   } finally {
     Busy.off();
   }

@@ -233,7 +233,7 @@ async function search({ text, hints }: Pick<SearchQuery, 'text' | 'hints'>): Pro
   const found = findHits(text, hints, selCurrentPatientSessionsItemsNotDeleted(state));
   const isCompact = !hints.v?.val || hints.v.val === 'k';
   const hits = isCompact ? merge(found) : found;
-  const limit = Number(selCurrentUser(state).prefs?.searchGlobalLimit ?? prefDefaults.searchGlobalLimit);
+  const limit = Number(selCurrentUser(state).prefs?.searchGlobalLimit) || prefDefaults.searchGlobalLimit;
   return {
     sources: [{ all: hits.length <= limit, src: 'zz' }],
     items: hits.slice(0, limit).map((hit) => itemOf(hit, isCompact)),

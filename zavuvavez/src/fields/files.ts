@@ -127,7 +127,7 @@ export class FieldFiles extends Field {
 
   private _storagePath(): string | undefined {
     const given = typeof this._path === 'function' ? this._path(this) : this._path;
-    if (given) return given.split('/').map(folderName).filter(Boolean).join('/');
+    if (given) return given.split('/').map(folderName).filter(Boolean).join('/') || '/'; // the practice's own
     const patient = this.getAppData('patientModel')() as { readonly code?: string } | null | undefined;
     if (!patient) {
       console.error('No path was provided and patient is not loaded');

@@ -1,0 +1,108 @@
+import './config.css';
+import { Button } from '@mantine/core';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import hotkeyMap from 'shared/hotkeyMap';
+import { dekurzToJSON, JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
+import { changedSettings, type Providers, settingsSections } from '#libs/settings-form';
+import { dispatch, globalState } from '#libs/store';
+import { sagaSetSpeedDialItems } from '#reducers/app';
+import { type CurrentUser, sagaCuUpdate, selCurrentIdentityCode } from '#reducers/current-user';
+import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { reported } from '#sagas/apis/api-helpers';
+import { apiS, path } from '#services/endpoints';
+import { navigateBack } from '#services/router';
+import { fetchUserData } from '#services/user-data';
+
+interface Settings {
+  readonly account: CurrentUser;
+  readonly providers: Providers;
+}
+
+/** As the server has them now: they may have been changed elsewhere. */
+async function load(): Promise<Settings> {
+  const account = await fetchUserData(selCurrentIdentityCode(globalState()));
+  return { account, providers: await apiS.find<Providers>(path`accounts/${account.id}/settings`) };
+}
+
+/** The settings of the user, and of his identities and care providers where he sets them up. */
+export default function ConfigPage() {
+  const [settings, setSettings] = useState<Settings>();
+  useEffect(() => {
+    let isAwaited = true;
+    reported('settingsGet', load).then((loaded) => {
+      if (!isAwaited) return;
+      if (loaded) setSettings(loaded);
+      else navigateBack();
+    });
+    return () => {
+      isAwaited = false;
+    };
+  }, []);
+  return (
+    <section className="panel config-page" aria-label="Konfigurácia">
+      <h2>Konfigurácia</h2>
+      {settings && <Form {...settings} />}
+    </section>
+  );
+}
+
+function buildEditor({ account, providers }: Settings): EditorMulti {
+  const sections = settingsSections(account, providers);
+  const options = {
+    sections,
+    disableInsertSection: true,
+    disableRemoveSection: true,
+    disableMoveSection: true,
+    disableHistorySearch: true,
+  };
+  const editor = new EditorMulti({ appData: {}, options });
+  editor.setValue(JSONToDekurz(sectionsToJSON(sections), sections), 'settings', true);
+  return editor;
+}
+
+const contentOf = (editor: EditorMulti) => dekurzToJSON(editor.getValue() ?? '');
+
+function Form({ account, providers }: Settings) {
+  const [editor] = useState(() => buildEditor({ account, providers }));
+  const before = useRef<ReturnType<typeof contentOf>>({});
+  useLayoutEffect(() => {
+    before.current = contentOf(editor);
+  }, [editor]);
+
+  const { save, cancel } = useMemo(() => {
+    const leave = () => (editor.ctl?.getOpenDropdown() ? editor.closeActiveDropdown() : navigateBack());
+    const confirm = async () => {
+      editor.blur();
+      await editor.settled();
+      const data = changedSettings(before.current, contentOf(editor), account);
+      if (Object.keys(data).length === 0) return navigateBack();
+      const wrong = editor.el.querySelector<HTMLElement>('[data-name][data-error]:not(.hidden)');
+      if (wrong) return editor.ctl?.focusEditable(wrong);
+      dispatch(sagaCuUpdate({ data, navigateBack: true, onSaved: () => editor.cleanFiles() }));
+    };
+    return { save: () => void confirm(), cancel: leave };
+  }, [editor, account]);
+
+  useEffect(() => {
+    const items = [
+      { label: 'Potvrdiť', icon: 'done', keyShortcut: hotkeyMap.dialogSubmit, callback: save },
+      { label: 'Zrušiť', icon: 'clear', keyShortcut: hotkeyMap.dialogClose, callback: cancel },
+    ];
+    dispatch(sagaSetSpeedDialItems({ items }));
+    editor.focus();
+  }, [editor, save, cancel]);
+
+  return (
+    <>
+      <EditorPlace editor={editor} />
+      <footer>
+        <Button variant="default" title="Zmeny sa neuložia" onClick={cancel}>
+          Zrušiť
+        </Button>
+        <Button title="Uložiť nastavenia" onClick={save}>
+          Uložiť nastavenia
+        </Button>
+      </footer>
+    </>
+  );
+}
