@@ -136,6 +136,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'server discovery': async (host) => (await import('#find-md')).registerDiscovery(host),
   "patients' documents and printing": (host) => registerPrinting(host, initDocuments(host)),
   'outside sites': async (host) => (await import('#sites')).registerSites(host),
+  spreadsheets: async (host) => (await import('#grid-view')).initGridView(host),
   devices: (host) => devices.init(host),
   'batches of closed months': async (host) => (await import('#processor')).registerProcessor(host),
   journal: (host) => initDataSafeNet(host),

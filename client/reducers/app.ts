@@ -164,7 +164,7 @@ export const sagaShowStoreStateInfo = action('SAGA_SHOW_STORE_STATE_INFO');
 /** The lists of capitated patients, by insurer. */
 export type BalanceFiles = Readonly<Record<'zp25' | 'zp27' | 'zp24', File | null>>;
 type Params = Readonly<Record<string, unknown>>;
-export const sagaImportData = action<{ readonly type: string; readonly file: File | BalanceFiles; readonly params?: Params }>(
+export const sagaImportData = action<{ readonly type: string; readonly file?: File | BalanceFiles; readonly params?: Params }>(
   'SAGA_IMPORT_DATA',
 );
 export const sagaExportData = action<{ readonly type: string; readonly params?: Params }>('SAGA_EXPORT_DATA');

@@ -5,6 +5,7 @@ import { call, put, select } from 'typed-redux-saga';
 import { lvTableWithInlineStyles } from 'zavuvavez/lab-results';
 import { openPrompt } from '#libs/dialogs';
 import { downloadFile } from '#libs/files';
+import { selectFolderDialog } from '#libs/host-messages';
 import { copyToClipboard } from '#libs/page-helpers';
 import { isStillOpen } from '#libs/place';
 import { buildRefKey } from '#libs/ref-helpers';
@@ -58,10 +59,17 @@ function* upload(key: string, id: string, send: () => Promise<Response>): Genera
 
 // --- Files of other programs ----------------------------------------------------------------------------------------
 
+/** Only the host knows where a file is. */
+async function showSpreadsheet(): Promise<void> {
+  const file = await selectFolderDialog({ title: 'Vyberte tabuľku', file: true }).catch(() => undefined);
+  if (file) (await import('#sagas/apis/prints/grid')).openSpreadsheet(file);
+}
+
 function* workSagaImportData({ payload }: ReturnType<typeof sagaImportData>): Generator<unknown, void> {
   const { type, params } = payload;
   const others = { type, ...(params && { params }) };
-  if (type === 'print-settings') yield* put(sagaImportPrintSettings({ ...payload, file: payload.file as File }));
+  if (type === 'grid-view') yield* call(showSpreadsheet);
+  else if (type === 'print-settings') yield* put(sagaImportPrintSettings({ ...payload, file: payload.file as File }));
   else if (type === 'kap-bilance')
     yield* upload(buildRefKey('patient'), type, () => mdImportZpKapBilance({ file: payload.file as BalanceFiles, ...others }));
   else {

@@ -11,12 +11,13 @@ export type Test = (row: GridRow) => boolean;
 const isCell = (value: unknown): value is GridCell => typeof value === 'object' && value !== null && 'value' in value && 'search' in value;
 
 const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d/;
+export const isTime = (text: string): boolean => ISO_TIME.test(text);
 const DAY = 'DD.MM.YYYY';
 
 function shownIn(row: GridRow, name: string, withTime = false): string | GridMark {
   const value = row[name];
   if (isCell(value)) return value.value;
-  if (typeof value === 'string' && ISO_TIME.test(value)) return formatDate(new Date(value), withTime ? `${DAY} HH:mm` : DAY);
+  if (typeof value === 'string' && isTime(value)) return formatDate(new Date(value), withTime ? `${DAY} HH:mm` : DAY);
   return String(value ?? '');
 }
 

@@ -1,9 +1,9 @@
-import type { Grid, GridAction, GridColumn, GridDefinition, GridMark, GridRow } from 'shared/grid';
+import type { Grid, GridAction, GridColumn, GridDefinition, GridMark, GridRow, SheetGrid } from 'shared/grid';
 import type { BuiltQuery } from 'shared/query-builder';
 import { h } from './base.ts';
 import { rich } from './entry.ts';
 import { actionsFor, GridActions } from './grid-actions.ts';
-import { cellOf, columnTest, compareBy, conditionTest, filtersOf, membersOf, RowSearch, ruleTest, type Test } from './grid-rows.ts';
+import { cellOf, columnTest, compareBy, conditionTest, filtersOf, isTime, membersOf, RowSearch, ruleTest, type Test } from './grid-rows.ts';
 import { createPrintApi } from './print-api.ts';
 
 // A table of the practice in a window of its own: it is searched, sorted and saved here. What its rows are for is done in the main window.
@@ -31,10 +31,13 @@ function mark({ color, title }: GridMark): Element {
   return svg;
 }
 
-/** Text for a spreadsheet. What would be read there as a formula begins with an apostrophe. */
-function csvCell(text: string): string {
-  const safe = /^[=@\t\r]|^[+-](?![\d\s]*$)/.test(text) ? `'${text}` : text;
-  return /[";\n\r]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
+/** What a cell is for a spreadsheet. Codes that begin with a zero, and telephone numbers, are texts. */
+function sheetCell(row: GridRow, name: string, column: GridColumn): string | number | Date {
+  const value = row[name];
+  if (typeof value === 'number') return value;
+  if (typeof value === 'string' && isTime(value)) return new Date(value);
+  const shown = cellOf(row, name, { ...column, maxlength: Number.POSITIVE_INFINITY });
+  return typeof shown === 'string' ? shown : shown.title;
 }
 
 class GridPage {
@@ -58,7 +61,13 @@ class GridPage {
   readonly #main = h('main');
   readonly #failure = h('div.failure');
 
-  constructor({ data, def }: Grid) {
+  /** Ends what listens to the window for the table that was shown before. */
+  static #shown = new AbortController();
+  readonly #sheets: HTMLElement | undefined;
+
+  /** The table of a spreadsheet comes with the choice of its sheets. */
+  constructor({ data, def }: Grid, sheets?: HTMLElement) {
+    this.#sheets = sheets;
     this.#data = [...data];
     this.#definition = def;
     this.#columns = Object.entries(def.fields).filter(([, { hide }]) => !hide);
@@ -86,7 +95,10 @@ class GridPage {
       if (this.#main.scrollTop + 2 * this.#main.clientHeight > this.#main.scrollHeight) this.#drawMore();
     };
     this.#main.addEventListener('scroll', drawIfSeen);
-    addEventListener('resize', drawIfSeen);
+    GridPage.#shown.abort();
+    GridPage.#shown = new AbortController();
+    const { signal } = GridPage.#shown;
+    addEventListener('resize', drawIfSeen, { signal });
     this.#body.addEventListener('keydown', (event) => this.#onKey(event));
     this.#body.addEventListener('dblclick', ({ target }) => {
       const row = (target as Element).closest('tr.row');
@@ -96,9 +108,9 @@ class GridPage {
       const row = (target as Element).closest<HTMLElement>('tr.row');
       if (row && getSelection()?.isCollapsed !== false) this.#toggle(row);
     });
-    addEventListener('beforeprint', () => this.#drawMore(Number.POSITIVE_INFINITY));
+    addEventListener('beforeprint', () => this.#drawMore(Number.POSITIVE_INFINITY), { signal });
     // Whoever comes back sees whether it is done; a table that could not be read anew stays as it is.
-    addEventListener('focus', () => document.body.setAttribute('aria-busy', 'false'));
+    addEventListener('focus', () => document.body.setAttribute('aria-busy', 'false'), { signal });
     this.#search.focus();
   }
 
@@ -125,7 +137,7 @@ class GridPage {
     const run = (action: GridAction) => button(action.label, () => this.#actions.run(action));
     const print = button('Tlačiť', () => globalThis.print());
     const save = button('Uložiť', () => this.#save(), 'Zobrazené riadky ako súbor pre tabuľkový program');
-    return h('header', h('h1', label), this.#search, presets, builder, gridActions.map(run), print, save, this.#count);
+    return h('header', h('h1', label), this.#sheets, this.#search, presets, builder, gridActions.map(run), print, save, this.#count);
   }
 
   async #build(opener: HTMLButtonElement): Promise<void> {
@@ -139,17 +151,13 @@ class GridPage {
   }
 
   async #save(): Promise<void> {
-    const textOf = (row: GridRow) => (column: readonly [string, GridColumn]) => {
-      const shown = cellOf(row, ...column);
-      return csvCell(typeof shown === 'string' ? shown : shown.title);
-    };
-    const lines = [
-      this.#columns.map(([name, { label = name }]) => csvCell(label)),
-      ...this.#rows.map((row) => this.#columns.map(textOf(row))),
-    ];
-    // The mark at the beginning tells spreadsheets how letters are written.
-    const content = `\uFEFF${lines.map((cells) => cells.join(';')).join('\r\n')}\r\n`;
-    api.qvSaveToDisk([{ fn: `${this.#definition.label.replace(/[\\/:*?"<>|]/g, '-')}.csv`, content }], 'Tabuľka je uložená.');
+    const { utils, write } = await import('@e965/xlsx');
+    const titles = this.#columns.map(([name, { label = name }]) => label);
+    const rows = this.#rows.map((row) => this.#columns.map((column) => sheetCell(row, ...column)));
+    const sheet = utils.aoa_to_sheet([titles, ...rows], { dateNF: 'dd\\.mm\\.yyyy', cellDates: true });
+    const book = utils.book_new(sheet, 'Tabuľka');
+    const content = new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', compression: true }));
+    api.qvSaveToDisk([{ fn: `${this.#definition.label.replace(/[\\/:*?"<>|]/g, '-')}.xlsx`, content }], 'Tabuľka je uložená.');
   }
 
   #drawHead(): void {
@@ -371,13 +379,40 @@ class GridPage {
   }
 }
 
-const { qvprint } = globalThis;
-const given = (qvprint?.grid ?? qvprint?.data.grid) as Grid | undefined;
-if (!given) throw new Error('there is no table to show');
+/** The sheet of a spreadsheet on this computer as a table. The first one is shown, then those that the user chooses. */
+async function showSheet(file: string, wanted?: string): Promise<void> {
+  const { host } = globalThis;
+  if (!host) throw new Error('a browser has no files of this computer');
+  const answer = await new Promise<SheetGrid | { readonly err: string } | undefined>((resolve) => {
+    const stop = host.on('re:grid-view-load', (given: SheetGrid | { readonly err: string } | undefined) => {
+      stop();
+      resolve(given);
+    });
+    host.send('grid-view-load', { file, ...(wanted !== undefined && { sheet: wanted }) });
+  });
+  if (!answer || 'err' in answer) {
+    document.body.textContent = `Tabuľka sa nedá prečítať: ${answer?.err ?? file}`;
+    return;
+  }
+  const { currentSheet, data, sheets, def } = answer;
+  const choice = document.createElement('select');
+  choice.setAttribute('aria-label', 'Hárok');
+  choice.append(...sheets.map(({ id, label, rowCount }) => new Option(rowCount === undefined ? label : `${label} (${rowCount})`, id)));
+  choice.value = currentSheet;
+  choice.addEventListener('change', () => void showSheet(file, choice.value));
+  const fields = Object.fromEntries(data.schema.map(({ name }) => [name, { label: name }]));
+  const label = sheets.find(({ id }) => id === currentSheet)?.label ?? currentSheet;
+  new GridPage({ data: data.data, def: { label, columnSearch: true, queryBuilder: true, fields, ...def } }, choice).show();
+}
+
 const look = Object.assign(document.createElement('link'), { rel: 'stylesheet', href: new URL('grid.css', import.meta.url).href });
 await new Promise((resolve) => {
   look.addEventListener('load', resolve);
   look.addEventListener('error', resolve);
   document.head.append(look);
 });
-new GridPage(given).show();
+const { qvprint } = globalThis;
+const given = (qvprint?.grid ?? qvprint?.data.grid) as Grid | undefined;
+if (given) new GridPage(given).show();
+else if (typeof qvprint?.file === 'string') await showSheet(qvprint.file);
+else throw new Error('there is no table to show');

@@ -1,3 +1,4 @@
+import { read, utils } from '@e965/xlsx';
 import type { Grid } from 'shared/grid';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -7,13 +8,19 @@ import 'reports/grid.css';
 const asked: (readonly [name: string, request: object])[] = [];
 const answers: Record<string, unknown> = {};
 
-const entry = { _idhr: 'e1', icp: '7501011111', name: 'Malá <img src=x onerror=alert(1)>', _hrState: 0 };
+const entry = {
+  _idhr: 'e1',
+  date: new Date(2026, 11, 31).toISOString(),
+  icp: '7501011111',
+  name: 'Malá <img src=x onerror=alert(1)>',
+  _hrState: 0,
+};
 const grid: Grid = {
   data: [entry, { _idhr: 'e2', icp: '2', name: 'Nováková', _hrState: 1 }, { _idhr: 'e3', icp: '3', name: 'Novák', _hrState: 1 }],
   def: {
     label: 'Kniha',
     columnSearch: true,
-    fields: { icp: { label: 'IČP' }, name: { label: 'Priezvisko' } },
+    fields: { icp: { label: 'IČP' }, name: { label: 'Priezvisko' }, date: { label: 'Dátum' } },
     filter: [{ name: 'name', options: [{ value: null, label: 'všetky' }, { value: '0', label: 'otvorené', query: '_hrState = 0' }] }], // biome-ignore format: a line
     rowId: '_idhr',
     detailView: true,
@@ -62,7 +69,7 @@ const shown = () => [...document.querySelectorAll('tr.row')].map((row) => row.te
 const lastAsked = (name: string) => asked.findLast(([each]) => each === name)?.[1];
 
 test('the table is searched, and its rows are opened, with keys alone', async () => {
-  expect(shown()).toContain('7501011111Malá <img src=x onerror=alert(1)>');
+  expect(shown()).toContain('7501011111Malá <img src=x onerror=alert(1)>31.12.2026');
   await userEvent.keyboard('novak');
   expect(shown()).toEqual(['2Nováková', '3Novák']);
   answers.qvGridRowDetails = { html: '<b>zápis</b>' };
@@ -79,6 +86,19 @@ test('an action over the table gets the rows that are shown, and no others', asy
   expect(lastAsked('qvMsgPrint2Ui')).toMatchObject({ action: 'SAGA_SEND', payload: { data: grid.data.slice(1) }, focusMainWindow: true });
   await userEvent.click(page.getByText('Uprav', { exact: true }));
   expect(lastAsked('qvMsgPrint2Ui')).toMatchObject({ payload: { a: 1, data: [{ _idhr: 'e2' }, { _idhr: 'e3' }] } });
+  await userEvent.clear(page.getByLabelText('Hľadať v celej tabuľke'));
+});
+
+test('the rows that are shown are saved for a spreadsheet, codes as texts', async () => {
+  await userEvent.fill(page.getByLabelText('Hľadať v celej tabuľke'), 'mala');
+  await userEvent.click(page.getByText('Uložiť'));
+  await vi.waitFor(() => expect(lastAsked('qvSaveToDisk')).toBeDefined());
+  const { files } = lastAsked('qvSaveToDisk') as { files: readonly { fn: string; content: Uint8Array }[] };
+  const { SheetNames: [name = ''], Sheets } = read(files[0]?.content); // biome-ignore format: a line
+  expect([files[0]?.fn, utils.sheet_to_json(Sheets[name] ?? {})]).toEqual([
+    'Kniha.xlsx',
+    [{ IČP: '7501011111', Priezvisko: entry.name, Dátum: 46_387 }],
+  ]);
   await userEvent.clear(page.getByLabelText('Hľadať v celej tabuľke'));
 });
 

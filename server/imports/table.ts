@@ -1,16 +1,8 @@
 import Papa from 'papaparse';
 import { parseDate, readTypedDate } from 'shared/dates';
+import { decodeText } from 'shared/decode-text';
 import { plainCode } from '#code-lists';
 import { told } from '#errors';
-
-/** Programs of this region write their texts in their own code page. */
-export function readText(content: Buffer): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(content);
-  } catch {
-    return new TextDecoder('windows-1250').decode(content);
-  }
-}
 
 /** One line of a table. Columns are known by their headings, however these are written. */
 export interface TableRow {
@@ -58,7 +50,7 @@ async function cellsOfWorkbook(content: Buffer): Promise<readonly Cells[]> {
 }
 
 function cellsOfText(content: Buffer): readonly Cells[] {
-  const { data } = Papa.parse<string[]>(readText(content).replace(/^\uFEFF/, ''), { preview: MOST_ROWS + 2 });
+  const { data } = Papa.parse<string[]>(decodeText(content).replace(/^\uFEFF/, ''), { preview: MOST_ROWS + 2 });
   return data.map((row) => row.map((cell) => cell.trim()));
 }
 

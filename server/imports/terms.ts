@@ -2,13 +2,14 @@ import type { FastifyRequest } from 'fastify';
 import { buildFullNameFromPatientDoc, fixCode, prepareDummyPatient, rcToFields, verifyRC } from 'shared/cleverData';
 import { cleanAppointmentTypes } from 'shared/cleverUtils';
 import { formatDate, moveDate } from 'shared/dates';
+import { decodeText } from 'shared/decode-text';
 import { foldText } from 'shared/search-text';
 import { told } from '#errors';
 import { identityOf, limitWork, sessionOf, textOf } from '#http';
 import { idOfSource } from '#imports/entries';
 import { Outcome, takeRows, Unreadable } from '#imports/outcome';
 import { patientOf } from '#imports/patients';
-import { readDay, readText, type Table } from '#imports/table';
+import { readDay, type Table } from '#imports/table';
 import type { Practice } from '#practice';
 import type { Stored } from '#records';
 
@@ -128,7 +129,7 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
   const { default: ical } = await import('ical.js');
   const events = (() => {
     try {
-      const root = new ical.Component(ical.parse(readText(content)));
+      const root = new ical.Component(ical.parse(decodeText(content)));
       return root.getAllSubcomponents('vevent').map((event) => new ical.Event(event));
     } catch {
       throw told(400, 'Súbor sa nedá prečítať, nie je to kalendár vo formáte iCal.');

@@ -124,3 +124,27 @@ export interface Grid {
   readonly data: readonly GridRow[];
   readonly def: GridDefinition;
 }
+
+// --- Spreadsheets of this computer
+
+/** Dates are ISO texts. */
+export type SheetCell = string | number | boolean;
+
+export interface GridSheet {
+  readonly id: string;
+  readonly label: string;
+  readonly printId?: string;
+  readonly rowCount?: number;
+  readonly filepath: string;
+  /** When the file was changed last. */
+  readonly ts: string;
+  readonly def?: Readonly<Record<string, unknown>>;
+}
+
+export interface SheetGrid {
+  /** What the file beside the spreadsheet says of this sheet. */
+  readonly def?: Readonly<Record<string, unknown>>;
+  readonly currentSheet: string;
+  readonly data: { readonly data: readonly Readonly<Record<string, SheetCell>>[]; readonly schema: readonly { readonly name: string }[] };
+  readonly sheets: readonly GridSheet[];
+}

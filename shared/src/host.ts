@@ -36,6 +36,9 @@ export interface HostChannels {
   /** An item of a print window's menu, by its place there. */
   'print-menu': { readonly item: number; readonly shift: boolean };
 
+  /** A spreadsheet as a table. The answer comes on "re:grid-view-load": a `SheetGrid`, an `err`, or nothing when there is no such file. */
+  'grid-view-load': { readonly file: string; readonly sheet?: string | number };
+
   'ui-alphalab-fill': AlphalabFill;
   'ui-synlab-fill': SynlabFill;
   'ui-online-form-prefill': OnlineFormFill;

@@ -14,6 +14,8 @@ import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import type { DialogProps } from '#services/dialogs';
 
 const PRINT_SETTINGS = { value: 'print-settings', label: 'Nastavenia tlačových výstupov na tomto PC' };
+/** Isn't taken over, but shown where it is: the host asks for the file. */
+const OVERVIEWS = 'grid-view';
 const importKinds = () => [
   { value: 'ical', label: 'Kalendár v iCal formáte' },
   { value: 'xlsx-patients', label: 'Pacienti v XLSX/CSV formáte' },
@@ -21,6 +23,7 @@ const importKinds = () => [
   { value: 'xlsx-hrs', label: 'Zaznamy o pacientovi v XLSX/CSV formáte' },
   { value: 'ezdravie-ockovania', label: 'Očkovania z Moje eZdravie' },
   PRINT_SETTINGS,
+  ...(globalThis.host ? [{ value: OVERVIEWS, label: 'Prehľady - Sumárne tabuľkové dáta za ambulanciu' }] : []),
   ...(onlyForAdmin() ? [{ value: 'kap-bilance', label: 'Bilancia kapitácií ZP' }] : []),
 ];
 const exportKinds = [PRINT_SETTINGS, { value: 'ezdravie-ockovania', label: 'Očkovania pre Moje eZdravie' }];
@@ -53,7 +56,8 @@ export function PromptImportExport({ dialog }: DialogProps<undefined, void>) {
   const kind = isExport ? kinds.export : kinds.import;
   const isVaccination = kind === 'ezdravie-ockovania';
   const isBalance = !isExport && kind === 'kap-bilance';
-  const hasFile = isBalance ? Object.values(balances).some(Boolean) : Boolean(file);
+  const isOverview = !isExport && kind === OVERVIEWS;
+  const hasFile = isOverview || (isBalance ? Object.values(balances).some(Boolean) : Boolean(file));
   const isReady = Boolean(kind) && (isExport ? !isVaccination || Boolean(date && site.trim()) : hasFile);
 
   const submit = () => {
@@ -63,7 +67,7 @@ export function PromptImportExport({ dialog }: DialogProps<undefined, void>) {
       dispatch(sagaExportData({ type: kind, params: isVaccination ? { date, site } : {} }));
     } else {
       const params = kind === 'ical' ? { nameFirst: nameOrder === 'nameFirst', cal, createPatient } : isVaccination ? { cal, type } : {};
-      dispatch(sagaImportData({ type: kind, file: isBalance ? balances : (file as File), params }));
+      dispatch(sagaImportData({ type: kind, ...(isBalance ? { file: balances } : file && !isOverview && { file }), params }));
     }
     dialog.ok();
   };
@@ -74,7 +78,7 @@ export function PromptImportExport({ dialog }: DialogProps<undefined, void>) {
         Zrušiť
       </Button>
       <Button title="Ctrl+Enter" disabled={!isReady} onClick={submit}>
-        {isExport ? 'Exportovať' : 'Importovať'}
+        {isExport ? 'Exportovať' : isOverview ? 'Vybrať súbor' : 'Importovať'}
       </Button>
     </>
   );
@@ -108,7 +112,7 @@ export function PromptImportExport({ dialog }: DialogProps<undefined, void>) {
               onChoose={(chosen) => setBalances((before) => ({ ...before, [name]: chosen }))}
             />
           ))}
-        {!isExport && !isBalance && (
+        {!isExport && !isBalance && !isOverview && (
           <FileChooser label="zo súboru" hint="Zvoľte alebo potiahnite importovaný súbor" hasFocus file={file} onChoose={setFile} />
         )}
         <NativeSelect

@@ -25,3 +25,6 @@ export async function openGrid(print: Pick<QvPrint, 'printTitle' | 'printWindowN
     await reportPrintFailure(print.printTitle, error);
   }
 }
+
+/** Shows a spreadsheet of this computer. */
+export const openSpreadsheet = (file: string): void => openPrintWindow({ src: GRID_PAGE, printTitle: 'Prehľady', file, data: {} });
