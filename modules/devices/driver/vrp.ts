@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import type { DekurzJSON } from 'shared/entry-json';
+import { SectionHelper } from 'shared/hr-helper';
 import type { PortalLogin } from 'shared/sites';
 import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
@@ -90,13 +91,13 @@ function inReceipt(_site: SiteTools, globalReceiptData: unknown): void {
   Object.defineProperty(window, 'opener', { value: { globalReceiptData } });
 }
 
-/** The performances of an entry that have a price, a code and a count. */
-export function pricedItems(data: DekurzJSON = {}): Item[] {
-  const inOrder = [...(data.vv ?? [])].sort((one, other) => one.order - other.order);
-  return inOrder.flatMap(({ value: { id, count } }) => {
-    const [plu, number] = [String(id?.props.id ?? ''), String(count?.value ?? '')];
-    return Number(id?.props.propCena) && plu && number ? [{ plu, count: number }] : [];
-  });
+/** What the patient pays for, with its code and count. Performances with points are paid by his insurer. */
+function paidItems(data: DekurzJSON = {}): Item[] {
+  const paid = (data.vv ?? []).filter((section) => new SectionHelper('vv', section, ['vv', 0]).isCommercialVV());
+  return paid
+    .sort((one, other) => one.order - other.order)
+    .map(({ value: { id, count } }) => ({ plu: String(id?.props.id ?? ''), count: String(count?.value ?? '') }))
+    .filter(({ plu, count }) => plu && count);
 }
 
 async function showReceipt(host: Host, bytes: Uint8Array): Promise<void> {
@@ -132,7 +133,7 @@ export async function openRegister(host: Host, login: PortalLogin, data?: Dekurz
     },
   };
   await openSite(host, {
-    ...{ name: 'vrp', title: 'vrp', start, script: inRegister, task: pricedItems(data), login },
+    ...{ name: 'vrp', title: 'vrp', start, script: inRegister, task: paidItems(data), login },
     ...{ state: 'maximized', userAgent: USER_AGENT, messages },
   });
 }

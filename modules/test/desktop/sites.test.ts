@@ -302,11 +302,17 @@ test('the records of a patient are found, or begun for a new one, and what is sa
 test('the cash register gets the paid performances of the entry once, and shows its receipt', async () => {
   const { logins, url } = await use('vrp', cashRegister());
   config.set('sites.vrpPrint', url);
-  const performance = (order: number, id: string, count: string, propCena?: number) => ({
+  const performance = (order: number, id: string, count: string, props: object = {}) => ({
     ...{ id: order, order, props: {} },
-    value: { id: { value: id, props: { id, propCena } }, count: { value: count, props: {} } },
+    value: { id: { value: id, props: { id, ...props } }, count: { value: count, props: {} } },
   });
-  const vv = [performance(5, '160', '1', 20), performance(1, '5702', '2', 12), performance(3, '250a', '1')];
+  const insured = performance(4, '1', '1', { propCena: 12.26, propBody: 430 });
+  const vv = [
+    performance(5, '160', '1', { propCena: 20 }),
+    performance(1, '5702', '2', { propCena: 12 }),
+    performance(3, '250a', '1'),
+    insured,
+  ];
   await openRegister(host, rightLogin, { vv });
   const receipt = { rows: ['5702 x 2', '160 x 1'], goesOn: true };
   await until(async () => expect(await windowOf('vrp').evaluate('receipt')).toEqual(receipt));
