@@ -21,9 +21,12 @@ interface Term {
   readonly description: string;
   readonly type?: string;
   readonly cal?: string;
-  /** Not for a patient: it marks a time of the calendar. */
-  readonly isPeriod?: boolean;
+  /** Not for a patient: nobody is in the practice then. */
+  readonly isAbsence?: boolean;
 }
+
+/** The type of appointments by which a doctor is away. */
+const ABSENCE = 'L';
 
 /** The user's calendar, with its types and the calendars of all his identities. */
 function calendarOf({ accounts, appointments }: Practice, request: FastifyRequest, given: Readonly<Record<string, unknown>>) {
@@ -42,22 +45,22 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
     put(source: readonly unknown[], read: () => Term): boolean {
       const objId = idOfSource(...source);
       if (appointments.find(objId)) return false;
-      const { start, end, patient, name, description, type: typeText = '', cal: calText = '', isPeriod } = read();
+      const { start, end, patient, name, description, type: typeText = '', cal: calText = '', isAbsence } = read();
       const cal = calText ? keys.find((key) => isNamed(calText, [key, cals[key]?.label])) : usualCal;
       if (calText && !cal) throw new Unreadable(`kalendár ${calText} nie je nastavený`);
       const type = typeText ? types.find(({ id, label, display }) => display < 100 && isNamed(typeText, [id, label])) : usualType;
       const label = type?.label ?? typeText;
       const who = patient ? buildFullNameFromPatientDoc({ ...patient, title: '' }) : name;
       appointments.put({
-        title: isPeriod ? name : [who, label].filter(Boolean).join(' - '),
+        title: isAbsence ? name : [who, label].filter(Boolean).join(' - '),
         start: start.toISOString(),
         end: (end && end > start ? end : moveDate(start, type?.duration ?? 5, 'm')).toISOString(),
-        patient: isPeriod ? null : who,
-        type: isPeriod ? null : (type?.id ?? null),
-        typeText: isPeriod ? name : label,
+        patient: isAbsence ? null : who,
+        type: isAbsence ? ABSENCE : (type?.id ?? null),
+        typeText: isAbsence ? name : label,
         ...(cal && { cal }),
         description: description || null,
-        display: isPeriod ? 100 : 1,
+        display: isAbsence ? 0 : 1,
         style: 0,
         ref: { source: 'calendar', objId, patientId: patient?.id ?? null },
       });
@@ -124,7 +127,7 @@ function patientFinder({ db, records }: Practice, { nameFirst, createPatient }: 
   };
 }
 
-/** A file in the iCalendar format. Repeated terms come one by one, whole days as periods without a patient. */
+/** A file in the iCalendar format. Repeated terms come one by one, whole days as absences. */
 export async function importCalendar(practice: Practice, content: Buffer, request: FastifyRequest, params: Params): Promise<Outcome> {
   const { default: ical } = await import('ical.js');
   const events = (() => {
@@ -144,12 +147,12 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
   const take = (event: (typeof events)[number], start: Date, end: Date, key: string) => {
     const name = event.summary?.trim() ?? '';
     const description = event.description ?? '';
-    const isPeriod = event.startDate.isDate;
+    const isAbsence = event.startDate.isDate;
     outcome.take(`${name || 'termín bez názvu'} (${formatDate(start, 'D.M.YYYY H:mm')})`, () => {
       if (!name) throw new Unreadable('chýba názov');
       return calendar.put([event.uid || name, key], () => {
-        const patient = isPeriod ? undefined : findPatient(name, description);
-        return { start, end, patient, name, description, isPeriod };
+        const patient = isAbsence ? undefined : findPatient(name, description);
+        return { start, end, patient, name, description, isAbsence };
       });
     });
   };

@@ -129,6 +129,8 @@ test('terms of other programs stand in the calendar once, at their time here', a
     '07-20T07:30|Kováčová Ľudmila - Objednanie|Kováčová Ľudmila|true',
   ];
   expect(await terms()).toEqual(expected);
+  const away = await admin.call('GET', `appointments/query?dateFrom=${year}-07-09&dateTo=${year}-07-09T12:00:00`);
+  expect(away.body).toMatchObject([{ type: 'L', typeText: 'Dovolenka', display: 0 }]);
   expect(await send(server, admin, file, 'ical', params)).toMatchObject({ imported: 0 });
   expect(await terms()).toEqual(expected);
   expect((await admin.call('GET', 'search/multi?queries[0]=@pacient%20kovacova')).body.items).toHaveLength(1);
