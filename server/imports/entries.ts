@@ -11,7 +11,7 @@ import { numberIn, patientOf } from '#imports/patients';
 import { readDay, type Table } from '#imports/table';
 import type { Practice } from '#practice';
 
-/** Under which heading a section's text stands. */
+/** Under which heading a section's text stands. Its only field is called as the section. */
 const SECTIONS = [
   ['t', 'Text', 'Záznam', 'Dekurz', 'Popis'],
   ['s', 'Subj.', 'Subjektívne'],
@@ -56,7 +56,7 @@ export function importEntries(practice: Practice, table: Table, request: Fastify
       const data: DekurzJSON = Object.fromEntries(
         written.map(([code, text], order) => [
           code,
-          [{ id: order + 1, order, props: { type: code }, value: { text: { value: asHtml(text), props: {} } } }],
+          [{ id: order + 1, order, props: { type: code }, value: { [code]: { value: asHtml(text), props: {} } } }],
         ]),
       );
       const entry = prepareNewHr({ userName, ci }, identity, patient.id, patient as PatientRecord, title);
