@@ -195,6 +195,21 @@ test('Seiva gets the name of its request in quotes, and none of the patient stay
   await soon(() => expect(readdirSync(join(folder, 'devices/seiva'))).toEqual([]));
 });
 
+test('a blood-pressure monitor is read once the patient has been measured; an old reading comes with a warning', async () => {
+  const reader = join(folder, 'omron_790IT.exe');
+  const print = (line: string, code = 0) =>
+    writeFileSync(reader, `#!${process.execPath}\nconsole.log('${line}'); process.exitCode = ${code};`, { mode: 0o700 });
+  const { registry, taken, told } = start({ open: 'a' });
+  print('05/03/2021 08:15:30 SYS: 128 DIA: 82 PULSE:  64');
+  registry.start('_omron', patient('a'));
+  await soon(() => expect(taken[0]?.sections).toEqual([{ section: 'zfp', fields: { sys: 128, diast: 82, pulse: 64 } }]));
+  await soon(() => expect(told[1]).toContain("príliš dávno '05.03.2021 08:15'"));
+  print('05/03/2021 08:15:30 SYS: 1 DIA: 1 PULSE: 1', 1);
+  registry.start('_omron', patient('a'));
+  await soon(() => expect(told[3]).toBe('Načítanie dát z tlakomeru OMRON bolo neúspešné.'));
+  expect(taken).toHaveLength(1);
+});
+
 test("the practice adds sources of its own; the patient's data stay data in their arguments and addresses", async () => {
   const program = join(folder, 'program.cjs');
   writeFileSync(
