@@ -321,6 +321,17 @@ test('results of a device stand in the entry when they count as delivered; who w
   expect(measured()).toEqual([['125', '75', '81']]);
 });
 
+test('the hints of an empty entry make way for a result', async () => {
+  await open();
+  await userEvent.click(field());
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}');
+  const hints = () => document.querySelector('.dekurz.empty');
+  await vi.waitFor(() => expect(hints()).not.toBeNull());
+  (document.activeElement as HTMLElement).blur();
+  expect(await qvAddSectionToDekurz({ section: 't', fields: { t: 'nález' } })).toBe(true);
+  expect(hints()).toBeNull();
+});
+
 test("a result that is looked up while the patient changes comes into nobody's entry", async () => {
   const { store } = await open();
   let answer = (_items: object) => {};

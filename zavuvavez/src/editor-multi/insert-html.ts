@@ -8,7 +8,7 @@ import type { Section } from '../sections.ts';
 import { propNameToDataName } from '../values.ts';
 import { writeInner, writeNode } from '../write-html.ts';
 import { announceChanged } from './announce.ts';
-import { abandonContext, focusEntry, focusSection } from './context.ts';
+import { abandonContext, focusEntry, focusSection, markEmpty } from './context.ts';
 import { codeOf, fieldElements, givesWay, sectionsOf } from './entry-dom.ts';
 import { evaluateExpressions, evaluateGroups, evaluateLabels, evaluateSection } from './evaluation.ts';
 import { removeSections, showInGroup } from './operations.ts';
@@ -73,6 +73,7 @@ export function insertHtml(
   const details = added.map((each) => editor.getSectionEventDetail(each));
   editor._fireEvent('multi-editor:html-inserted', details);
   if (!dontFocus || hadCaret) focusSection(editor, added.at(place === 'last' ? -1 : 0) ?? beside);
+  markEmpty(editor);
   editor.undoManager.record();
   return added;
 }
