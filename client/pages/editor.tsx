@@ -1,6 +1,6 @@
 import './editor.css';
 import { Button } from '@mantine/core';
-import { useEffect, useMemo, useReducer, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState, useSyncExternalStore } from 'react';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { QueryBuilderPage } from 'shared/query-builder';
@@ -12,8 +12,9 @@ import { BottomButtons } from '#resources/components/bottom-buttons.tsx';
 import { Html } from '#resources/components/html.tsx';
 import { QueryBuilder } from '#resources/components/query-builder.tsx';
 import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { InvoiceBar } from '#resources/editor/invoice-bar.tsx';
 import { PrinterProfileBar, printerRecord } from '#resources/editor/printer-profile.tsx';
-import { type PendingRequest, SectionsEditor, type SectionsForm, type SectionsOutput } from '#services/sections-editor';
+import { type PendingRequest, SectionsEditor, type SectionsForm } from '#services/sections-editor';
 
 /** A form of sections that some part of the application asks for. Every request gets a page built anew. */
 export default function EditorPage() {
@@ -58,7 +59,7 @@ function showProblem({ el, ctl }: EditorMulti, { field, text }: { readonly field
 function Form({ request }: { readonly request: PendingRequest }) {
   const { title, sections, mode = 'sections-editor', message, labelCancel = 'Zrušiť' } = request.options;
   const { actions = [], showActions, printerProfile, queryBuilder, onAttached, findProblem } = request.options;
-  const { hasOk = true, labelOk = 'Potvrdiť' } = request.options;
+  const { hasOk = true, labelOk = 'Potvrdiť', invoice } = request.options;
   const editor = useEditor(request);
   const [subtitle, setSubtitle] = useState(request.options.subtitle);
   const printer = useRef(printerProfile?.data);
@@ -78,15 +79,15 @@ function Form({ request }: { readonly request: PendingRequest }) {
     };
     return { getValue, setValue, settled };
   }, [editor, sections, mode]);
+  request.read = () => ({
+    ...(sections && { output: form.getValue() }),
+    ...(printer.current && { opts: { printerProfile: printerRecord(printer.current) } }),
+  });
   const items = useMemo(() => {
-    const output = (): SectionsOutput => ({
-      ...(sections && { output: form.getValue() }),
-      ...(printer.current && { opts: { printerProfile: printerRecord(printer.current) } }),
-    });
     const end = (wasCancelled: boolean, more = {}) => {
       const query = wasCancelled ? undefined : builder.current?.getQueryBuilderValue();
       if (queryBuilder && !query && !wasCancelled) return; // the user sees there what is missing
-      SectionsEditor.end(request, { wasCancelled, ...more, ...output(), ...(query && { query }) });
+      SectionsEditor.end(request, { wasCancelled, ...more, ...request.read?.(), ...(query && { query }) });
     };
     const confirm = async (more?: { readonly action: string }) => {
       await form.settled();
@@ -107,7 +108,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
     return [...first, ...(hasOk ? [ok] : []), ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
-  }, [request, editor, form, sections, hasOk, labelOk, labelCancel, actions, queryBuilder, findProblem]);
+  }, [request, editor, form, hasOk, labelOk, labelCancel, actions, queryBuilder, findProblem]);
 
   // What can be done may depend on what is written.
   const [changes, noteChange] = useReducer((times: number) => times + 1, 0);
@@ -128,10 +129,9 @@ function Form({ request }: { readonly request: PendingRequest }) {
     for (const touch of ['keydown', 'pointerdown']) editor.el.addEventListener(touch, touched, { capture: true });
     request.isFilled = () => before !== undefined && content() !== before;
   }, [editor, request]);
-  useEffect(() => {
-    editor.focus();
-    return () => SectionsEditor.end(request, { wasCancelled: true, wasNavigatedAway: true });
-  }, [editor, request]);
+  useEffect(() => editor.focus(), [editor]);
+  // While the editor is still there to be read.
+  useLayoutEffect(() => () => SectionsEditor.leave(request), [request]);
 
   return (
     <section className="panel sections-editor" aria-label={title ?? 'Editor'}>
@@ -156,6 +156,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
           }}
         />
       )}
+      {invoice && <InvoiceBar head={invoice} />}
       {printerProfile && <PrinterProfileBar request={printerProfile} printer={printer} />}
       <footer>
         {showActions && (

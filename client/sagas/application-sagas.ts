@@ -13,6 +13,7 @@ import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { handleErrorFromApi } from '#libs/report-error';
 import { searchByBarcode } from '#libs/search-by-barcode';
 import { globalState } from '#libs/store';
+import { unsavedInvoices } from '#libs/unsaved-invoices';
 import { deliverTemplates, unsavedTemplates } from '#libs/unsaved-templates';
 import { blurEditors, focusEditorIfPossible, getVmPushable, getVmRef, pushEditorsToModel } from '#libs/view-models';
 import {
@@ -221,6 +222,7 @@ export const hasUnsavedChanges = (): boolean =>
   Object.keys(selReduxStoreChanges(globalState())).some(isWorthKeeping) ||
   hasUnsentAppointments() ||
   unsavedTemplates.size > 0 ||
+  unsavedInvoices.size > 0 ||
   SectionsEditor.pending()?.isFilled?.() === true;
 
 const LOSS =

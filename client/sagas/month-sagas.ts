@@ -8,6 +8,7 @@ import { sagaSequenceChangeVars } from '#reducers/month';
 import { selCurrentPatientId, selCurrentPatientSessionId } from '#reducers/patient';
 import { mdPatchSequenceChangeVars } from '#sagas/apis/md-month';
 import watchClosings from '#sagas/month/closing';
+import watchInvoices from '#sagas/month/invoices';
 import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 
 /** A number that was typed stands: its series goes on from there, and the user is told how. */
@@ -34,5 +35,6 @@ function* workSequenceChangeVars({ payload }: ReturnType<typeof sagaSequenceChan
 
 export default function* monthSagas(): Generator<unknown, void> {
   yield* watchClosings();
+  yield* watchInvoices();
   yield* takeEach(sagaSequenceChangeVars, workSequenceChangeVars);
 }

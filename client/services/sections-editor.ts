@@ -24,6 +24,13 @@ export interface PrinterRequest {
   readonly data: PrinterProfile;
 }
 
+/** What an invoice has beside its sections. The form writes into it. */
+export interface InvoiceHead {
+  time: string;
+  summary: string;
+  readonly owner: string;
+}
+
 /** The form while it is on the page. */
 export interface SectionsForm {
   getValue(): DekurzJSON;
@@ -74,6 +81,8 @@ export interface SectionsRequest {
   readonly queryBuilder?: QueryBuilderConfig;
   /** The user also chooses the printer. */
   readonly printerProfile?: PrinterRequest;
+  /** The form is an invoice. Who leaves it for another page gets what was written, too. */
+  readonly invoice?: InvoiceHead;
   /** Opens a menu of stored settings at the button that the page has for it. */
   readonly showActions?: (form: SectionsForm, anchor: Element) => void;
   readonly onAttached?: (form: SectionsForm) => void;
@@ -84,7 +93,16 @@ export interface PendingRequest {
   readonly settle: (result: SectionsEditorResult) => void;
   /** Whether the user has written anything; the page tells once it shows the form. */
   isFilled?: () => boolean;
+  /** What is on the page now. */
+  read?: () => SectionsOutput;
 }
+
+/** How a request ends when its user goes elsewhere. An invoice is saved with what he has written. */
+const left = ({ options: { invoice }, read }: PendingRequest): SectionsEditorResult => ({
+  wasCancelled: true,
+  wasNavigatedAway: true,
+  ...(invoice && read?.()),
+});
 
 let pending: PendingRequest | undefined;
 const listeners = new Set<() => void>();
@@ -112,6 +130,11 @@ export const SectionsEditor = {
     request.settle(result);
   },
 
+  /** The same for one whose page is left. */
+  leave(request: PendingRequest): void {
+    if (pending === request) SectionsEditor.end(request, left(request));
+  },
+
   /** Answers what came of it. The caller leads the user away from the page, unless he has gone himself. */
   async ask(options: SectionsRequest): Promise<SectionsEditorResult> {
     const earlier = pending;
@@ -120,8 +143,9 @@ export const SectionsEditor = {
       settle = resolve;
     });
     const request: PendingRequest = { options, settle };
+    const end = earlier && left(earlier);
     set(request);
-    earlier?.settle({ wasCancelled: true, wasNavigatedAway: true });
+    if (end) earlier.settle(end);
     const { title: id } = options;
     // An entry that can't be left keeps the user where he is.
     const cbDone = (failure: unknown) => failure && SectionsEditor.end(request, { wasCancelled: true, wasNavigatedAway: true });

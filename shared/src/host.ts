@@ -71,6 +71,8 @@ export type HostPayload<K extends keyof HostChannels> = undefined extends HostCh
 
 /** What the host answers to some of them, on the channel of the same name behind which ":re" stands. */
 export interface HostAnswers {
+  /** The names of the open windows. */
+  'ui-windows-list': { readonly windows: readonly string[] };
   /** The texts of the log files; one that isn't there is missing. */
   'ui-read-logs': { readonly ui?: string; readonly renderer?: string; readonly ezdravie?: string; readonly ezdravieStats?: string };
   /** The chosen folder, and the files that are not in it. Null when the user has chosen none. */

@@ -12,16 +12,18 @@ import { postSequence } from '#sagas/apis/md-doklad';
 import { getTemplateIndex, parseTemplateContent, templatesRepo } from '#sagas/apis/templates';
 import { textsRepo } from '#sagas/apis/texts';
 
-/** Takes the next number of a series for the day of the entry. */
-async function takeNumber(pattern: string): Promise<unknown> {
-  const { time } = sessionDataModel.values;
-  try {
-    return await postSequence(pattern, formatDate(time ? new Date(time) : new Date(), 'YYYY-MM-DD'));
-  } catch (error) {
-    await handleErrorFromApi('editorInjected', error);
-    return undefined;
-  }
-}
+/** Takes the next number of a series for the day of a document. */
+export const numbersFor =
+  (timeOf: () => string | Date | null | undefined) =>
+  async (pattern: string): Promise<unknown> => {
+    const time = timeOf();
+    try {
+      return await postSequence(pattern, formatDate(time ? new Date(time) : new Date(), 'YYYY-MM-DD'));
+    } catch (error) {
+      await handleErrorFromApi('editorInjected', error);
+      return undefined;
+    }
+  };
 
 /** The prints that make sense for the entry, for messages that they go with. */
 async function findPrints(): Promise<readonly { readonly id: string; readonly label: string }[]> {
@@ -51,7 +53,7 @@ export const entryAppData: NonNullable<EditorServices['appData']> = {
   appointmentTypes: () => selAppointmentTypes(globalState(), true),
   appointmentCals: () => selAppointmentCals(globalState()),
   configLabDef: () => selConfigLabDef(globalState()),
-  postSequence: takeNumber,
+  postSequence: numbersFor(() => sessionDataModel.values.time),
   hrPrints: findPrints,
   editorHelpers: () => editorHelpers,
   refTime: () => sessionDataModel.values.time,

@@ -1,0 +1,33 @@
+import { TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
+import type { InvoiceHead } from '#services/sections-editor';
+
+/** What an invoice has beside its sections. Edits go straight into the record, which its owner reads at the end. */
+export function InvoiceBar({ head }: { readonly head: InvoiceHead }) {
+  const [time, setTime] = useState<Date | null>(head.time ? new Date(head.time) : null);
+  const [summary, setSummary] = useState(head.summary);
+  return (
+    <div className="invoice-bar">
+      <DatePickerField
+        label="Dátum vystavenia"
+        value={time}
+        onChange={(date) => {
+          if (!date) return; // an invoice always has a day; a text that can't be read stays to be corrected
+          setTime(date);
+          head.time = date.toISOString();
+        }}
+      />
+      <TextInput
+        className="wide"
+        label="Názov faktúry"
+        value={summary}
+        onChange={({ currentTarget: { value } }) => {
+          setSummary(value);
+          head.summary = value;
+        }}
+      />
+      {head.owner && <span className="chip">{head.owner}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,83 @@
+import type { HrDocument } from 'shared/records';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import EditorPage from '../../pages/editor.tsx';
+import { primusClose, primusOpen } from '../../reducers/app.ts';
+import { sagaFaCredit, sagaFaEdit } from '../../reducers/month.ts';
+import { hasUnsavedChanges } from '../../sagas/application-sagas.ts';
+import monthSagas from '../../sagas/month-sagas.ts';
+import { apiS } from '../../services/endpoints.ts';
+import { show } from './page.tsx';
+
+const field = (value = '', props = {}) => ({ value, props });
+const section = (type: string, id: number, value: object) => ({ id, order: id, props: { type }, value });
+const line = (id: number) => section('riadok', id, { text: field(`riadok ${id}`), ks: field('2'), cenaj: field('10') });
+const invoice = {
+  ...{ id: 'fa', patientId: 'p', code: 'FA1', state: 0, time: '2026-12-01T11:00:00.000Z', type: 'accounting-document' },
+  ...{ billTo: '0', ownerId: 'A@P', owner: 'MUDr. A', summary: 'Prehliadky', u: 'admin' },
+  data: { doklad: [section('doklad', 1, { cs: field('FA7') })], riadok: [line(4), line(9)] },
+} as unknown as HrDocument;
+
+afterEach(() => vi.restoreAllMocks());
+
+/** What the server was sent, unless it is away. */
+async function open() {
+  const saved: HrDocument[] = [];
+  let isAway = false;
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(apiS, 'update').mockImplementation((async (_path: string, body: HrDocument) => {
+    if (isAway) throw new Error('away');
+    saved.push(body);
+    return { ...body, id: 'fa', mt: '2' };
+  }) as never);
+  const shown = await show(<EditorPage />);
+  shown.run(monthSagas);
+  const away = (is: boolean) => {
+    isAway = is;
+  };
+  return { ...shown, saved, away };
+}
+const name = () => page.getByLabelText('Názov faktúry');
+
+test('an invoice stays on the screen until the server has it', async () => {
+  const { store, saved, away } = await open();
+  store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
+  await userEvent.fill(name(), 'Prehliadky vodičov');
+  away(true);
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(apiS.update).toHaveBeenCalledOnce());
+  await expect.element(name()).toHaveValue('Prehliadky vodičov');
+  away(false);
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(saved.length).toBeGreaterThan(0));
+  expect(saved.at(-1)).toMatchObject({ summary: 'Prehliadky vodičov', time: invoice.time, data: { riadok: [{}, {}] } });
+});
+
+test('who leaves an invoice for another page has it saved, as soon as the server is back', async () => {
+  const { store, render, saved, away } = await open();
+  store.dispatch(primusClose());
+  away(true);
+  store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
+  await userEvent.fill(name(), 'Odídená');
+  render(<p>iná stránka</p>);
+  await vi.waitFor(() => expect(apiS.update).toHaveBeenCalledOnce());
+  expect(hasUnsavedChanges()).toBe(true);
+  away(false);
+  store.dispatch(primusOpen());
+  await vi.waitFor(() => expect(saved).toMatchObject([{ summary: 'Odídená', data: { riadok: [{}, {}] } }]));
+  await vi.waitFor(() => expect(hasUnsavedChanges()).toBe(false));
+});
+
+test('a credit note has one line, and is thrown away only when that is confirmed', async () => {
+  const { store, saved } = await open();
+  vi.spyOn(apiS, 'post').mockResolvedValue({ hr: { ...invoice, id: undefined }, oldFa: 'FA7' });
+  store.dispatch(sagaFaCredit({ _idhr: 'fa' }));
+  await expect.element(name()).toHaveValue('Dobropis k faktúre FA7');
+  await vi.waitFor(() => expect(document.querySelectorAll('section[data-type="riadok"]')).toHaveLength(1));
+  expect(document.querySelector('[data-type="riadok"] [data-name="text"]')?.textContent).toBe('Dobropis k faktúre FA7');
+  await userEvent.click(page.getByRole('button', { name: 'Zrušiť' }));
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('zmeny neuložiť');
+  await userEvent.click(page.getByRole('dialog').getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(document.querySelector('[role="dialog"]')).toBeNull());
+  expect(saved).toEqual([]);
+});
