@@ -104,7 +104,7 @@ export function madeUpCatalogue(): LabCatalogueIndex {
   }
   const hints: Readonly<Record<string, Partial<LabItem>>> = {
     Amoniak: { note: 'Vzorku doručte <b>do 30 minút</b> na ľade.' },
-    Kortizol: { desc: 'Odber medzi 7. a 9. hodinou.' },
+    Kortizol: { desc: 'Odber medzi 7. a 9. hodinou.', url: 'https://laboratorium.example/kortizol' },
     'Klírens kreatinínu': { desc: 'Moč sa zbiera 24 hodín. Krv sa odoberie na konci zberu.' },
   };
   const listed = (lines: string) => rows(lines).map(([id, nclp = '', label = '', mu = '']) => [id, { nclp, label, mu }] as const);

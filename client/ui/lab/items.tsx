@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { type LabItem, TAG_TYPES, type TagType } from 'shared/lab-catalogue';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { openUrl } from '#libs/open-url';
@@ -13,10 +14,10 @@ export const TAG_ICONS: Readonly<Partial<Record<TagType, string>>> = {
 };
 
 /** HTML of the catalogue. */
-export const Rich = ({ html }: { readonly html: string }) => (
+export const Rich = memo(({ html }: { readonly html: string }) => (
   // biome-ignore lint/security/noDangerouslySetInnerHtml: cleaned
   <span dangerouslySetInnerHTML={{ __html: cleanHtml(html) }} />
-);
+));
 
 /** An icon that tells more when the mouse or the keys rest on its badge. */
 const Hint = ({ icon, html, text, isGrave = false }: { icon: string; html?: string; text?: string; isGrave?: boolean }) => (

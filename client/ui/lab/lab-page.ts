@@ -155,8 +155,8 @@ export class LabPage {
   }
 
   /** Puts a saved request back, all at once, and names what the catalogue no longer has. */
-  async setData(saved: string): Promise<void> {
-    const { poziadavky, vzorky, udaje, textLekara } = fromText(saved);
+  async setData(saved: string | Partial<Ziadanka>): Promise<void> {
+    const { poziadavky = [], vzorky = [], udaje = [], textLekara } = typeof saved === 'string' ? fromText(saved) : saved;
     await this.loadInfos();
     const codes = [...new Set(poziadavky.flatMap(({ nclpKod }) => nclpKod || []))];
     const known = codes.length > 0 ? [...(await this.api.byCodes(codes))] : [];

@@ -8,7 +8,7 @@ import { rememberedFilters } from './filter.tsx';
 import { LabPage, type LabRequest } from './lab-page.ts';
 import { Layout } from './layout.tsx';
 import { isLabWorker, SearchApi, tellWorker } from './search-api.ts';
-import type { LabHostData } from './ziadanka.ts';
+import type { LabHostData, Ziadanka } from './ziadanka.ts';
 
 /** What the dialog around the page calls, once the page has its catalogue and says so with the event "vesk-open-lab-loaded". */
 export interface LabWindow {
@@ -17,7 +17,7 @@ export interface LabWindow {
   veskOpenLabSetHostData(data: LabHostData): void;
   veskOpenLabGetData(data?: LabHostData): LabRequest;
   /** Fails when the request can't be read or the catalogue doesn't answer: nothing is restored then. */
-  veskOpenLabSetData(saved: string): Promise<void>;
+  veskOpenLabSetData(saved: string | Partial<Ziadanka>): Promise<void>;
   veskOpenLabPrintPdf(): Promise<void>;
 }
 

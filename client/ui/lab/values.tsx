@@ -1,9 +1,10 @@
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, useReducer } from 'react';
 import type { ClinicalInfo, MaterialInfo } from 'shared/lab-catalogue';
 import { useLab } from './context.ts';
 import type { Described } from './lab-page.ts';
 
-// What is typed beside the tests: barcodes of the samples, values of the patient, and a note.
+// What is typed beside the tests: barcodes of the samples, values of the patient, and a note. A letter draws only its own part anew.
+const useRedraw = () => useReducer((times: number) => times + 1, 0)[1];
 
 interface ValuesProps<Info> {
   readonly title: string;
@@ -16,7 +17,7 @@ interface ValuesProps<Info> {
 }
 
 function Values<Info extends MaterialInfo>({ title, empty, fields, values, typeOf, unitOf, onKeyDown }: ValuesProps<Info>) {
-  const { page } = useLab();
+  const redraw = useRedraw();
   return (
     <section className="card">
       <h2>{title}</h2>
@@ -34,7 +35,7 @@ function Values<Info extends MaterialInfo>({ title, empty, fields, values, typeO
               onKeyDown={onKeyDown}
               onChange={({ target }) => {
                 values[id] = target.value;
-                page.redraw();
+                redraw();
               }}
             />
           </label>
@@ -91,6 +92,7 @@ const NOTE_MAX_SIZE = 255;
 
 export function Note() {
   const { page } = useLab();
+  const redraw = useRedraw();
   const { length } = page.note;
   const isLong = length > NOTE_MAX_SIZE;
   return (
@@ -102,7 +104,7 @@ export function Note() {
         aria-invalid={isLong}
         onChange={({ target }) => {
           page.note = target.value;
-          page.redraw();
+          redraw();
         }}
       />
       <output>
