@@ -35,6 +35,9 @@ const functions: LabWindow = {
 };
 const labWindow = Object.assign(window, functions);
 
+// Links of the catalogue open where all others of the application do.
+globalThis.host ??= (parent as unknown as typeof globalThis).host;
+
 /** With "server" in its address the page asks the network alone. */
 async function registerWorker(): Promise<void> {
   const { serviceWorker } = navigator;
