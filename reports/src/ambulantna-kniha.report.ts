@@ -1,7 +1,7 @@
 import { formatDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { HrDocument, PatientRecord } from 'shared/records';
-import { day, h, patientAddress, patientName, patientNumber, report } from './base.ts';
+import { day, h, isOn, patientAddress, patientName, patientNumber, report } from './base.ts';
 import { codeAndName, pick, sections } from './entry.ts';
 
 /** An entry of the book with its patient. */
@@ -12,6 +12,7 @@ interface BookOptions {
   readonly examinedUntil?: string;
   readonly show?: readonly string[];
   readonly filterSections?: readonly string[];
+  readonly asPdf?: unknown;
 }
 
 const codesOf = (records: readonly DekurzSectionRecord[] = []): string =>
@@ -21,7 +22,7 @@ const codesOf = (records: readonly DekurzSectionRecord[] = []): string =>
     .join(', ');
 
 await report(({ options }, { printTitle }) => {
-  const { examinedFrom, examinedUntil, show = [], filterSections = [] } = (options._options ?? {}) as BookOptions;
+  const { examinedFrom, examinedUntil, show = [], filterSections = [], asPdf } = (options._options ?? {}) as BookOptions;
   const captions = ['Č.', 'Čas', 'Pacient', 'Rodné číslo', 'ZP', show.includes('vd') && 'Diagnózy', show.includes('vv') && 'Výkony'];
   const shown = captions.filter((caption) => caption !== false);
   const rowsOf = ({ time, billTo, data = {}, _patient: patient = {} }: BookEntry, index: number) => {
@@ -61,6 +62,7 @@ await report(({ options }, { printTitle }) => {
   ]);
   const period = [...new Set([day(examinedFrom), day(examinedUntil)])].join(' – ');
   return {
+    asPdf: isOn(asPdf),
     footer: `Ambulantná kniha ${period}`,
     parts: h(
       'section.sheet',

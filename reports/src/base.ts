@@ -176,6 +176,8 @@ export interface Drawn {
   /** The first page is paper that is in use already, and has its name. */
   readonly isContinued?: boolean;
   readonly parts: Content;
+  /** Shown as a PDF, to be kept. */
+  readonly asPdf?: boolean;
   /** For a form that has to be printed in its own way. */
   readonly print?: (api: PrintApi, options: PrintAll) => Promise<void>;
 }
@@ -214,7 +216,7 @@ export async function report(draw: (given: Printed, print: QvPrint) => Drawn | P
   const { qvprint } = globalThis;
   if (!qvprint) throw new Error('nothing was given to print');
   const given = printed(qvprint);
-  const { parts, paper = A4, lowered = 0, print, ...page } = await draw(given, qvprint);
+  const { parts, paper = A4, lowered = 0, print, asPdf, ...page } = await draw(given, qvprint);
   const { footer = given.options.p ? nameAndNumber(given.patient, isOn(given.options.safeRC)) : '' } = page;
   const nodes = nodesOf(parts);
   if (nodes.length === 0) throw new Error('the entry has nothing to print');
@@ -227,5 +229,5 @@ export async function report(draw: (given: Printed, print: QvPrint) => Drawn | P
   const api = createPrintApi();
   if (print) api.uiPrintAll = (options) => void print(api, options);
   api.handleAutoPrint(qvprint);
-  if (isOn(given.options.asPdf)) await api.qvPrintAsPdf({ html: pageOf(...document.body.children), pdfSettings: { format: 'A4' } });
+  if (asPdf) await api.qvPrintAsPdf({ html: pageOf(...document.body.children), pdfSettings: { format: 'A4' } });
 }

@@ -1,10 +1,11 @@
 import { hrStates } from 'shared/cs/entries';
 import { dateDifference, formatDate, moveDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
-import type { GridCell, GridColumn, GridDefinition, GridMark, GridRow } from 'shared/grid';
+import type { GridAction, GridCell, GridColumn, GridDefinition, GridMark, GridRow } from 'shared/grid';
 import { listRules, type QueryBuilderConfig } from 'shared/query-builder';
 import { propOf } from 'zavuvavez/stored-texts';
 import { globalState } from '#libs/store';
+import { hasRoleAdmin } from '#libs/userPermissions';
 import { sagaOpenKnihaAmb, selListOfBillTo } from '#reducers/app';
 import { selAmbKnihaDays } from '#reducers/current-user';
 import UiMsg from '#resources/UiMsg';
@@ -129,6 +130,18 @@ const presets = [
   { value: '5', label: 'neodoslané dekurzy', query: '_hrState = 0' },
 ];
 
+const bulkChange = (period: ReturnType<typeof sagaOpenKnihaAmb>['payload']): GridAction => ({
+  name: 'SAGA_REFACTOR_HRS',
+  label: 'Hromadná úprava vyšetrení',
+  type: 'msgToUi',
+  params: {
+    msg: 'SAGA_REFACTOR_HRS',
+    onVisibleRows: true,
+    data: ['_idhr', 'date'],
+    payload: { actionReload: sagaOpenKnihaAmb(period) },
+  },
+});
+
 function definitionOf({ examinedFrom = '', examinedUntil = '' }: HrsCriteria): GridDefinition {
   const [from, until] = [examinedFrom, examinedUntil].map((day) => formatDate(new Date(day), 'DD.MM.YY'));
   const period = { examinedFrom, examinedUntil };
@@ -144,17 +157,8 @@ function definitionOf({ examinedFrom = '', examinedUntil = '' }: HrsCriteria): G
     detailActions: ['openSession', 'editSession', 'closeSession'],
     defaultAction: 'openSession',
     gridActions: offeredOf([
-      {
-        name: 'SAGA_REFACTOR_HRS',
-        label: 'Hromadná úprava vyšetrení',
-        type: 'msgToUi',
-        params: {
-          msg: 'SAGA_REFACTOR_HRS',
-          onVisibleRows: true,
-          data: ['_idhr', 'date'],
-          payload: { actionReload: sagaOpenKnihaAmb(period) },
-        },
-      },
+      // The bulk change is a tool of administrators.
+      ...(hasRoleAdmin() ? [bulkChange(period)] : []),
       {
         name: 'reload',
         label: 'Aktualizuj zoznam',
