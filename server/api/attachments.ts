@@ -68,12 +68,12 @@ export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, 
   const isPicture = (path: string) =>
     accounts.allIdentities().some(({ info: { stamp, logo } }) => [stamp, logo].includes(path.split('/').filter(Boolean).join('/')));
   const rename = (path: string, name: string) => {
-    if (isPicture(path)) throw told(409, 'Súbor je pečiatka alebo logo, preto mu názov zostáva.');
+    if (isPicture(path)) throw told(409, 'Identita ho má ako pečiatku alebo logo, preto mu názov zostáva.');
     if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto mu názov zostáva.');
     return attachments.rename(path, name);
   };
   const remove = (path: string) => {
-    if (isPicture(path)) throw told(409, 'Súbor je pečiatka alebo logo, preto zostáva.');
+    if (isPicture(path)) throw told(409, 'Identita ho má ako pečiatku alebo logo, preto zostáva.');
     if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
     attachments.remove(path);
   };

@@ -223,3 +223,28 @@ test('a request that never comes to its end does not keep the server from ending
   child.kill();
   expect(await Promise.race([exitOf(child), pause(60_000, undefined, { ref: false })])).toBe(0);
 });
+
+test('who works under a changed identity or for a changed provider reads his settings anew, and nobody else', async () => {
+  const server = await startServer(newFolder());
+  const open = async (userName: string) => {
+    const { call, token } = await page(server, userName);
+    const { frames, connected } = connect(server, token);
+    await connected();
+    const { user } = (await call('GET', 'hello')).body;
+    const save = (code: string, group: string) => {
+      const value = { name: { value: 'Nový názov', props: {} } };
+      const document = { [code]: [{ id: 1, order: 0, props: { parent: `g-${group}` }, value }] };
+      return call('POST', `accounts/${user.id}/settings`, document);
+    };
+    return { user, save, told: () => frames.filter(({ type }) => type === 'CONFIG_CHANGED').length };
+  };
+  const [admin, doctor, alone] = await Promise.all(['admin', 'doktor', 'gynekolog'].map(open));
+  if (!admin || !doctor || !alone) throw new Error('nobody is there');
+  const { ci, identities } = admin.user;
+  await admin.save(ci, ci);
+  await vi.waitFor(() => expect(doctor.told()).toBe(1));
+  expect(alone.told()).toBe(0);
+  const { code } = identities[ci].info.pzs;
+  await admin.save(code, code);
+  await vi.waitFor(() => expect([doctor.told(), alone.told()]).toEqual([2, 1]));
+});

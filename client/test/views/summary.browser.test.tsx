@@ -1,6 +1,7 @@
 import type { PatientSummary } from 'shared/patient-summary';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redSetPatientSummary, redSetPatientSummaryStatus, redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { Summary } from '../../resources/navigation/components/summary.tsx';
 import { templatesRepo } from '../../sagas/apis/templates.ts';
@@ -90,6 +91,15 @@ test('each part of the summary has its chip, with what matters first', async () 
   expect([...document.querySelectorAll('.summary .sev-3')].map(({ textContent }) => textContent?.trim())).toEqual(['F1', '34,0 BMI']);
   await userEvent.click(page.getByRole('button', { name: /Abúzy/ }), { button: 'right' });
   await expect.element(page.getByText('Otvoriť v histórii')).toBeVisible();
+});
+
+test('who wants no money on the screen sees none', async () => {
+  const money = { bilancia: { a: { md: 1250, d: days(-40) } }, 'vv-totals': { value: { today: { 62: { body: 90 } } } } };
+  const { store } = await summaryOf({ ...money, edpn: [], events: [] });
+  await expect.poll(() => shown().length).toBe(3);
+  const { currentUser } = store.getState();
+  store.dispatch(redCuUpdate({ currentUser: { ...currentUser, prefs: { summary_prefs: { hideFinancial: 1 } } } as never }));
+  await expect.poll(shown).toEqual(['bez - eDPN: 1']);
 });
 
 test('only an appointment that is still to come stands on the chip; one that was kept is nothing urgent', async () => {

@@ -13,7 +13,8 @@ import { dispatch, globalState } from '#libs/store';
 import type { Chip, ChipAction, ChipItem } from '#libs/summary-chips/chip';
 import { availableOf } from '#libs/user-action';
 import { selLayout, setSummarySpeeddial } from '#reducers/app';
-import { selConfigSumar, selCurrentUserIdentity } from '#reducers/current-user';
+import { selConfigSumar, selCurrentUserIdentity, selUserPrefs } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
 import {
   sagaOpenPatientOverview,
   selCurrentPatient,
@@ -58,6 +59,8 @@ export function arrange(chips: readonly Chip[], { explicit = [], excludedKeys = 
   return [...groups.values(), others].filter((group) => group.chips.length > 0);
 }
 
+const FINANCIAL = ['bilancia', 'vv-totals'];
+
 const templateRows = async () => (await import('#sagas/apis/templates')).templatesRepo.findAll(false, true);
 
 const NOTHING: readonly Group[] = [];
@@ -67,6 +70,7 @@ function useChips(patientId: string | null): readonly Group[] {
   const summary = useSelector(selCurrentPatientSummary) as PatientSummary | undefined;
   const status = useSelector(selCurrentPatientSummaryStatus);
   const arrangement = useSelector(selConfigSumar) as Arrangement;
+  const hidesFinancial = useSelector((state: StoreState) => Number(selUserPrefs(state, 'summary_prefs').hideFinancial) === 1);
   const identity = useSelector(selCurrentUserIdentity);
   const [made, setMade] = useState({ patientId, groups: NOTHING });
   const [templates, setTemplates] = useState(0);
@@ -92,12 +96,13 @@ function useChips(patientId: string | null): readonly Group[] {
       const linked = linkedTemplates(rows);
       const specialization = getSpecLekara(identity?.info.code);
       const chips = Object.keys(summary).flatMap((key) => chipsOf(key, summary, linked, specialization));
-      setMade({ patientId, groups: arrange(chips, arrangement) });
+      const shown = hidesFinancial ? chips.filter(({ tag }) => !FINANCIAL.includes(tag)) : chips;
+      setMade({ patientId, groups: arrange(shown, arrangement) });
     })();
     return () => {
       isCurrent = false;
     };
-  }, [patientId, summary, isDone, arrangement, identity, templates]);
+  }, [patientId, summary, isDone, arrangement, hidesFinancial, identity, templates]);
   return made.patientId === patientId ? made.groups : NOTHING;
 }
 
