@@ -10,7 +10,14 @@ import { getVmRef } from '#libs/view-models';
 import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
 import { serQuit } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { type PatientMode, selCurrentPatientId, selCurrentPatientSessionId, selPatient, selSession } from '#reducers/patient';
+import {
+  type PatientMode,
+  selCurrentPatientId,
+  selCurrentPatientSessionId,
+  selPatient,
+  selSession,
+  sessionIsDeleted,
+} from '#reducers/patient';
 import { type SearchState, sagaSearchEmit } from '#reducers/search';
 import { isClosed, sessionDataModel } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
@@ -97,13 +104,17 @@ function isOpen({ patientId, hrId }: SectionTarget): boolean {
   return isSame(patientId, selCurrentPatientId(state)) && (!hrId || isSame(hrId, selCurrentPatientSessionId(state)));
 }
 
+const entryOf = ({ patientId, hrId }: SectionTarget) =>
+  idsOf(hrId && firstIdOf(hrId))
+    .map((key) => selSession(globalState(), patientId, key))
+    .find(Boolean);
+
 /** Results that wait for their entry, with what the user was told. */
 const waiting = new Map<string, string>();
 
-function tellWaiting(id: string, { patientId, hrId, name: given }: SectionTarget): void {
-  const entry = idsOf(hrId && firstIdOf(hrId))
-    .map((key) => selSession(globalState(), patientId, key))
-    .find(Boolean);
+function tellWaiting(id: string, target: SectionTarget): void {
+  const { patientId, hrId, name: given } = target;
+  const entry = entryOf(target);
   const { lastName, firstName, code } = selPatient(globalState(), patientId) ?? {};
   const name = [lastName, firstName].filter(Boolean).join(' ') || given || code || patientId;
   const text =
@@ -136,14 +147,16 @@ export async function qvAddSectionToDekurz(sections: unknown, target?: SectionTa
   const isHeld = () => isIgnored('qvAddSectionToDekurz', allowWhenBusy) || sessionDataModel.isFrozen();
   if (isHeld()) return false;
   const state = globalState();
-  const { patientId, hrId } = target ?? { patientId: selCurrentPatientId(state), hrId: selCurrentPatientSessionId(state) };
+  const { patientId, hrId: wanted } = target ?? { patientId: selCurrentPatientId(state), hrId: selCurrentPatientSessionId(state) };
   if (!patientId) return false;
+  // When the entry has been deleted since, any other of the patient's will do.
+  const hrId = sessionIsDeleted(entryOf({ patientId, hrId: wanted }) ?? {}) ? null : wanted;
   const editor = getVmRef('session') || undefined;
   const isTaken = (await editor?.takeSections?.(sections, () => isOpen({ patientId, hrId }) && !isHeld())) ?? false;
   const id = `device|${patientId}|${hrId ?? ''}`;
   if (isTaken) {
     if (waiting.delete(id)) dispatch(redAddUiMessage({ id, text: true }));
-  } else if (target && !isHeld()) tellWaiting(id, target);
+  } else if (target && !isHeld()) tellWaiting(id, { ...target, hrId });
   return isTaken;
 }
 

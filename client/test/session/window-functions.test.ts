@@ -61,6 +61,17 @@ test('the result of a device gets into its own entry only, and the device learns
   expect([taken, texts()]).toEqual([[{ section: 'tk' }], []]);
 });
 
+test('a result for an entry that has been deleted comes into another one of the patient', async () => {
+  const { store } = createPageStore();
+  const sessions = [{ id: 'b', time: '2026-03-05T08:00:00.000Z', type: 'a:del' }] as never;
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a' }, sessions }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  setVmRef('session', { viewModel: { takeSections: async (_, mayCome) => mayCome() } });
+  onTestFinished(() => unsetVmRef('session'));
+  const add = (hrId: string) => outside.qvAddSectionToDekurz?.({ section: 'tk' }, { patientId: 'a', hrId });
+  expect([await add('b'), await add('c')]).toEqual([true, false]);
+});
+
 test('whose entry was closed before the result came learns how it gets there', async () => {
   const { store } = createPageStore();
   const sessions = [{ id: 'b', time: '2026-03-05T08:00:00.000Z', state: hrStates.closed }] as never;
