@@ -1,6 +1,7 @@
 import { formatDate, toDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { told } from '#errors';
+import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
 import { sectionsOf } from '#records';
 
@@ -26,7 +27,7 @@ interface Row extends Record<string, string> {
   data: string;
 }
 
-const textIn = ({ value }: DekurzSectionRecord, field: string) => value[field]?.value ?? '';
+const textIn = ({ value }: DekurzSectionRecord, field: string) => plainText(value[field]?.value ?? '');
 
 /** What a vaccination was done with stands behind it in the entry. */
 function vaccineOf({ oc, ol }: DekurzJSON, shot: DekurzSectionRecord): DekurzSectionRecord | undefined {
