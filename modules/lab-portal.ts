@@ -42,6 +42,9 @@ export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): 
     await window?.focus();
   };
   const wait = await waitForDlg(host, waiting);
+  const endWait = async () => {
+    if (!wait.closed) await wait.close(); // else the user has closed it himself
+  };
   const ended = new AbortController();
   const after = (time: number) => pause(time, undefined, { signal: ended.signal });
   try {
@@ -64,12 +67,12 @@ export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): 
     if (shownAfter) after(shownAfter).then(show, () => {});
     const code = await Promise.race([reported, gone, after(PATIENCE_MS)]);
     log('info', `${name}: ${code ? `reports ${code}` : 'shown as it is'}`);
-    await wait.close();
+    await endWait();
     if (code === CLOSE) await shell.window(name)?.close();
     else if (code === REFUSED && refused) await desktop.dialogs.message({ title, text: refused, buttons: ['Ok'], kind: 'error' });
     else await show();
   } finally {
     ended.abort();
-    if (!wait.closed) await wait.close();
+    await endWait();
   }
 }

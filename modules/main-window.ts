@@ -10,6 +10,7 @@ import { pageSetup, watchLoads } from '#page-setup';
 import { getIcon } from '#platforms';
 import { createQuit } from '#quit';
 import type { Bounds, ShellWindow, WindowState } from '#shell/types';
+import { showFinding } from '#synlab';
 
 /** Size and state of the main window, kept under `win-size`. */
 export interface SavedWindow extends Bounds {
@@ -194,9 +195,9 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     return !opensOutside(url);
   });
   window.on('open', opensOutside);
-  shell.onDownload(({ url }) => {
-    log('info', `will-download: ${withoutQuery(url)}`);
-    return undefined;
+  shell.onDownload((download) => {
+    log('info', `will-download: ${withoutQuery(download.url)}`);
+    return showFinding(host, download);
   });
 
   return {

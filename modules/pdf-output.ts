@@ -20,7 +20,7 @@ export function findPdfProgram(applicationFolder: string, platform: NodeJS.Platf
   return folders.map((folder) => join(folder, 'SumatraPDF.exe')).find(existsSync);
 }
 
-type Viewing = Pick<Host, 'shell' | 'desktop' | 'config' | 'log' | 'pdfProgram'>;
+export type Viewing = Pick<Host, 'shell' | 'desktop' | 'config' | 'log' | 'pdfProgram'>;
 
 /** Shows a PDF in the program that the user has chosen in the tray menu. False when there is none, or when it doesn't start. */
 export async function handlePdfExternally(

@@ -1,7 +1,12 @@
 import type { PortalData, SynlabFill } from 'shared/sites';
+import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
 import { openLabPortal } from '#lab-portal';
+import { withoutQuery } from '#log';
+import { showPdfInViewer, type Viewing } from '#pdf-output';
+import type { Download, TakenDownload } from '#shell/types';
 import type { SiteTools } from '#site-page';
+import { siteAddress } from '#site-window';
 
 interface Task {
   readonly work: 'results' | 'requests' | 'request';
@@ -177,6 +182,27 @@ function inPortal({ host, pause, until, element, fill, copy, loaded, isForeigner
     }
   };
   void begin();
+}
+
+/**
+ * The portal hands its findings over as files of another kind, so that the browser would save them. They are shown, and the
+ * window that was opened for one is closed.
+ */
+export function showFinding(host: Viewing, { url, fileName, mimeType, window }: Download): TakenDownload | undefined {
+  const { log } = host;
+  const portal = siteAddress(host, 'synlab')?.href;
+  const isPdf = mimeType === 'application/pdf' || /\.pdf$/i.test(fileName);
+  if (!portal || !url.includes(portal) || !isPdf || window?.name === 'pdf') return undefined;
+  const path = getTempFn();
+  const done: TakenDownload['done'] = (state) => {
+    log('info', `Download '${withoutQuery(url)}' ${state === 'completed' ? 'successfully' : `failed: ${state}`}`);
+    const close = async () => {
+      if (state === 'completed') await showPdfInViewer(host, path);
+      if (window && !window.closed) await window.close();
+    };
+    close().catch((error: unknown) => log('error', 'the finding could not be shown', error));
+  };
+  return { path, done };
 }
 
 /** Fills in a request on the portal of the laboratory, or shows the patient's results or requests there. */

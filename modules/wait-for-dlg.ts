@@ -12,7 +12,11 @@ export async function waitForDlg({ shell }: Pick<Host, 'shell'>, text: string, p
     { name: 'wait', title: 'Chvíľu strpenia', hostAccess: false, bounds, modalFor: parent },
     shell.pageUrl('res/wait.html'),
   );
-  await window.evaluate(`setTitle(${JSON.stringify(text)})`);
-  await window.focus();
+  try {
+    await window.evaluate(`setTitle(${JSON.stringify(text)})`);
+    await window.focus();
+  } catch (error) {
+    if (!window.closed) throw error; // the user was faster, and waits all the same
+  }
   return window;
 }

@@ -115,6 +115,12 @@ export interface Download {
   readonly window: ShellWindow | undefined;
 }
 
+/** Where a download goes that the host takes over, and who hears of its end. */
+export interface TakenDownload {
+  readonly path: string;
+  readonly done: (state: 'completed' | 'failed') => void;
+}
+
 export interface ShellOptions {
   /** Folder of the browser's profile and of the shell's own files. */
   readonly folder: string;
@@ -175,7 +181,7 @@ export interface Shell {
     onProgress?: (received: number, total: number) => void,
   ): Promise<string>;
   /** Asked for every download that a page starts: a path takes it over, undefined saves it to the user's download folder. */
-  onDownload(handler: (download: Download) => { path: string; done: (state: 'completed' | 'failed') => void } | undefined): void;
+  onDownload(handler: (download: Download) => TakenDownload | undefined): void;
   /** Clears cookies, local storage and the pages' other stores. */
   clearStorage(): Promise<void>;
   /** The same for one site alone: whoever was logged in there isn't any more. */

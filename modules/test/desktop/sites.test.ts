@@ -9,6 +9,7 @@ import { openRegister } from '../../devices/driver/vrp.ts';
 import type { Host } from '../../host.ts';
 import type { Desktop, ShellWindow } from '../../shell/types.ts';
 import { registerSites } from '../../sites.ts';
+import { showFinding } from '../../synlab.ts';
 import { startShell, type TestShell, until } from '../shell/fixture.ts';
 import {
   cashRegister,
@@ -56,6 +57,7 @@ beforeAll(async () => {
   desktop = initAdc({ shell, desktop: plain, config, log });
   host = { shell, desktop, config, log } as unknown as Host;
   registerSites(host);
+  shell.onDownload((download) => showFinding(host, download));
   main = await shell.open({ name: 'main', hostAccess: true }, shell.pageUrl('main.html'));
 }, 180_000);
 afterEach(async () => {
@@ -126,6 +128,7 @@ test('a request is filled in on portal A after one login, and shown then', async
 test('portal A asks for the results of the patient; his code is typed as it is, a birth number without its slash', async () => {
   await use('alphalab', portalA());
   await send('ui-alphalab-fill', { ...rightLogin, list: true, data: { ...data, code: data.rc } });
+  await until(() => windowOf('wait').close()); // the user doesn't want to read it
   await until(() => isShown('alphalab'));
   expect(await windowOf('alphalab').evaluate('form.filter')).toBe('8001011234');
 }, 180_000);
@@ -174,6 +177,17 @@ test('portal B gets the request with the tests of the templates, and nothing els
     expect(await Promise.race([clicked.then(() => 'told'), new Promise((resolve) => setTimeout(resolve, 500))])).toBe('told');
   });
   await pasted('Glukóza; Kreatinín');
+}, 180_000);
+
+test('a finding that portal B hands over as a file is shown', async () => {
+  const { url } = await use('synlab', portalB());
+  await send('ui-synlab-fill', { ...rightLogin, listVysledky: true, data });
+  await until(() => isShown('synlab'));
+  expect(await windowOf('synlab').evaluate(`[document.querySelector('#gs_grid_PID1').value, seen.searched]`)).toEqual(['8001011234', 1]);
+  await windowOf('synlab').evaluate(`void window.open('${url}/Result/File')`);
+  await until(() => expect(running.shell.window('pdf')?.url).toMatch(/^file:.*\.pdf$/));
+  expect(readFileSync(new URL(windowOf('pdf').url), 'utf8')).toBe('%PDF-1.4 nález');
+  await until(() => expect(running.shell.windows().map(({ name }) => name)).toEqual(['main', 'synlab', 'pdf']));
 }, 180_000);
 
 test('portal B with a wrong password: one try, and the user reads why nothing opens', async () => {

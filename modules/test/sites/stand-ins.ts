@@ -18,14 +18,22 @@ const bodyOf = async (request: IncomingMessage) => {
   return body;
 };
 
-type Answer = { readonly html: string } | { readonly to: string; readonly cookie?: string } | { readonly status: number };
+type Answer =
+  | { readonly html: string }
+  | { readonly file: string; readonly content: string }
+  | { readonly to: string; readonly cookie?: string }
+  | { readonly status: number };
 
 async function serve(answer: (path: string, body: string, request: IncomingMessage, site: StandIn) => Answer): Promise<StandIn> {
   const server = createServer(async (request, response) => {
     const body = await bodyOf(request);
     site.got.push(`${request.method} ${request.url} ${body}`);
     const given = answer(request.url ?? '/', body, request, site);
-    if ('status' in given) response.writeHead(given.status).end();
+    if ('file' in given)
+      response
+        .writeHead(200, { 'content-type': 'application/octet-stream', 'content-disposition': `attachment; filename="${given.file}"` })
+        .end(given.content);
+    else if ('status' in given) response.writeHead(given.status).end();
     else if ('to' in given)
       response.writeHead(302, { location: given.to, ...(given.cookie && { 'set-cookie': `${given.cookie}; Path=/` }) }).end();
     else response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(`<!doctype html>${given.html}`);
@@ -133,6 +141,7 @@ export const portalB = () =>
       logins.push(`${typed.get('u')}/${typed.get('p')}`);
       return typed.get('p') === PASSWORD ? { to: '/App/Index', cookie: 'in=1' } : { to: '/App/Index' };
     }
+    if (path === '/Result/File') return { file: 'nalez.PDF', content: '%PDF-1.4 nález' };
     const view = VIEWS[path];
     return { html: headers.cookie?.includes('in=1') ? (view ?? portalBPage) : LOGIN };
   });
