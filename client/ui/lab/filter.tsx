@@ -22,14 +22,7 @@ function SaveTemplate({ onClose }: { readonly onClose: () => void }) {
   };
   return (
     <Popup title="Ulož vzor" okText="Uložiť" onOk={save} onClose={onClose}>
-      <input
-        // biome-ignore lint/a11y/noAutofocus: the question is what to type here
-        autoFocus
-        aria-label="Názov vzoru"
-        placeholder="Názov vzoru"
-        value={name}
-        onChange={({ target }) => setName(target.value)}
-      />
+      <input aria-label="Názov vzoru" placeholder="Názov vzoru" value={name} onChange={({ target }) => setName(target.value)} />
     </Popup>
   );
 }

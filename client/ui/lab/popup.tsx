@@ -13,7 +13,10 @@ interface PopupProps {
 /** A question over the page. Its keys don't reach the dialog that the page stands in, which allows no forms. */
 export function Popup({ title, okText = 'Zatvoriť', isGrave = false, children, onOk, onClose }: PopupProps) {
   const box = useRef<HTMLDialogElement>(null);
-  useEffect(() => box.current?.showModal(), []);
+  useEffect(() => {
+    box.current?.showModal();
+    box.current?.querySelector<HTMLElement>('input, .main')?.focus(); // Enter confirms
+  }, []);
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
     if (event.key !== 'Enter' || event.repeat || event.target instanceof HTMLButtonElement) return;
@@ -30,8 +33,7 @@ export function Popup({ title, okText = 'Zatvoriť', isGrave = false, children, 
             Zrušiť
           </button>
         )}
-        {/* biome-ignore lint/a11y/noAutofocus: where nothing is to be typed, Enter confirms */}
-        <button type="button" className="main" autoFocus onClick={onOk ?? onClose}>
+        <button type="button" className="main" onClick={onOk ?? onClose}>
           {okText}
         </button>
       </footer>
