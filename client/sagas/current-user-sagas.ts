@@ -144,7 +144,7 @@ export function* workSagaCurrentUserUpdate(settings: DekurzJSON): Generator<unkn
 
 /** The page of the settings stays open with all that was typed when they could not be saved. */
 function* workUpdate({ payload: { data, navigateBack: isLeaving, onSaved } }: ReturnType<typeof sagaCuUpdate>): Generator<unknown, void> {
-  Busy.on();
+  Busy.on(Boolean(isLeaving)); // who changes something in passing goes on writing where he is
   try {
     if (!(yield* workSagaCurrentUserUpdate(data))) return;
     if (onSaved) yield* call(onSaved);
