@@ -1,6 +1,7 @@
 import { escapeHtml } from 'shared/escape-html';
 import { isRecord } from 'shared/is-record';
 import type { ImportAnswer } from 'shared/md';
+import { newId } from 'shared/new-id';
 import { call, put, select } from 'typed-redux-saga';
 import { lvTableWithInlineStyles } from 'zavuvavez/lab-results';
 import { openPrompt } from '#libs/dialogs';
@@ -111,10 +112,13 @@ function* workSagaMailmergeSend({ payload }: ReturnType<typeof sagaMailmergeSend
   const data = Array.isArray(payload?.data) && payload.data.length > 0 ? payload.data : null;
   const templates = yield* call(findMessageTemplates);
   let model: MailmergeModel = { source: payload?.source ?? null, data, templates, mode: '', template: '', templateText: '', file: null };
+  let id = newId(); // the same message, sent once more after a lost answer, goes to nobody twice
   for (;;) {
     const { wasCancelled, output } = yield* call(() => openDialog(loaded.PromptMailmerge, model));
     if (wasCancelled || !output) return;
-    const message = messageOf(model, output);
+    const isAnother = (Object.keys(output) as (keyof Mailmerge)[]).some((name) => output[name] !== model[name]);
+    if (isAnother) id = newId();
+    const message = { id, ...messageOf(model, output) };
     if (yield* upload(buildRefKey('workSagaMailmergeSend'), 'mailmerge', () => mdMailmergeSend(message))) return;
     model = { ...model, ...output };
   }

@@ -101,17 +101,26 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
 
   // --- Messages to many patients ------------------------------------------------------------------------------------
 
+  /** What came of requests, by their ids: who had no answer sends his once more, and nobody gets a message twice. */
+  const taken = new Map<string, ImportAnswer>();
+
   api.post('/notify', async (request): Promise<ImportAnswer> => {
     identityOf(accounts, request); // whoever treats nobody writes to nobody
+    const { userName } = sessionOf(request).account;
     const { files, fields } = await readForm(request, { fieldSize: 20_000_000 });
     const recipients = files.file
       ? listedPeople(practice, await readTable(files.file.content))
       : chosenPatients(practice, readJson(fields.data));
-    const { count, left } = sendToMany(practice, recipients, fields, sessionOf(request).account.userName);
+    const key = fields.id && `${userName}|${fields.id}`;
+    const before = key && taken.get(key);
+    if (before) return before;
+    const { count, left } = sendToMany(practice, recipients, fields, userName);
     const text = [
       `Správy neodišli: k tomuto serveru nie sú pripojené služby mimo ambulancie. Pripravené sú všetky, počet: ${count}.`,
       ...(left.length > 0 ? [`Bez správy ostali (${left.length}):`, ...left.slice(0, 30), ...(left.length > 30 ? ['a ďalší'] : [])] : []),
     ].join('\n');
-    return { imported: count, isComplete: false, text };
+    const answer = { imported: count, isComplete: false, text };
+    if (key) taken.set(key, answer);
+    return answer;
   });
 }

@@ -218,7 +218,8 @@ test('messages to many go out all or none, each as its patient wants it, and sta
     smsText: 'Vysledky OK',
     text: 'zabudnuté',
   };
-  const answer = await notify({ data: JSON.stringify(rows), ...template });
+  const answer = await notify({ id: 'a', data: JSON.stringify(rows), ...template });
+  expect(await notify({ id: 'a', data: JSON.stringify(rows), ...template })).toEqual(answer); // the first answer got lost
   expect(answer).toMatchObject({ status: 200, imported: 3, text: expect.stringContaining('Žiadna: chýba kontakt alebo súhlas') });
   expect(sent()).toEqual([
     'email|m@example.sk|Výsledky|Sú v poriadku.',

@@ -107,7 +107,8 @@ test('a message to many that the server refuses is kept, with the file; what it 
   await confirm();
   await vi.waitFor(() => expect(texts()).toEqual(['Bez správy ostal:<br>&lt;b&gt;Malý&lt;/b&gt;']));
   expect(openDialogs()).toEqual([]);
-  const { file, ...others } = Object.fromEntries(forms[1] ?? []);
+  const { file, id, ...others } = Object.fromEntries(forms[1] ?? []);
+  expect(id).toBe(forms[0]?.get('id'));
   expect([(file as File).name, others]).toEqual([
     'Ľudia.csv',
     { type: 'email', text: 'zabudnuté', templateName: 'Pozvanie', emailText: 'Príďte & noste\npreukaz' },
