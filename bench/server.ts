@@ -9,6 +9,8 @@ export const newFolder = (): string => mkdtempSync(join(tmpdir(), 'vesk-bench-')
 export interface Server {
   readonly url: string;
   login(): Promise<LoginAnswer>;
+  /** From now on somebody else asks. */
+  enter(username: string): Promise<void>;
   ask<T>(method: string, path: string, body?: unknown): Promise<T>;
   /** Ends the server. Its data go with it. */
   stop(): Promise<void>;
@@ -32,11 +34,16 @@ export async function startServer(data: string, ...words: string[]): Promise<Ser
     if (!answer.ok) throw new Error(await answer.text());
     return (await answer.json()) as T;
   };
-  const login = () => ask<LoginAnswer>('POST', 'accounts/login', { username: 'doktor', password: 'demo' });
-  ({ id: token } = await login());
+  const login = (username = 'doktor') => ask<LoginAnswer>('POST', 'accounts/login', { username, password: 'demo' });
+  const enter = async (username?: string) => {
+    token = '';
+    ({ id: token } = await login(username));
+  };
+  await enter();
   return {
     url,
-    login,
+    login: () => login(),
+    enter,
     ask,
     async stop() {
       child.kill('SIGKILL');

@@ -30,6 +30,7 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
     const identities = accounts.identities(account);
     const codes = Object.keys(identities);
     const { identities: _identities, prefs, ...details } = account.data;
+    const administered = Object.values(identities).flatMap(({ roles, info }) => (roles.includes('admin') ? info.pzs.ico : []));
     return {
       ...details,
       id: account.id,
@@ -39,6 +40,7 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
       customerInst: installation,
       configVersion: configVersion(db),
       dbInfo: { stackDb: WAITING_ROOM, templateDbSuffix: '' },
+      davkaSupportTLL: new Set(administered).size < administered.length,
       stackSyncMode: 1,
       stackTestMode: false,
       prefs,

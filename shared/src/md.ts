@@ -114,6 +114,8 @@ export interface HelloUser {
   readonly dbInfo: { readonly stackDb: string; readonly templateDbSuffix: string };
   /** How templates are replicated, whatever the user prefers: "auto", "once" or "manual". */
   readonly templateSyncMode?: string;
+  /** Doctors of a company are closed in groups, each with invoices of its own. */
+  readonly davkaSupportTLL?: boolean;
   readonly stackSyncMode: number;
   readonly stackTestMode: boolean;
   readonly prefs: Readonly<Record<string, unknown>>;
