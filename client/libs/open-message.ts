@@ -1,3 +1,4 @@
+import { buildFullNameFromPatientDoc } from 'shared/clever-data/persons';
 import type { MessageAction, UiMessage } from 'shared/md';
 import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
@@ -8,7 +9,7 @@ import { sendToServer } from '#libs/send-to-server';
 import { dispatch, globalState } from '#libs/store';
 import { sagaMetaAction } from '#reducers/app';
 import { isGrid, sagaHandleDownload } from '#reducers/messages';
-import { selPlace } from '#reducers/patient';
+import { selPatient, selPlace } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { openDialog } from '#services/dialogs';
 
@@ -26,9 +27,12 @@ async function popup({ allowSameOrigin, hasOpenInNewWin = true }: UiMessage, sou
   void loaded?.uiHtmlPopup(source, isHtml, { allowSameOrigin, hasOpenInNewWin });
 }
 
-async function openGrid(message: UiMessage): Promise<void> {
-  const loaded = await loadPart(() => import('#resources/navigation/components/grid-dialog.tsx'));
-  if (loaded) await openDialog(loaded.GridDialog, message);
+/** Its window stays when the next patient comes, so it says whose table it is. */
+async function openGrid({ id, text, patient: patientId, grid }: UiMessage): Promise<void> {
+  const patient = patientId && selPatient(globalState(), patientId);
+  const title = [text !== true && text, patient && buildFullNameFromPatientDoc(patient)].filter(Boolean).join(' - ');
+  const loaded = await loadPart(() => import('#sagas/apis/prints/grid'));
+  if (loaded && isGrid(grid)) await loaded.openMessageGrid(grid, title, id === undefined ? undefined : String(id));
 }
 
 /** Searches in the named field of the open entry. */

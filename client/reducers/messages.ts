@@ -1,4 +1,4 @@
-import type { GridColumn, GridRow } from 'shared/grid';
+import type { GridDefinition, GridRow } from 'shared/grid';
 import type { MessageAction, MessageDownload, UiMessage } from 'shared/md';
 import type { StoreState } from '#reducers/index';
 import { type Action, action, plainReducer, remote } from '#reducers/slice';
@@ -50,12 +50,12 @@ export interface MessagesState {
 }
 
 /** A table as the server sends it: its rows, and which of their members are shown. */
-interface Grid {
+export interface MessageGrid {
   readonly data: readonly GridRow[];
-  readonly def?: { readonly label?: string; readonly fields?: Readonly<Record<string, GridColumn>> };
+  readonly def?: Partial<GridDefinition>;
 }
 
-export const isGrid = (grid: unknown): grid is Grid => Array.isArray((grid as Grid | undefined)?.data);
+export const isGrid = (grid: unknown): grid is MessageGrid => Array.isArray((grid as MessageGrid | undefined)?.data);
 
 export const redSetMessages = action<Readonly<Record<string, UiMessage>>>('RED_SET_MESSAGES');
 export const redAddUiMessage = action<UiMessage>('RED_ADD_UI_MESSAGE');

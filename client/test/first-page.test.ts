@@ -10,7 +10,6 @@ const FIRST_PAGE = ['client/main.tsx', 'client/application.tsx', 'client/pages/h
 const LATER = [
   'client/pages/login.tsx',
   'client/pages/patient.tsx',
-  'client/resources/navigation/components/grid-dialog.tsx',
   'client/resources/navigation/components/message-forms.tsx',
   'client/resources/navigation/side-bar.tsx',
   'client/sagas/index.ts',

@@ -82,7 +82,7 @@ class GridPage {
   }
 
   show(): void {
-    const table = h('table.rows', this.#head, this.#body);
+    const table = h(`table.rows${this.#columns.length < 9 ? '.few' : ''}`, this.#head, this.#body);
     table.setAttribute('aria-label', this.#definition.label);
     this.#main.append(table);
     this.#failure.setAttribute('role', 'alert');

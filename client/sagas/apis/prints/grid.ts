@@ -1,6 +1,7 @@
 import type { Grid, GridAction } from 'shared/grid';
 import type { QvPrint } from 'shared/print';
 import { isAnswered } from '#libs/answered-actions';
+import type { MessageGrid } from '#reducers/messages';
 import { GRID_TO_USE } from './constants.ts';
 import { openPrintWindow, reportPrintFailure } from './execute.ts';
 
@@ -28,3 +29,11 @@ export async function openGrid(print: Pick<QvPrint, 'printTitle' | 'printWindowN
 
 /** Shows a spreadsheet of this computer. */
 export const openSpreadsheet = (file: string): void => openPrintWindow({ src: GRID_PAGE, printTitle: 'Prehľady', file, data: {} });
+
+/** A table as the server sends it with a message: without a definition it shows all that isn't marked as hidden. */
+export function openMessageGrid({ data, def }: MessageGrid, title: string, id: string | undefined): Promise<void> {
+  const names = [...new Set(data.flatMap((row) => Object.keys(row)))].filter((name) => !name.startsWith('_'));
+  const fields = Object.fromEntries(names.map((name) => [name, { label: name }]));
+  const grid = { data, def: { columnSearch: true, fields, ...def, label: title || def?.label || '' } };
+  return openGrid({ printTitle: grid.def.label, printWindowName: id || 'grid' }, async () => ({ grid }));
+}
