@@ -27,6 +27,8 @@ export interface PrinterRequest {
 /** What an invoice has beside its sections. The form writes into it. */
 export interface InvoiceHead {
   time: string;
+  /** What was typed as its day is none: nothing is confirmed before it is corrected. */
+  isTimeWrong?: boolean;
   summary: string;
   readonly owner: string;
 }

@@ -195,6 +195,9 @@ test('what is closed for one group is not billed by another; a merge keeps the n
   await admin.call('POST', 'months/calculate', faOpts([GENERAL]));
   await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['24'] }));
   expect((await register())[0]).toEqual(['24', 1112, number(2)]);
+  // Who issues it in the old year has it numbered there.
+  await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['25'], datumVystavenia: '31.12.2020' }));
+  expect((await register())[1]).toEqual(['25', 1540, 'FA2020/0001']);
 });
 
 test('an invoice is copied without its number, and marked as paid', async () => {

@@ -12,10 +12,11 @@ export function InvoiceBar({ head }: { readonly head: InvoiceHead }) {
       <DatePickerField
         label="Dátum vystavenia"
         value={time}
+        error={!time && 'Nesprávny dátum.'}
         onChange={(date) => {
-          if (!date) return; // an invoice always has a day; a text that can't be read stays to be corrected
-          setTime(date);
-          head.time = date.toISOString();
+          setTime(date ?? null);
+          head.isTimeWrong = !date;
+          if (date) head.time = date.toISOString();
         }}
       />
       <TextInput

@@ -22,7 +22,7 @@ import { prepareNewHrFa } from '#sagas/apis/states';
 import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 import { Busy } from '#services/Busy';
 import { navigateBack } from '#services/router';
-import { SectionsEditor } from '#services/sections-editor';
+import { type InvoiceHead, SectionsEditor } from '#services/sections-editor';
 
 // Invoices that are written by hand, and copies and corrections of earlier ones.
 
@@ -37,7 +37,7 @@ function* refreshBook(): Generator<unknown, void> {
 
 const printInvoice = (id: string) => execProtocol(`vesk://print/doklad-fa/${id}`);
 
-function openEditor(invoice: HrDocument, head: { time: string; summary: string; readonly owner: string }) {
+function openEditor(invoice: HrDocument, head: InvoiceHead) {
   const refTime = () => head.time;
   return SectionsEditor.ask({
     title: invoice.summary || 'Faktúra',
@@ -46,6 +46,7 @@ function openEditor(invoice: HrDocument, head: { time: string; summary: string; 
     mode: 'editor',
     appData: { ...entryAppData, sessionModel: () => head, refTime, postSequence: numbersFor(refTime) },
     invoice: head,
+    findProblem: () => (head.isTimeWrong ? { field: 'time', text: 'Nesprávny dátum.' } : undefined),
     actions: [{ id: 'print', label: 'Vytlačiť', icon: 'print' }],
   });
 }
@@ -71,7 +72,7 @@ function* saveInvoice(invoice: HrDocument, isLeft: boolean): Generator<unknown, 
 function* editInvoice(given: HrDocument): Generator<unknown, void> {
   let invoice = given;
   while (true) {
-    const head = { time: invoice.time, summary: invoice.summary, owner: invoice.owner ?? '' };
+    const head: InvoiceHead = { time: invoice.time, summary: invoice.summary, owner: invoice.owner ?? '' };
     const { wasCancelled, wasNavigatedAway = false, action, output } = yield* call(openEditor, invoice, head);
     if (!output) return; // he could not leave what he was at, and has seen no invoice
     invoice = { ...invoice, time: head.time, summary: head.summary, data: output };

@@ -44,6 +44,12 @@ test('an invoice stays on the screen until the server has it', async () => {
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
   await userEvent.fill(name(), 'Prehliadky vodičov');
   away(true);
+  const day = page.getByRole('textbox', { name: 'Dátum vystavenia' });
+  await userEvent.fill(day, '32.1.');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await expect.element(page.getByText('Nesprávny dátum.')).toBeVisible();
+  expect(apiS.update).not.toHaveBeenCalled();
+  await userEvent.fill(day, '1.12.2026');
   await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
   await vi.waitFor(() => expect(apiS.update).toHaveBeenCalledOnce());
   await expect.element(name()).toHaveValue('Prehliadky vodičov');
