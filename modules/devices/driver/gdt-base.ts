@@ -50,7 +50,7 @@ export abstract class GdtBase {
 
 export function parseResult(content: string | Uint8Array): Gdt {
   const record = new Gdt().parse(content);
-  if (record.isEmpty) throw new Error('Výsledok sa nedá prečítať.');
+  if (record.isEmpty) throw new Error('no line of GDT');
   return record;
 }
 

@@ -167,6 +167,16 @@ test("files of one name serve one patient at a time, and an old result is nobody
   await soon(() => expect(told[3]).toBe('Boso ABI/PWV: akcia sa nepodarila. Program zariadenia sa nenašiel.'));
 });
 
+test('a result that nobody can read is kept, and the user learns where', async () => {
+  install('Program Files (x86)/Boso/ProfmanXD/profmanXD.exe', `writeFileSync(drive + '/gdt/export.gdt', 'nothing');`);
+  const { registry, told } = start({ open: 'a' });
+  endExamination();
+  registry.start('_bosoabi', patient('a'));
+  await soon(() => expect(told[0]).toContain('Výsledok sa nedá prečítať, je v súbore'));
+  const text = String(told[0]);
+  expect(readFileSync(text.slice(text.indexOf(folder), -1), 'utf8')).toBe('nothing');
+});
+
 test("a tablet's service brings a whole file of the right patient", async () => {
   const [input, output] = ['Input', 'Output'].map((name) => join(drive, 'MESI services/MESI mTABLET GDT Integration Service', name)) as [
     string,
