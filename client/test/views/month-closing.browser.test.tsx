@@ -63,14 +63,16 @@ test('a month is closed for the payers that are ticked, and exported once the se
 test.each([
   ['the server refuses', 'months/finalize', false],
   ['nothing is ticked', '', true],
+  ['the user leaves with Escape', '', 'leaves'],
 ])('nothing is exported when %s', async (_why, refuses, isEmpty) => {
   const { asked } = server(refuses);
   const { store, run } = await show(<p />);
   run(monthSagas);
   store.dispatch(sagaUzavierkaFinalize(request));
   await openedFor();
-  if (isEmpty) for (const box of boxes()) await userEvent.click(box);
-  await confirm();
+  if (isEmpty === true) for (const box of boxes()) await userEvent.click(box);
+  if (isEmpty === 'leaves') await userEvent.keyboard('{Escape}');
+  else await confirm();
   await vi.waitFor(() => expect(asked).toContain('GET months/list'));
   expect([asked.includes('PATCH months/finalize'), asked.includes('GET months/export')]).toEqual([!isEmpty, false]);
 });

@@ -1,9 +1,11 @@
 import './uzavierka-merge.css';
+import { Button } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { billTo, ostatniOdberatelia } from 'shared/cs/care';
 import type { Register, RegisterRow } from '#reducers/closing';
-import { type ChoiceAction, ChoiceDialog } from '#resources/navigation/components/dialogs/choice.tsx';
-import type { DialogController, DialogProps } from '#services/dialogs';
+import { Dialog } from '#resources/components/dialog.tsx';
+import type { ChoiceAction } from '#resources/navigation/components/dialogs/choice.tsx';
+import type { DialogProps } from '#services/dialogs';
 
 interface UzavierkaMergeModel {
   readonly title: string;
@@ -59,14 +61,25 @@ export function UzavierkaMerge({ model, dialog }: DialogProps<UzavierkaMergeMode
   useEffect(() => {
     if (isEmpty) dialog.cancel();
   }, [isEmpty, dialog]);
-  const { mode, nextSeq } = model;
+  const { title, mode, nextSeq, actions } = model;
   const isMerge = mode === 'merge';
   const member = isMerge ? 'doCopy' : 'doFinalize';
   const tick = (zp: string, isTicked: boolean) =>
     setPayers(payers.map((payer) => (payer.zp === zp ? { ...payer, [member]: isTicked } : payer)));
-  const confirmed: DialogController<ChoiceAction> = { ok: () => dialog.ok(payers), cancel: dialog.cancel };
+  const footer = (
+    <>
+      <Button variant="default" onClick={() => dialog.cancel()}>
+        Zrušiť
+      </Button>
+      {actions.map(({ id, title: label, focus }) => (
+        <Button key={id} data-focus={focus || undefined} onClick={() => dialog.ok(payers)}>
+          {label}
+        </Button>
+      ))}
+    </>
+  );
   return (
-    <ChoiceDialog model={{ ...model, hasCancel: true }} dialog={confirmed}>
+    <Dialog dialog={dialog} header={title} footer={footer}>
       <p>
         {isMerge
           ? 'Aj uzavreté ZP je možné prepísať. Čísla faktúr budú zachované.'
@@ -102,6 +115,6 @@ export function UzavierkaMerge({ model, dialog }: DialogProps<UzavierkaMergeMode
         </tbody>
       </table>
       {!isMerge && nextSeq && <p className="attention">Ďalšie číslo FA bude "{nextSeq}"!</p>}
-    </ChoiceDialog>
+    </Dialog>
   );
 }
