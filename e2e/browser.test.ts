@@ -57,7 +57,7 @@ test('an address that is none of ours offers the way back, and the browser goes 
   await page.getByText('Táto stránka neexistuje.').waitFor();
   await page.keyboard.press('Tab');
   await page.getByRole('button', { name: 'Nástenka' }).press('Enter');
-  await page.getByText('MUDr. Helena Brezová [A10482020]').waitFor();
+  await page.frameLocator('iframe[title="Dnes"]').getByText('Dnes je objednaných pacientov').waitFor();
   await page.goBack();
   await page.getByText('Táto stránka neexistuje.').waitFor();
 });

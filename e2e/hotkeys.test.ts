@@ -270,6 +270,7 @@ const IN_WAITING_ROOM: Walk = [
   ['ctrl+alt+z', 'Čakáreň: nothing'],
   ['ctrl+k', 'Čakáreň: nothing'],
   ['alt+o, alt+c', 'Čakáreň…'],
+  ['ctrl+h', 'Čakáreň: Vyhľadávanie @?'],
   ['alt+h', 'Čakáreň: Vyhľadávanie…'],
   ["'nov 1950", 'Čakáreň: Vyhľadávanie nov 1950'],
 ];

@@ -12,6 +12,7 @@ import { auditRoutes } from '#api/audits';
 import { customRoutes } from '#api/customs';
 import { exchangeRoutes } from '#api/exchange';
 import { helloRoutes } from '#api/hello';
+import { helpRoutes, serveManual } from '#api/help';
 import { hrReportingRoutes } from '#api/hr-reportings';
 import { hrRoutes } from '#api/hrs';
 import { invoiceRoutes } from '#api/invoices';
@@ -222,6 +223,7 @@ async function run(options: Options): Promise<void> {
       transferRoutes,
       outsideServices,
       exchangeRoutes,
+      helpRoutes,
       repairRoutes,
       patientMessages,
       practiceReports,
@@ -232,6 +234,7 @@ async function run(options: Options): Promise<void> {
   serveReplication(app, { accounts, db, log, store });
   serveUi(app, options.data);
   serveIndications(app, codeLists);
+  serveManual(app);
   serveLaboratory(app, { data: options.data, isMadeUp });
 
   try {

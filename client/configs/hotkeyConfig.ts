@@ -1,7 +1,6 @@
 import { patientModes } from 'shared/cs/entries';
 import { multiEditHotkeyHelp } from 'zavuvavez/editor-multi/bindings';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
-import { offeredTags } from '#configs/search-tags';
 import {
   cmdCalendarRezervuj,
   createCbDispatchSearch,
@@ -68,8 +67,6 @@ const searches = (tag: string) => () => {
   flushEditors();
   setTimeout(createCbDispatchSearch(`@${tag}${endCharacter}`));
 };
-
-const isOffered = (tag: string) => () => offeredTags.includes(tag);
 
 /** Only where the patients' documents are folders of this computer. */
 const hasDocuments = () => Boolean(globalThis.host?.sendSync('documents-is-active') && selCurrentPatient(globalState())?.code);
@@ -185,8 +182,8 @@ export const globalHotkeyHelp: HotkeyTable = {
       dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
     },
   }),
-  showPrintOutputs: keys('sbActionPrint', { caption: 'Tlačové výstupy', isEnabled: isOffered('tlac'), exec: searches('tlac') }),
-  showActions: keys('sbActionActions', { caption: 'Akcie', isEnabled: isOffered('akcia'), exec: searches('akcia') }),
+  showPrintOutputs: keys('sbActionPrint', { caption: 'Tlačové výstupy', exec: searches('tlac') }),
+  showActions: keys('sbActionActions', { caption: 'Akcie', exec: searches('akcia') }),
   exportPatientData: keys('exportData', { caption: 'Export dát pacienta', exec: exportData }),
   importPatientData: keys('importData', { caption: 'Import dát pacienta', exec: openImport }),
   searchInPage: keys('searchInPage', { isEnabled: () => Boolean(globalThis.host), exec: searchInPage }),
@@ -284,7 +281,6 @@ export const globalHotkeyHelp: HotkeyTable = {
   }),
   openHelpSearch: keys('openHelpSearch', {
     caption: 'Nápoveda',
-    isEnabled: isOffered('?'),
     exec: createCbDispatchSearch(`@?${endCharacter}`),
   }),
   expandAllSections: keys('expandAllSessions', { caption: 'Rozbaliť históriu' }),

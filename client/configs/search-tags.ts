@@ -1,5 +1,3 @@
-import { environment } from '#configs/environment';
-
 /** What can be searched from the search bar. */
 
 export interface SearchTag {
@@ -48,13 +46,9 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
   potravina: { engine: 'potravina', sourceId: 'potravina', label: 'potravina' },
 };
 
-/** Tags that find nothing yet: whoever builds what they find takes them out here. */
-const missing: readonly string[] = environment.kbHost ? [] : ['?'];
-
-/** The same of single searches that buttons offer. */
+/** Searches of buttons that find nothing yet: whoever builds what they find takes them out here. */
 export const missingSearches: readonly string[] = ['@tlac prehlady', '@tlac id="davka"', '@akcia id="prefilCovid19"'];
 
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);
-export const offeredTags: readonly string[] = validSourceTags.filter((tag) => !missing.includes(tag));
 export const defaultTags: readonly string[] = ['pacient'];

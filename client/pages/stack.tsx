@@ -5,7 +5,6 @@ import { matchesKey } from 'shared/keys';
 import logo from 'shared/logo.svg';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { offeredTags } from '#configs/search-tags';
 import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
@@ -72,14 +71,12 @@ const speedDial = () => [
     label: 'Tlač',
     icon: 'print',
     keyShortcut: hotkeyMap.sbActionPrint,
-    isAvailable: () => offeredTags.includes('tlac'),
     callback: () => globalHotkeyHelp.showPrintOutputs?.exec?.(),
   },
   {
     label: 'Akcia',
     icon: 'play_circle_outline',
     keyShortcut: hotkeyMap.sbActionActions,
-    isAvailable: () => offeredTags.includes('akcia'),
     callback: () => globalHotkeyHelp.showActions?.exec?.(),
   },
   { label: 'Vyprázdniť čakáreň', icon: 'delete_sweep', isAvailable: () => !selStackSecureMode(globalState()), callback: clear },

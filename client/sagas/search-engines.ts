@@ -9,7 +9,7 @@ import {
 } from 'shared/cleverData';
 import { detectPatientCode } from 'shared/cleverUtils';
 import type { SearchResult } from 'shared/search-result';
-import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
+import { defaultTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import devices from '#sagas/apis/devices';
@@ -198,7 +198,7 @@ export function analyzeQuery(text: string): readonly EngineQuery[] {
   const parsed = parseSearchQuery(text, defaultTags, validSourceTags);
   const special = { ...parsed.special };
   const found = new Map<string, EngineQuery[]>();
-  for (const tag of parsed.tags.filter((each) => offeredTags.includes(each))) {
+  for (const tag of parsed.tags.filter((each) => validSourceTags.includes(each))) {
     const wanted = tagsRegister[tag]?.engine ?? '';
     const name = Object.hasOwn(searchEngines, wanted) ? wanted : '_md';
     const earlier = found.get(name);

@@ -3,7 +3,7 @@ import { idsOf, type SearchItem, type SearchResult } from 'shared/search-result'
 import { call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { sortResults } from '#configs/search-orders';
-import { defaultTags, offeredTags, validSourceTags } from '#configs/search-tags';
+import { defaultTags, validSourceTags } from '#configs/search-tags';
 import { handleErrorFromApi } from '#libs/report-error';
 import { globalState } from '#libs/store';
 import { redSetAppointmentPatientSearch } from '#reducers/appointments';
@@ -68,7 +68,7 @@ const textOf = (query: string | readonly string[] | undefined): string => [query
 /** Whether the text ends with a tag that is still being written. It finds nothing yet, and what is shown has to stay meanwhile. */
 const endsInTag = (query: string): boolean => {
   const tag = /(?:^|\s)@(\S*)$/.exec(query)?.[1];
-  return tag !== undefined && !offeredTags.includes(tag) && offeredTags.some((offered) => offered.startsWith(tag.toLowerCase()));
+  return tag !== undefined && !validSourceTags.includes(tag) && validSourceTags.some((offered) => offered.startsWith(tag.toLowerCase()));
 };
 
 /** How long to wait for further letters. A finished text is searched at once. */

@@ -109,7 +109,13 @@ export const codeLists: SearchActions = {
         label: 'Ukáž viac',
         icon: 'question_answer',
         isAvailable: ([item]) => Boolean(addressOf(item)),
-        callback: ([item]) => openUrl(String(addressOf(item))),
+        // A page of the data server's own manual is read without leaving the program.
+        callback: async ([item]) => {
+          const address = String(addressOf(item));
+          if (/^https?:/.test(address)) return openUrl(address);
+          const loaded = await loadPart(() => import('#libs/popups.tsx'));
+          await loaded?.uiHtmlPopup(serverInfo.endpointUrl + address);
+        },
       },
     ],
     liek: [

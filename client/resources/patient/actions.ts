@@ -4,7 +4,6 @@ import { htmlToLines } from 'zavuvavez/clean-html';
 import { JSONToDekurz, JSONToSectionsArray } from 'zavuvavez/data';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { offeredTags } from '#configs/search-tags';
 import {
   cbCloseDekurz,
   cbDekurzDraft,
@@ -187,7 +186,7 @@ export function entryMenu(entry: SessionRecord): readonly ContextMenuItem[] {
     return [{ icon: 'restore', label: 'Zruš vymazanie(obnov)', callback: restore }];
   }
   return [
-    ...(offeredTags.includes('tlac') ? printMenu() : []),
+    ...printMenu(),
     { icon: 'mode_edit', label: 'Edituj dekurz', isAvailable: () => canEdit(entry), callback: () => edit(entry) },
     ...reportingMenu(entry),
     { icon: 'delete', label: 'Zmazať dekurz', isAvailable: () => canDelete(entry), callback: () => remove(entry) },
@@ -266,7 +265,7 @@ export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): rea
       label: 'Tlač',
       icon: 'print',
       keyShortcut: hotkeyMap.sbActionPrint,
-      isAvailable: () => offeredTags.includes('tlac') && !lists(historyModes.MODE_SESSIONS_BIN),
+      isAvailable: () => !lists(historyModes.MODE_SESSIONS_BIN),
       callback: () => showPrintOutputs?.exec?.(),
     },
     {

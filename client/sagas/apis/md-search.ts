@@ -25,6 +25,14 @@ export async function searchOnMdMulti(queries: readonly string[], opts: object =
 const KEPT = 60_000;
 const answers = new Map<string, SearchResult>();
 
+async function searchManual(query: string): Promise<SearchResult> {
+  try {
+    return await apiS.find<SearchResult>(path`kb`, { query });
+  } catch (error) {
+    return noResult(error);
+  }
+}
+
 const encoder = new TextEncoder();
 
 async function sign(text: string, key: string): Promise<string> {
@@ -34,10 +42,10 @@ async function sign(text: string, key: string): Promise<string> {
   return Array.from(signature, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-/** Searches the knowledge base, if the program has one. The search bar asks with every key, so answers are kept for a minute. */
+/** Searches the knowledge base; without one of its own the program asks the manual of its data server. The search bar asks with every key, so answers are kept for a minute. */
 export async function searchOnSpecial(text: string, { customerInst }: { readonly customerInst: string }): Promise<SearchResult> {
   const { kbHost } = environment;
-  if (!kbHost) return { items: [], sources: [] };
+  if (!kbHost) return searchManual(text);
   const query = new URLSearchParams({ query: text }).toString();
   const url = `${kbHost}/kb?${query}`;
   const kept = answers.get(url);

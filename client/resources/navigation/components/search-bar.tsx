@@ -4,7 +4,7 @@ import { isCommand, matchesKey } from 'shared/keys';
 import type { EditorLineCtl } from 'zavuvavez/editor-line';
 import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { offeredTags } from '#configs/search-tags';
+import { validSourceTags } from '#configs/search-tags';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
@@ -25,7 +25,7 @@ const loadPanel = () => loadPart(() => import('#resources/navigation/components/
 const loadMenus = () => loadPart(() => import('#resources/navigation/components/search-menus'));
 type Panel = Awaited<ReturnType<typeof loadPanel>>;
 
-const completions = offeredTags.map((tag) => `@${tag}`).sort();
+const completions = validSourceTags.map((tag) => `@${tag}`).sort();
 /** Results that were given what the user had before him. He may write on before he searches again. */
 const holdsData = ['print', 'action'];
 /** A button that is pressed twice means it once. */

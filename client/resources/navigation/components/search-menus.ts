@@ -6,7 +6,7 @@ import { textSearch } from 'shared/search-text';
 import hotkeyMap from '#configs/hotkeyMap';
 import type { AddableItem, BulkAction, ResultAction } from '#configs/search-actions/base';
 import { searchHints } from '#configs/search-hints';
-import { defaultTags, offeredTags, tagsRegister, validSourceTags } from '#configs/search-tags';
+import { defaultTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { searchBarConfig } from '#configs/searchBarConfig';
 import { dispatch } from '#libs/store';
 import { asRow, type UserAction } from '#libs/user-action';
@@ -66,7 +66,7 @@ function applySnippet(query: string, fragment: string, snippet: string): string 
 /** The tags for an empty field, else the hints of the typed tags. */
 function hintsFor(query: string): readonly Hint[] {
   if (!query.trim() || query.endsWith('@')) {
-    return offeredTags.map((tag) => [`@${tag}${endCharacter}`, `@${tag} <span class="help">${tagsRegister[tag]?.label}</span>`]);
+    return validSourceTags.map((tag) => [`@${tag}${endCharacter}`, `@${tag} <span class="help">${tagsRegister[tag]?.label}</span>`]);
   }
   const { tags } = parseSearchQuery(query, defaultTags, validSourceTags);
   return tags

@@ -11,11 +11,9 @@ interface Link {
   readonly run: () => void;
 }
 
-/** Finds instructions; without any there is the help of the keys. */
+/** Finds instructions. */
 export function openHelp(): void {
-  const { openHelpSearch, showHotkeyHelp } = globalHotkeyHelp;
-  const help = openHelpSearch?.isEnabled?.() ? openHelpSearch : showHotkeyHelp;
-  if (help) Hotkeys.execute(help);
+  if (globalHotkeyHelp.openHelpSearch) Hotkeys.execute(globalHotkeyHelp.openHelpSearch);
 }
 
 const help: Link = { icon: 'help_outline', label: 'Nápoveda', run: openHelp };

@@ -1,0 +1,144 @@
+import type { SearchItem, SearchResult } from 'shared/search-result';
+import { foldText } from 'shared/search-text';
+import { plainText } from '#plain-text';
+
+// The manual: short answers to what people ask when they begin. The help search finds them, and the support page shows all.
+
+export interface ManualPage {
+  readonly slug: string;
+  readonly title: string;
+  /** What else people call it. */
+  readonly words: string;
+  /** HTML. */
+  readonly text: string;
+}
+
+const kbd = (keys: string) =>
+  keys
+    .split('+')
+    .map((key) => `<kbd>${key}</kbd>`)
+    .join('+');
+const steps = (...all: readonly string[]) => `<ol>${all.map((each) => `<li>${each}</li>`).join('')}</ol>`;
+const points = (...all: readonly string[]) => `<ul>${all.map((each) => `<li>${each}</li>`).join('')}</ul>`;
+
+export const manual: readonly ManualPage[] = [
+  {
+    slug: 'pacient',
+    title: 'Ako nájdem alebo založím pacienta',
+    words: 'vyhľadať hľadať nový kartotéka rodné číslo',
+    text: steps(
+      `Stlačte ${kbd('Alt+H')} a napíšte časť mena a rok narodenia, napríklad „novák 1969“, alebo rodné číslo.`,
+      `${kbd('Enter')} otvorí prvého nájdeného, šípky vyberú iného.`,
+      `Ak pacienta ešte nemáte, napíšte meno a rodné číslo a stlačte ${kbd('Ctrl+Insert')}: otvorí sa jeho nová karta.`,
+    ),
+  },
+  {
+    slug: 'dekurz',
+    title: 'Ako napíšem a uzavriem dekurz',
+    words: 'vyšetrenie záznam uzavrieť nález sekcia diagnóza výkon',
+    text: `${steps(
+      'V karte pacienta píšte rovno do pravej časti, všetko sa priebežne ukladá.',
+      `${kbd('F2')} ponúkne sekcie: diagnózu, výkon, recept, vyšetrenie. Skratka a medzera na začiatku riadku urobí to isté.`,
+      `${kbd('F4')} vloží vzor.`,
+      `${kbd('F6')} dekurz skontroluje a uzavrie.`,
+    )}<p>K uzavretému dekurzu sa vrátite z histórie: označte ho a stlačte ${kbd('Ctrl+Enter')}.</p>`,
+  },
+  {
+    slug: 'recept',
+    title: 'Ako predpíšem liek alebo pomôcku',
+    words: 'recept predpis liek dávkovanie poukaz pomôcka storno',
+    text: `${steps(
+      `V dekurze vložte sekciu „r“ (${kbd('F2')}) a napíšte názov lieku.`,
+      'Napíšte dávkovanie, napríklad 1-0-1, a počet balení.',
+      'Recept sa odošle, keď dekurz uzavriete. Ak sa odoslať nedá, program vás vyzve, aby ste ho vytlačili.',
+    )}<p>Predpísaný recept zrušíte v histórii pravým tlačidlom nad ním.</p>`,
+  },
+  {
+    slug: 'cakaren',
+    title: 'Ako pracujem s čakárňou',
+    words: 'čakáreň poradie sestra pacienti dnes',
+    text: points(
+      `${kbd('F7')} otvorí čakáreň.`,
+      `Nájdeného pacienta zaradíte klávesom ${kbd('Alt+C')} a môžete k nemu napísať poznámku.`,
+      `${kbd('Shift+Tab')} ho označí ako vybaveného, ${kbd('Ctrl+↑')} a ${kbd('Ctrl+↓')} menia poradie.`,
+      'Zoznam je spoločný pre všetky počítače ambulancie.',
+    ),
+  },
+  {
+    slug: 'kalendar',
+    title: 'Ako objednám pacienta',
+    words: 'kalendár termín objednanie objednať voľný presunúť',
+    text: steps(
+      `${kbd('F8')} otvorí kalendár. Pacienta nájdite cez ${kbd('Alt+H')}.`,
+      'Dvojklik na voľné miesto ho objedná, termín potom môžete potiahnuť inam alebo natiahnuť.',
+      `${kbd('Ctrl+Alt+K')} v karte pacienta ponúkne najbližšie voľné termíny.`,
+    ),
+  },
+  {
+    slug: 'tlac',
+    title: 'Ako vytlačím tlačivo',
+    words: 'tlač tlačivo formulár pdf tlačiareň nastavenia',
+    text: `${steps(
+      `Otvorte dekurz, stlačte ${kbd('F5')} a napíšte časť názvu tlačiva.`,
+      `${kbd('Enter')} ho zobrazí, ${kbd('Ctrl+P')} vytlačí a ${kbd('Ctrl+S')} uloží ako PDF.`,
+    )}<p>Ozubené koliesko pri tlačive otvorí jeho nastavenia: čo má obsahovať, na ktorej tlačiarni a s akým posunom.</p>`,
+  },
+  {
+    slug: 'vzory',
+    title: 'Ako si pripravím vzor',
+    words: 'vzor šablóna makro text skratka',
+    text: steps(
+      'Napíšte v dekurze text, ktorý sa vám opakuje, a z ponuky editora zvoľte vytvorenie vzoru.',
+      'Dajte mu názov a skratku.',
+      `V dekurze ho potom vložíte klávesom ${kbd('F4')} alebo napísaním skratky.`,
+    ),
+  },
+  {
+    slug: 'subory',
+    title: 'Ako pridám skeny a obrázky',
+    words: 'súbor dokument sken obrázok príloha',
+    text: '<p>Súbor pretiahnite na čip s dokumentmi v sumári pacienta, alebo vložte do dekurzu sekciu s prílohou a vyberte ho tam. Otvorí sa na každom počítači ambulancie.</p>',
+  },
+  {
+    slug: 'uzavierka',
+    title: 'Ako uzavriem mesiac',
+    words: 'uzávierka dávka poisťovňa faktúra vykázať body',
+    text: `${steps(
+      'Ambulantnú knihu za mesiac nájdete cez „@tlac kniha“. Skontrolujte, či sú všetky dekurzy uzavreté.',
+      'Správca spustí uzávierku, vyberie lekárov a poisťovne a skontroluje súčty.',
+      'Po uzavretí sa dávky a faktúry uložia do priečinka, ktorý vyberie.',
+    )}<p>Číslo faktúry sa pridelí raz a uzavretý mesiac sa už nezmení.</p>`,
+  },
+];
+
+/** Words of a list or of two paragraphs don't run into each other. */
+const textOfPage = (html: string) => plainText(html.replace(/<\/(li|p)>/g, ' ')).trim();
+
+/** The pages that hold the words, those that are named by them first. */
+export function searchManual(text: string): SearchResult {
+  // Endings of words differ.
+  const words = foldText(text)
+    .split(/\s+/)
+    .filter(Boolean)
+    .map((word) => word.slice(0, Math.max(4, word.length - 2)));
+  const found = manual.flatMap((page) => {
+    const name = foldText(`${page.title} ${page.words}`);
+    const all = `${name} ${foldText(textOfPage(page.text))}`;
+    // What people write as a question has words that stand nowhere, or everywhere.
+    const held = words.filter((word) => all.includes(word)).length;
+    return held * 2 < words.length ? [] : [{ page, score: held + words.filter((word) => name.includes(word)).length }];
+  });
+  const items = found
+    .sort((one, other) => other.score - one.score)
+    .map(
+      ({ page: { slug, title, text: html } }): SearchItem => ({
+        classId: 'special',
+        sourceId: 'special',
+        itemId: slug,
+        displayName: title,
+        displaySubtitle: textOfPage(html).slice(0, 160),
+        detail: { url: `public/manual/${slug}.html`, title },
+      }),
+    );
+  return { items, sources: [{ src: 'special', all: true }] };
+}
