@@ -197,7 +197,7 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
 
   /** Takes care of a window that a page has opened itself. */
   const adopt = async (target: Target, opener: BrowserWindow) => {
-    const window = new BrowserWindow({ name: `${opener.name}-${++count}`, hostAccess: opener.template.hostAccess }, services);
+    const window = new BrowserWindow({ name: `${opener.name}-${++count}`, hostAccess: opener.template.hostAccess }, services, opener.url);
     windows.set(window.name, window);
     await window.attach(target).catch((error) => log('warn', `window ${window.name}: ${error}`));
   };

@@ -102,8 +102,12 @@ export class BrowserWindow implements ShellWindow {
   #closing = false;
   #hasCrashed = false;
 
-  constructor(template: WindowTemplate, services: WindowServices) {
+  /** The page that opened the window, when a page did. */
+  readonly #openedFrom: string;
+
+  constructor(template: WindowTemplate, services: WindowServices, openedFrom = '') {
     this.template = template;
+    this.#openedFrom = openedFrom;
     this.#services = services;
     this.#link = new PageLink(this, services, { take: (message) => this.#take(message), reach: (origin) => this.#reach(origin) });
   }
@@ -291,14 +295,24 @@ export class BrowserWindow implements ShellWindow {
     if (request.resourceType !== 'Document' && this.page?.isOwn && headers.Origin === this.page.origin)
       return void permitRequest(session, request, this.page.origin).catch(() => {}); // given up meanwhile
     const leads = request.resourceType === 'Document' && request.frameId === id && !request.redirectedRequestId;
+    const isIntruding = request.resourceType === 'Document' && request.frameId === id && this.#intrudes(request);
     if (leads) this.#leavingSince = 0;
     if (request.resourceType === 'Document' && request.frameId === id) this.#requestedUrl = url;
-    const refused = leads && url !== this.#hostLoads && withoutHash(url) !== withoutHash(this.url) && !this.#mayNavigate(url);
+    const isAsked = leads && url !== this.#hostLoads && withoutHash(url) !== withoutHash(this.url);
+    const refused = isIntruding || (isAsked && !this.#mayNavigate(url));
     const { requestId } = request;
     const answered = refused
       ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       : session.send('Fetch.continueRequest', { requestId });
     answered.catch(() => {}); // given up meanwhile
+  }
+
+  /** Outside sites may not lead to our pages: there, an address can give orders in the user's name. */
+  #intrudes({ request: { url }, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): boolean {
+    const { isAllowed } = this.#services;
+    if (url === this.#hostLoads || !isAllowed(new URL(url).origin)) return false;
+    const from = redirectedRequestId ? this.#requestedUrl : this.url === 'about:blank' ? this.#openedFrom : this.url;
+    return /^(blob:)?https?:/.test(from) && !isAllowed(new URL(from).origin);
   }
 
   #mayNavigate(url: string): boolean {

@@ -250,3 +250,43 @@ test('windows that a page asks for: the host may take them over, else they open 
   // No tabs and no address bar: the page is as high as the window but for its frame.
   await until(async () => expect(await opened?.evaluate('outerHeight - innerHeight')).toBeLessThan(50));
 });
+
+test('no outside site leads to our pages, in whichever way it opens them', { timeout: 180_000 }, async () => {
+  const asked: string[] = [];
+  const listen = async (name: string) => {
+    const server = createServer(({ url = '' }, response) => {
+      asked.push(`${name}${url}`);
+      const detour = url.startsWith('/to?') && { location: decodeURIComponent(url.slice(4)) };
+      response.writeHead(detour ? 302 : 200, { 'content-type': 'text/html', ...detour });
+      response.end(`<title>${name}</title>`);
+    }).listen(0, '127.0.0.1');
+    await new Promise((resolve) => server.once('listening', resolve));
+    return { server, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  };
+  const [ours, site] = [await listen('ours'), await listen('site')];
+  running.shell.allowOrigin(ours.url);
+  const ways: Readonly<Record<string, (url: string) => string>> = {
+    here: (url) => `location.assign('${url}')`,
+    beside: (url) => `void open('${url}')`,
+    'beside, unknown': (url) => `void open('${url}', '_blank', 'noopener')`,
+    'by a detour': (url) => `location.assign('/to?${encodeURIComponent(url)}')`,
+    'by a blank window': (url) => `{ const blank = open('about:blank'); blank.location = '${url}'; }`,
+    'by a link': (url) => `document.body.innerHTML = '<a target=_blank href="${url}">'; document.querySelector('a').click()`,
+  };
+  for (const [way, lead] of Object.entries(ways)) {
+    const path = `/${encodeURIComponent(way)}`;
+    for (const [name, { url }] of Object.entries({ ours, site })) {
+      const window = await running.shell.open({ name, hostAccess: false }, `${site.url}/`);
+      await window.evaluate(`void setTimeout(() => { ${lead(url + path)} })`);
+    }
+    await until(() => expect(asked).toContain(`site${path}`)); // where it may lead, it does so in this way
+  }
+  expect(asked.filter((request) => request.startsWith('ours'))).toEqual([]);
+
+  // The program itself goes from there to its own pages.
+  const window = await running.shell.open({ name: 'site', hostAccess: false }, `${site.url}/`);
+  await window.load(`${ours.url}/program`);
+  expect(asked).toContain('ours/program');
+  running.shell.disallowOrigin(ours.url);
+  for (const { server } of [ours, site]) server.close();
+});
