@@ -24,8 +24,11 @@ function inRecords({ host, fill, copy, loaded }: SiteTools, task: Task | undefin
     const print = window.print.bind(window);
     const back = history.back.bind(history);
     history.back = () => {};
-    addEventListener('afterprint', () => back());
-    window.print = () => void setTimeout(print);
+    const printAndBack = () => {
+      print(); // the page stands still until the user is done
+      back();
+    };
+    window.print = () => void loaded.then(() => setTimeout(printAndBack));
   }
 
   const close = (link: HTMLAnchorElement) => {

@@ -292,8 +292,19 @@ test('the records of a patient are found, or begun for a new one, and what is sa
   await openRecords(host, rightLogin, { rc: '700101/2222', first: 'Eva', last: 'Malá' });
   await until(async () => expect(await records()).toBe('/Pacient/IndexSpisy/7001012222'));
   expect(await windowOf('m-formular').evaluate(`[...document.querySelectorAll('a')].map(({ style }) => style.color)`)).toEqual([
-    ...['red', '', 'red', ''],
+    ...['red', '', 'red', '', ''],
   ]);
+  // The site leads back at once, but the user is still looking at what he prints.
+  await windowOf('m-formular').evaluate(`document.getElementById('print').click()`);
+  await until(() => expect(windowOf('m-formular').url).toMatch(/tisk=1$/));
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(windowOf('m-formular').url).toMatch(/tisk=1$/);
+  await until(async () => {
+    await windowOf('m-formular').focus();
+    await display.run('xdotool', 'key', 'Escape');
+    await new Promise((resolve) => setTimeout(resolve, 1500)); // a second Escape would stop the page from loading
+    expect(windowOf('m-formular').url).toMatch(/IndexSpisy/);
+  });
   await windowOf('m-formular').close();
   await openRecords(host, rightLogin, { rc: '800101/1234', first: 'Eva', last: 'Malá' });
   await until(async () => expect(await records()).toBe('/Pacient/IndexSpisy/8001011234'));

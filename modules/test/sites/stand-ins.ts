@@ -204,7 +204,11 @@ export const recordsSite = (patients: string[]) =>
       patients.push(typed.get('RodneCislo') ?? '');
       return { to: '/Pacienti/Index' };
     }
-    if (pathname.startsWith('/Pacient/IndexSpisy/')) return frame(`<h1>${pathname}</h1><a id="visit" href="/Spisy/Novy">Nová návšteva</a>`);
+    if (pathname.startsWith('/Pacient/IndexSpisy/'))
+      return frame(
+        `<h1>${pathname}</h1><a id="visit" href="/Spisy/Novy">Nová návšteva</a><a id="print" href="/Spisy/Tisk?tisk=1">Tlač</a>`,
+      );
+    if (pathname === '/Spisy/Tisk') return frame('<h2>Tlač</h2><script>onload = () => { print(); history.back(); }</script>');
     if (pathname === '/Spisy/Novy')
       return frame(`<form id="f" action="/Pacient/IndexSpisy/1"><input id="CisloNavstevy" value="3"><input id="CilTerapie" value="Zlepšenie hybnosti">
         <input id="MachanickaTerapie"><input id="Plan" value="Cviky 2x denne"><img id="save" alt="" width="30" height="30" onclick="f.submit()"></form>`);
