@@ -9,7 +9,7 @@ import { refreshMessageButtons, rowsOf } from '#libs/message-buttons';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
 import { qvDesktopDownloadFile, qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
-import { appNavigationSuccess, selRouteName } from '#reducers/app';
+import { appNavigationSuccess, selRouteName, selUserOptions } from '#reducers/app';
 import { cuIdentityChanged, selUserPrefs } from '#reducers/current-user';
 import {
   isValidMessage,
@@ -74,7 +74,9 @@ function* showExaminations(): Generator<unknown, void> {
 
 /** Gives a message the effects that it asks for, beside being listed. Only its dialog holds up the next one. */
 function* workMessage(message: UiMessage): Generator<unknown, void> {
-  if (!isValidMessage(message, yield* select())) return;
+  const state = yield* select();
+  if (!isValidMessage(message, state)) return;
+  if (selUserOptions(state).veskDevLogUiMsg) console.log('msg-add', JSON.stringify(message));
   const { id, autoOpen, openFile, dialog, autoremove, modal, _button } = message;
   if (autoOpen) eventAggregator.publish('message_open', message);
   if (openFile) globalThis.host?.send('ui-open-file', { fn: openFile });

@@ -56,7 +56,13 @@ function* announceUser(): Generator<unknown, void> {
   announcement = describeUser(selCurrentUser(state), inst);
   if (!opening) yield* delay(AFTER_START);
   opening ??= connect();
-  yield* call(() => opening);
+  try {
+    yield* call(() => opening);
+  } catch (error) {
+    console.error('no cloud service yet', error);
+    opening = undefined; // the next start tries again
+    return;
+  }
   joinInstallation(inst);
   announce();
 }
