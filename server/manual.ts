@@ -46,7 +46,7 @@ export const manual: readonly ManualPage[] = [
   {
     slug: 'recept',
     title: 'Ako predpíšem liek alebo pomôcku',
-    words: 'recept predpis liek dávkovanie poukaz pomôcka storno',
+    words: 'recept napísať predpis liek dávkovanie poukaz pomôcka storno',
     text: `${steps(
       `V dekurze vložte sekciu „r“ (${kbd('F2')}) a napíšte názov lieku.`,
       'Napíšte dávkovanie, napríklad 1-0-1, a počet balení.',

@@ -74,6 +74,8 @@ const endsInTag = (query: string): boolean => {
 /** How long to wait for further letters. A finished text is searched at once. */
 export function searchDelay({ payload = {} }: Emit, gaps: readonly number[]): number {
   const query = textOf(payload.query);
+  // Whoever asks for the search bar writes on at once: it must be there before his first letter.
+  if (payload.focusEditor && !payload.token) return 0;
   if (query.trim().startsWith('@?')) return KNOWLEDGE;
   if (!query.trim() || payload.rerun || query.endsWith(endCharacter)) return 0;
   if (query.endsWith(' ')) return AFTER_SPACE;

@@ -34,7 +34,6 @@ test.each<[string, unknown[]]>([
   ['@zz ab kašeľ', ['kašeľ']],
   ['@vzor vsetky=1 bol', ['bol']],
   ['@kalendar x', ['@kalendar x ']],
-  ['@? x', []],
   ['\u00a0', []],
   ['@', []],
   ['nov @', ['@pacient nov ']],
@@ -54,6 +53,10 @@ test.each<[string | string[], number[], number]>([
   ['', [], 0],
   [['@vzor a', `@liek${endCharacter}`], [], 0],
 ])('after "%j" with the gaps %j it waits %i ms', (query, gaps, wait) => expect(searchDelay(sagaSearchEmit({ query }), gaps)).toBe(wait));
+
+test.each([`@?${endCharacter}`, '@?', '@pacient'])('"%s" opens the search bar before the next letter is typed', (query) => {
+  expect(searchDelay(sagaSearchEmit({ query, isOpen: true, focusEditor: true }), [])).toBe(0);
+});
 
 describe('order', () => {
   const drug = (name: string, dpl?: string | null) => ({
