@@ -38,21 +38,6 @@ export function exclusiveTimeout(key: string, run?: () => void, milliseconds?: n
   else timers.delete(key);
 }
 
-const UNITS = [
-  [365 * 86_400, ' rok'],
-  [86_400, ' deň'],
-  [3600, ' hod'],
-  [60, ' min'],
-  [1, ' sek'],
-] as const;
-
-/** A duration in its largest whole unit. */
-export function millisecondsToStr(milliseconds: number): string {
-  const seconds = Math.floor(milliseconds / 1000);
-  const unit = UNITS.find(([length]) => seconds >= length);
-  return unit ? Math.floor(seconds / unit[0]) + unit[1] : '<1 sek';
-}
-
 type WithPermissions = Pick<TestHr, 'v'> & {
   readonly perm?: { readonly userName?: readonly string[]; readonly roles?: readonly string[] };
 };

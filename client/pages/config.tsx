@@ -7,7 +7,7 @@ import { changedSettings, type Providers, settingsSections } from '#libs/setting
 import { dispatch, globalState } from '#libs/store';
 import { sagaSetSpeedDialItems } from '#reducers/app';
 import { type CurrentUser, sagaCuUpdate, selCurrentIdentityCode } from '#reducers/current-user';
-import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { AS_FORM, EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { reported } from '#sagas/apis/api-helpers';
 import { apiS, path } from '#services/endpoints';
 import { navigateBack } from '#services/router';
@@ -48,14 +48,7 @@ export default function ConfigPage() {
 
 function buildEditor({ account, providers }: Settings): EditorMulti {
   const sections = settingsSections(account, providers);
-  const options = {
-    sections,
-    disableInsertSection: true,
-    disableRemoveSection: true,
-    disableMoveSection: true,
-    disableHistorySearch: true,
-  };
-  const editor = new EditorMulti({ appData: {}, options });
+  const editor = new EditorMulti({ appData: {}, options: { ...AS_FORM, sections } });
   editor.setValue(JSONToDekurz(sectionsToJSON(sections), sections), 'settings', true);
   return editor;
 }

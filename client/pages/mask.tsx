@@ -13,7 +13,7 @@ import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
 import { sagaSetSpeedDialItems } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { redSearchSaveUi } from '#reducers/search';
-import { EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
+import { AS_FORM, EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
 import masks, { type Mask } from '#sagas/apis/masks';
 import type { RouteParams } from '#services/router';
 
@@ -102,14 +102,7 @@ export default function MaskPage({ params: { id, title } }: { readonly params: R
 /** Whoever has given it a name goes on with its switches. */
 function buildEditor({ title, content }: Mask): EditorMulti {
   const sections = maskSections();
-  const options = {
-    sections,
-    disableInsertSection: true,
-    disableRemoveSection: true,
-    disableMoveSection: true,
-    disableHistorySearch: true,
-  };
-  const editor = new EditorMulti({ appData: {}, options });
+  const editor = new EditorMulti({ appData: {}, options: { ...AS_FORM, sections } });
   editor.setValue(JSONToDekurz(switchesOfContent(content, sections), sections), 'mask', Boolean(title));
   return editor;
 }

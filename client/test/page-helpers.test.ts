@@ -1,6 +1,6 @@
 import { textSearch } from 'shared/search-text';
+import { millisecondsToStr } from 'shared/time-helper';
 import { expect, test } from 'vitest';
-import { millisecondsToStr } from '../libs/page-helpers.ts';
 import { pickExtraActions } from '../libs/search-actions.ts';
 
 test.each([

@@ -34,6 +34,14 @@ export interface HostedEditor {
   readonly returnNotTouchedAsNull?: boolean;
 }
 
+/** The sections stay as they are: only their fields are filled in. */
+export const AS_FORM: EditorOptions = {
+  disableInsertSection: true,
+  disableRemoveSection: true,
+  disableMoveSection: true,
+  disableHistorySearch: true,
+};
+
 const menu: ContextMenu = {
   dropdown: contextMenu.dropdown,
   open: (items, { left, top }, callbacks) => contextMenu.open(items, left, top, callbacks),
