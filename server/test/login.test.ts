@@ -91,11 +91,11 @@ test('pages of other origins may call the server', async () => {
 test('what the server has not got, it says', async () => {
   const server = await startServer(newFolder());
   const { id: token } = await server.login();
-  for (const [method, path] of [['POST', '/api/patients/rekap'] as const, ['GET', '/api/dashboard/list-grids'] as const])
-    expect(await server.call(method, path, { token, ...(method === 'POST' && { body: {} }) })).toMatchObject({
-      status: 501,
-      body: { error: { details: { _md: true }, message: expect.stringContaining(path) } },
-    });
+  const path = '/api/dashboard/list-grids';
+  expect(await server.call('GET', path, { token })).toMatchObject({
+    status: 501,
+    body: { error: { details: { _md: true }, message: expect.stringContaining(path) } },
+  });
   for (const path of ['/ui/../server.js', '/ui/%2e%2e/server.js', '/ui/..%2f..%2fpackage.json', '/ui//etc/passwd', '/ui/.built-client']) {
     const { status, body } = await server.call('GET', path);
     expect([path, status >= 400, String(body).includes('dependencies')]).toEqual([path, true, false]);

@@ -13,6 +13,9 @@ const renamed: Readonly<Record<string, string>> = { d_pp: 'dPp', d_vystavenie: '
 /** Sections of settings that choose what the page gets: it needs no setting by its name. */
 const choosing = ['dates', 'filter', 'appos', 'filterSections'];
 
+/** Their settings are an order to the server; the page shows what came of it. */
+const ordering = ['test-hr', 'sequence'];
+
 /** The text of a report's script with all that it is made of. */
 function textOf(name: string, seen = new Set<string>()): string {
   const text = scripts[`../../../reports/src/${name}`];
@@ -29,6 +32,7 @@ test('every print has a page that does something with each of its settings', () 
     if (executeReport) return [];
     const page = textOf(`${payloadSlim?.src}.report.ts`);
     if (!page) return [`${id} has no page`];
+    if (id && ordering.includes(id)) return [];
     const fields =
       setup?.editorDef(title, undefined, 'load').sections?.flatMap(({ code, fields }) => (choosing.includes(code) ? [] : fields)) ?? [];
     return fields.flatMap(({ name }) => (new RegExp(`\\b${renamed[name] ?? name}\\b`).test(page) ? [] : [`${id}: ${name}`]));

@@ -15,7 +15,8 @@ test.each([
   ['vesk://query#@vzor vsetky=1', '@vzor vsetky=1'],
   ['vesk:query#@tlac recept', '@tlac recept'],
   ['vesk:query#@kalendar x', '@kalendar x'],
-  ['vesk:query#@? x', undefined], // not there yet
+  ['vesk:query#@? tlač', '@? tlač'],
+  ['vesk:query#@nieco x', undefined],
   ['vesk:page#nowhere', undefined],
   ['vesk:constructor#x', undefined],
   ['vesk:query#%', undefined],
