@@ -8,7 +8,7 @@ afterEach(() => user.leave(program));
 test('what the server tells reaches the doctor at his work, who writes on where he was', { timeout: 180_000 }, async () => {
   user = await TestUser.create();
   program = await user.start();
-  const { page } = program;
+  const { browser, page } = program;
   await program.logIn();
   await page.waitForFunction(() => 'safeQuit' in window);
   const call = await user.otherWorkstation();
@@ -25,8 +25,11 @@ test('what the server tells reaches the doctor at his work, who writes on where 
   await openPatient(page, 'liečený');
   const medicationCard = (look: 'on' | 'off') => page.locator(`.messages-buttons img[src$="lieky-${look}.svg"]`);
   await medicationCard('on').dblclick();
-  await page.getByRole('cell', { name: 'PARALEN 500' }).waitFor();
-  await page.keyboard.press('Escape');
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
+  const card = await until('the medication card', () => pages().find((one) => one.url().endsWith('/print.html')));
+  await card.getByRole('cell', { name: 'PARALEN 500' }).waitFor();
+  expect(await card.title()).toContain('Liečený');
+  await card.close();
 
   await page.locator('.session-view .dekurz [data-name]').first().click();
   await page.keyboard.type('prvý');
