@@ -82,11 +82,14 @@ const waiting = new Map<string, string>();
 
 const say = (text: string) => dispatch(redAddUiMessage({ id: 'lab_request', text, severity: 4 }));
 
-/** The keys go on in the page where they were. */
+/** The keys go on in the page where they were, unless a scanner's first sign has led them to its field by then. */
 async function ask(page: LabFrame, text: string, okText: string, cancelText?: string): Promise<boolean> {
   const focused = page.document.activeElement as HTMLElement | null;
   const { wasCancelled } = await openPrompt({ body: text, okText, ...(cancelText && { cancelText }) });
-  setTimeout(() => focused?.focus());
+  setTimeout(() => {
+    const { activeElement, body } = page.document;
+    if (activeElement === body) focused?.focus();
+  });
   return !wasCancelled;
 }
 
