@@ -125,6 +125,17 @@ test('on the start page a name that is typed after another one takes its place',
   await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
 });
 
+test('a workflow that takes the focus between two letters takes none of them away', async () => {
+  using search = await showSearch();
+  search.store.dispatch(appNavigationSuccess({ name: 'home' }));
+  await userEvent.click(field);
+  await userEvent.keyboard('no');
+  (document.activeElement as HTMLElement).blur();
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'v', bubbles: true })); // before the focus is back
+  await userEvent.keyboard('v');
+  await expect.poll(line).toBe('nov');
+});
+
 test('two prescriptions from the history bring their diagnosis along once', () => {
   const section = (id: number, type: string, code: string) => ({
     id,

@@ -60,9 +60,11 @@ function useKeysOfPage(activate: () => void, editor: Editor): void {
         event.preventDefault();
         forgetField();
       }
+      // Workflows take the focus away when they begin, also between two letters: the second one belongs to the first.
+      const goesOn = !isSearch && currentSearch().isOpen;
       latest.current();
       editor.current?.focus();
-      editor.current?.select();
+      if (!goesOn) editor.current?.select();
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
