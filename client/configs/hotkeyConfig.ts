@@ -28,7 +28,7 @@ import {
   serExportPatient,
   serReloadPatientIfExists,
 } from '#reducers/patient';
-import { endCharacter, sagaSearchEmit } from '#reducers/search';
+import { endCharacter, redSearchSaveUi, sagaSearchEmit } from '#reducers/search';
 import type { HotkeyAction, HotkeyEntry, HotkeyTable } from '#resources/hotkeys/hotkeys';
 import { forgetField } from '#resources/navigation/components/search-end';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
@@ -179,7 +179,9 @@ export const globalHotkeyHelp: HotkeyTable = {
     caption: 'Hlavné vyhľadávanie',
     exec: () => {
       forgetField();
-      dispatch(sagaSearchEmit({ isOpen: true, focusEditor: true }));
+      // At once: while the program starts its workflows come late, and would select what has been typed by then.
+      dispatch(redSearchSaveUi({ isOpen: true, focusEditor: true }));
+      dispatch(sagaSearchEmit({ isOpen: true }));
     },
   }),
   showPrintOutputs: keys('sbActionPrint', { caption: 'Tlačové výstupy', exec: searches('tlac') }),

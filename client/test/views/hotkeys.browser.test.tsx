@@ -28,7 +28,9 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
   store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions: [] }));
   await press('{Alt>}h{/Alt}');
-  expect(asked()).toMatchObject([{ payload: { isOpen: true, focusEditor: true } }]);
+  expect(asked()).toMatchObject([{ payload: { isOpen: true } }]);
+  // Before any workflow runs: letters that are typed until then must not be selected.
+  expect(store.getState().search).toMatchObject({ isOpen: true, focusEditor: 'sel' });
   await press('{Alt>}kh{/Alt}');
   expect(asked().slice(1)).toMatchObject([{ payload: { patientId: 'a', changeMode: 'history' } }]);
   await press('{Alt>}kxh{/Alt}');
