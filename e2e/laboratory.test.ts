@@ -32,11 +32,12 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   await press(page, 'Control+Enter');
   await page.getByText('Nevyplnili ste čiarové kódy').waitFor();
   await press(page, 'Escape');
-  await until('the keys in the page', () => page.evaluate(() => document.activeElement?.id === 'lab-request'));
-  await page.keyboard.type('12345678', { delay: 20 }); // a scanner
-  await press(page, 'Enter');
+  const keysInPage = () => until('the keys in the page', () => page.evaluate(() => document.activeElement?.id === 'lab-request'));
+  await keysInPage();
   await lab.getByLabel('Hmotnosť').fill('72.5');
   await lab.getByLabel('Text lekára').fill('Prosím <b>statim</b>');
+  await badge(lab, 'Klírens kreatinínu').click();
+  await page.keyboard.type('12345678', { delay: 20 }); // a scanner
   await press(page, 'Control+Enter');
   await page.getByRole('button', { name: 'Pokračuj bez tlačenia' }).click();
   await until('the request in the entry', async () => (await entryOf(page)).includes('Prosím <b>statim</b>'));
@@ -45,6 +46,7 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   expect(await openPatient(page, 'nov')).toBe(patient);
   await press(page, 'F2');
   await badge(lab, 'Klírens kreatinínu').waitFor();
+  await keysInPage(); // where the scanner is read
   expect(await lab.getByLabel('Moč zbieraný 24 hodín').inputValue()).toBe('12345678');
   expect(await lab.getByLabel('Hmotnosť').inputValue()).toBe('72.5');
 

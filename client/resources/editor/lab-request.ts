@@ -119,11 +119,11 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
     } catch (error) {
       console.error('the saved laboratory request can not be opened', error);
       say('Uloženú laboratórnu žiadanku sa nepodarilo otvoriť. V dekurze zostala, ako bola.');
-      dialog.cancel();
+      return dialog.cancel();
     }
     if (isConfirmed) await confirm(dialog);
-    // A new request begins with a search.
-    else if (!saved) frame.document.querySelector<HTMLElement>('[type="search"]')?.focus();
+    // A new request begins with a search; into a saved one the barcodes of the samples are read.
+    else frame.document.querySelector<HTMLElement>(saved ? 'main' : '[type="search"]')?.focus();
   };
 
   const onFrame = ({ contentWindow }: HTMLIFrameElement, dialog: Controller) => {

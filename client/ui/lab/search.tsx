@@ -131,7 +131,8 @@ export function CatalogueSearch({ onChosen }: { readonly onChosen: () => void })
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, shiftKey } = event;
+    const { key, shiftKey, ctrlKey } = event;
+    if (ctrlKey && key === 'Enter') return; // confirms the request, with nothing that isn't in it yet
     const { length } = answer.items;
     const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
     if (step !== 0) {

@@ -50,7 +50,7 @@ export const firstEmptySample = (): HTMLInputElement | undefined =>
 
 /** A scanner ends each code with Enter: the next code belongs to the next sample. */
 function goOn(event: KeyboardEvent): void {
-  if (event.key !== 'Enter') return;
+  if (event.key !== 'Enter' || event.ctrlKey) return; // with Ctrl the request is confirmed
   event.preventDefault();
   const next = firstEmptySample();
   if (next) next.focus();
