@@ -63,6 +63,11 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   expect(await entryOf(page)).toBe('');
   expect(await openPatient(page, 'nov')).toBe(patient);
   expect(await entryOf(page)).toContain('Prosím');
-  await press(page, 'F2');
-  await until('what was changed', async () => (await lab.getByLabel('Text lekára').inputValue()) === 'Stačí zajtra');
+  // Until it is confirmed there it can be opened as often as he likes.
+  for (const _ of [1, 2]) {
+    await press(page, 'F2');
+    await until('what was changed', async () => (await lab.getByLabel('Text lekára').inputValue()) === 'Stačí zajtra');
+    await press(page, 'Escape');
+    await lab.owner().waitFor({ state: 'detached' });
+  }
 }, 180_000);

@@ -156,7 +156,7 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
     callbackOk: (dialog) => void confirm(dialog),
   });
   if (isSameEntry()) {
-    waiting.delete(place);
+    if (!wasCancelled) waiting.delete(place);
     field.editorSubmitted(wasCancelled ? false : output);
   } else if (output) {
     waiting.set(place, output.string);
