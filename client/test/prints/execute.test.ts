@@ -13,6 +13,7 @@ import { currentDataForPrint } from '../../resources/models/print-data.ts';
 import UiMsg from '../../resources/UiMsg.ts';
 import type { Configurator, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import { executePrint, executeWithOutSetup, executeWithSetup, openPrintWindow, qvGivePrint } from '../../sagas/apis/prints/execute.ts';
+import zoznamPacientov from '../../sagas/apis/prints/zoznam-pacientov.ts';
 import { handleErrorFromSaga } from '../../sagas/saga-helpers.ts';
 import { CI, entry, identity, user } from '../store.ts';
 
@@ -102,6 +103,14 @@ test('a form shows the patient whose print was chosen, and leaves his records as
     info: { code: '8001011234', ids: ['a', 'e1'], nameDetail: 'Malá-Nová-1980-260305-080706' },
   });
   expect(JSON.stringify(page.store.getState().patient)).toBe(before);
+});
+
+test('a list of the practice is nobody’s: whoever is open gets it neither in his folder nor by e-mail', async () => {
+  const others = [{ id: 'b', lastName: 'Veľký' }];
+  vi.stubGlobal('fetch', async () => Response.json(others));
+  await executePrint(printOf({ payloadSlim: { ...zoznamPacientov.payloadSlim } }));
+  const [{ info, qvprint }] = opened();
+  expect({ info, patient: qvprint.data.p, patients: qvprint.data.patients }).toEqual({ info: {}, patient: null, patients: others });
 });
 
 test('for an entry of another patient that patient is collected, not the one who is open', async () => {

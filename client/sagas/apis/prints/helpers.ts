@@ -69,6 +69,9 @@ export async function whileBusy<T>(ask: () => Promise<T | undefined>): Promise<T
   }
 }
 
+/** For prints that list many patients: they are of none of them. The one who is open neither gets them in his folder nor by e-mail. */
+export const ofNobody = { p: null, s: null } as const;
+
 interface BookOptions extends HrsCriteria {
   /** With "dekurz" the entries come with their content. */
   readonly show?: string | readonly string[];
@@ -82,13 +85,13 @@ export const printAmbulantnaKniha = (options: BookOptions = {}) =>
     if (!answer) return undefined;
     const hrs = answer.hrs ?? [];
     const withContent = () => hrs.map((entry) => ({ ...entry, _content: JSONToDekurz(entry.data, undefined, 'view') }));
-    return { _options: options, hrs: show?.includes('dekurz') ? withContent() : hrs };
+    return { ...ofNobody, _options: options, hrs: show?.includes('dekurz') ? withContent() : hrs };
   });
 
 export const printZoznamPacientov = (options: Readonly<Record<string, unknown>> = {}) =>
   whileBusy(async () => {
     const answer = await fetchPatientQuery(options);
-    return answer && { ...answer, _options: options };
+    return answer && { ...ofNobody, ...answer, _options: options };
   });
 
 export const printPrehladyAmbulancie = fetchPrehladyAmbulancie;

@@ -14,6 +14,7 @@ import { Busy } from '#services/Busy';
 import { offered } from './action.ts';
 import { PRINT_ERROR_MESSAGE } from './constants.ts';
 import type { PrintDescriptor } from './descriptor.ts';
+import { ofNobody } from './helpers.ts';
 import { date, dialogOf, doctors, type FormOption, type OptionsPart, option, text, untilAsked, yesNo } from './options.ts';
 
 const TIME_TRAVEL = 'patchHrTimeTravel';
@@ -107,7 +108,7 @@ const repairs: PrintDescriptor = {
         const answer = await fetchTestHr(request);
         if (!answer) throw new Error(PRINT_ERROR_MESSAGE);
         const { procedureTitle } = request;
-        return { rows: [], headers: [], ...answer, procedureTitle, _options: request, reloadCurrentPatientIfExists: true };
+        return { ...ofNobody, rows: [], headers: [], ...answer, procedureTitle, _options: request, reloadCurrentPatientIfExists: true };
       } finally {
         Busy.off();
       }

@@ -9,6 +9,7 @@ import { selUserPrefs } from '#reducers/current-user';
 import { mdFetchAppointments } from '#sagas/apis/md-appointment';
 import { Busy } from '#services/Busy';
 import type { PrintDescriptor } from './descriptor.ts';
+import { ofNobody } from './helpers.ts';
 import { choice, date, dialogOf, type FormOption, option, readOptions, yesNo } from './options.ts';
 
 // What is booked, on paper. Both prints of the calendar share the choice of calendars and the way to its appointments.
@@ -47,6 +48,7 @@ export async function appointmentsAround(day: Date, unit: 'd' | 'w') {
     if ('err' in found) throw found.err;
     const types = selAppointmentTypes(state);
     return {
+      ...ofNobody,
       appointments: found.map((appointment) => ({ ...appointment, typeTitle: getAppoType(types, appointment) })),
       calendars: Object.fromEntries(Object.entries(selAppointmentCals(state)).map(([key, { label = key }]) => [key, label])),
     };
