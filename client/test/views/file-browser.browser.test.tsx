@@ -16,7 +16,7 @@ test('files are put in order by the keyboard; a refusal is told and what was typ
     const body = JSON.parse(String((init as RequestInit).body ?? 'null'));
     if (pathname.endsWith('manager/1') && body) asked.push([searchParams.get('q'), body.item ?? body.items[0].path]);
     if (refusal) return Response.json({ error: { message: refusal, statusCode: 409, details: { _md: true } } }, { status: 409 });
-    if (body?.item) names = ['a.txt', body.name];
+    if (body?.item) names = ['a.txt', body.name.replace(/[<>]/g, '_')];
     if (body?.items) names = ['a.txt'];
     return Response.json({ dirname: 'md://', files: names.map((basename) => ({ type: 'file', basename, path: `md://${basename}` })) });
   });
@@ -32,15 +32,16 @@ test('files are put in order by the keyboard; a refusal is told and what was typ
   await expect.element(page.getByRole('alert')).toHaveTextContent(refusal);
   await expect.element(page.getByLabelText('Nový názov')).toHaveValue('nález.txt');
   refusal = '';
+  await userEvent.fill(page.getByLabelText('Nový názov'), 'nález <1>.txt');
   await userEvent.keyboard('{Enter}');
-  await expect.element(page.getByText('nález.txt')).toBeVisible();
-  await expect.poll(() => document.activeElement?.textContent).toContain('nález.txt');
+  await expect.poll(() => document.activeElement?.textContent).toContain('nález _1_.txt');
   await userEvent.keyboard('{Delete}');
+  await expect.element(page.getByText('Ste si istý, že chcete zmazať súbor nález _1_.txt?')).toBeVisible();
   await page.getByRole('button', { name: 'Potvrdiť' }).click();
   await expect.poll(() => names).toEqual(['a.txt']);
   expect(asked).toEqual([
     ['rename', 'md://b.txt'],
     ['rename', 'md://b.txt'],
-    ['delete', 'md://nález.txt'],
+    ['delete', 'md://nález _1_.txt'],
   ]);
 });

@@ -2,6 +2,7 @@ import './file-browser.css';
 import { Button, TextInput } from '@mantine/core';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { formatDate } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { simpleConfirmDialog } from '#libs/dialogs';
@@ -39,7 +40,11 @@ export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) 
     setProblem('');
     try {
       const answer = await asked;
-      if (turn === last.current) setFolder(answer);
+      if (turn !== last.current) return true;
+      // The keys go on from what has come, however the server has named it.
+      const added = answer.dirname === folder?.dirname && answer.files.find(({ path }) => !items.some((known) => known.path === path));
+      if (added) setFocused(added.path);
+      setFolder(answer);
       return true;
     } catch (error) {
       setProblem(((await normalizeError(error)) as Failure).message);
@@ -63,7 +68,8 @@ export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) 
   const open = (each: FolderItem) => void (each.type === 'dir' ? follow(browseFolder(root, each.path)) : downloadFile(stored(each)));
   const up = () => void follow(browseFolder(root, at.slice(0, Math.max(at.lastIndexOf('/'), TOP.length))));
   const remove = async (each: FolderItem) => {
-    if (await simpleConfirmDialog(`Ste si istý, že chcete zmazať ${each.type === 'dir' ? 'priečinok' : 'súbor'}?`))
+    const what = each.type === 'dir' ? 'priečinok' : 'súbor';
+    if (await simpleConfirmDialog(`Ste si istý, že chcete zmazať ${what} <b>${escapeHtml(each.basename)}</b>?`))
       await change('delete', { items: [each] });
   };
   const add = async (files: readonly File[]) => {
@@ -80,10 +86,7 @@ export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) 
   const giveName = async () => {
     const name = naming?.name.trim();
     if (!name) return;
-    setFocused(`${at}${at === TOP ? '' : '/'}${name}`); // the keys go on from what has the name
-    const isDone = await (naming?.item ? change('rename', { item: naming.item.path, name }) : change('newfolder', { name }));
-    if (isDone) setNaming(undefined);
-    else setFocused(naming?.item?.path);
+    if (await (naming?.item ? change('rename', { item: naming.item.path, name }) : change('newfolder', { name }))) setNaming(undefined);
   };
 
   const actions = [
