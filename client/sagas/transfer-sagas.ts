@@ -5,6 +5,7 @@ import { newId } from 'shared/new-id';
 import { call, put, select } from 'typed-redux-saga';
 import { lvTableWithInlineStyles } from 'zavuvavez/lab-results';
 import { openPrompt } from '#libs/dialogs';
+import { normalizeError } from '#libs/errors';
 import { downloadFile } from '#libs/files';
 import { selectFolderDialog } from '#libs/host-messages';
 import { copyToClipboard } from '#libs/page-helpers';
@@ -23,6 +24,7 @@ import {
   sagaRealtimeMessageSend,
   sagaSectionsConfigToClipboard,
   sagaViptelCall,
+  selLayout,
 } from '#reducers/app';
 import { sagaImportPrintSettings, selCurrentUser, selPrinterProfiles } from '#reducers/current-user';
 import { redAddUiMessage, sagaDownloadFile } from '#reducers/messages';
@@ -35,7 +37,7 @@ import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 import { Busy } from '#services/Busy';
 import { openDialog } from '#services/dialogs';
 
-/** Sends a form and shows what the server says of it. Answers whether it was taken. */
+/** Sends a form and shows what the server says of it: in a dialog where messages aren't listed. Answers whether it was taken. */
 function* upload(key: string, id: string, send: () => Promise<Response>): Generator<unknown, boolean> {
   let failure: unknown;
   let answer: Partial<ImportAnswer> = {};
@@ -49,13 +51,13 @@ function* upload(key: string, id: string, send: () => Promise<Response>): Genera
   } finally {
     Busy.off();
   }
-  if (yield* handleErrorFromSaga(key, failure)) return false;
-  const { text, isComplete = true } = answer ?? {};
-  if (text) {
-    const html = escapeHtml(text).replaceAll('\n', '<br>');
-    yield* put(redAddUiMessage({ id, text: html, severity: isComplete ? 1 : 5, when: new Date() }));
-  }
-  return true;
+  const error = yield* call(normalizeError, failure);
+  yield* handleErrorFromSaga(key, error);
+  const { text = '', isComplete = true } = answer ?? {};
+  const body = escapeHtml(error ? error.message : text).replaceAll('\n', '<br>');
+  if (text) yield* put(redAddUiMessage({ id, text: body, severity: isComplete ? 1 : 5, when: new Date() }));
+  if (body && !(yield* select(selLayout)).showRightPanel) yield* call(() => openPrompt({ body, hasCancel: false }));
+  return !error;
 }
 
 // --- Files of other programs ----------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@ import { takeEvery } from 'typed-redux-saga';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import {
+  changeLayout,
   sagaExportData,
   sagaImportData,
   sagaLabVysFixMap,
@@ -77,7 +78,7 @@ const sablona = [
   { type: { value: 'Email', props: { propValue: 'email' } }, text: { value: 'Príďte &amp; noste<br>preukaz', props: {} } },
 ].map((value, id) => ({ id, order: id, props: { type: 'sablona' }, value }));
 
-test('a message to many that the server refuses is kept, with the file; what it says of the others is shown as text', async () => {
+test('a message to many that the server refuses is kept, with the file; what it says is shown as text, beside the page or in a dialog', async () => {
   vi.spyOn(templatesRepo, 'findAll').mockResolvedValue([{ id: 'v', doc: { title: 'Pozvanie', data: { sablona } } }] as never);
   const forms: FormData[] = [];
   const refusal = { error: { message: 'Nie je komu písať.\nMalý: chýba kontakt', statusCode: 422, details: { _md: true } } };
@@ -102,8 +103,11 @@ test('a message to many that the server refuses is kept, with the file; what it 
   await vi.waitFor(() => expect(forms).toHaveLength(1));
   const texts = () => Object.values(store.getState().messages.items).map(({ text }) => text);
   await vi.waitFor(() => expect(texts()).toContain('Nie je komu písať.<br>Malý: chýba kontakt'));
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Nie je komu písať.Malý: chýba kontakt');
+  await userEvent.click(button('Potvrdiť'));
   await expect.element(field('Vyberte vzor')).toHaveValue('Pozvanie');
   await expect.element(page.getByText('Ľudia.csv')).toBeVisible();
+  store.dispatch(changeLayout({ showRightPanel: true }));
   await confirm();
   await vi.waitFor(() => expect(texts()).toEqual(['Bez správy ostal:<br>&lt;b&gt;Malý&lt;/b&gt;']));
   expect(openDialogs()).toEqual([]);
