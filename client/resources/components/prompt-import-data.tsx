@@ -1,5 +1,5 @@
 import './prompt-import-data.css';
-import { Button, Textarea, TextInput } from '@mantine/core';
+import { Textarea, TextInput } from '@mantine/core';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { isRecord } from 'shared/is-record';
 import { matchesKey } from 'shared/keys';
@@ -8,6 +8,7 @@ import { openPrompt } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
 import { sagaImportVzor, selCurrentPatient, selCurrentPatientId, serImportPatient } from '#reducers/patient';
 import { Dialog } from '#resources/components/dialog.tsx';
+import { SubmitButtons } from '#resources/components/submit-buttons.tsx';
 import { highliteHotkey, useAltKeys } from '#resources/converters/highlite-hotkey.tsx';
 import { unpackExchangeBundle } from '#sagas/apis/md-patient';
 import type { DialogProps } from '#services/dialogs';
@@ -193,16 +194,7 @@ export function PromptImportData({ model, dialog }: DialogProps<ImportModel, voi
     ...targets.flatMap(([target, , key]) => (choice.includes(target) ? [[key, () => setChosen(target)] as const] : [])),
   ]);
 
-  const footer = (
-    <>
-      <Button variant="default" onClick={() => dialog.cancel()}>
-        Zrušiť
-      </Button>
-      <Button title="Ctrl+Enter" disabled={!content} onClick={() => void submit()}>
-        Importovať
-      </Button>
-    </>
-  );
+  const footer = <SubmitButtons dialog={dialog} label="Importovať" isReady={Boolean(content)} onSubmit={() => void submit()} />;
   return (
     <Dialog
       dialog={dialog}

@@ -1,5 +1,5 @@
 import './prompt-import-export.css';
-import { Button, NativeSelect, TextInput } from '@mantine/core';
+import { NativeSelect, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
@@ -10,6 +10,7 @@ import { selAppointmentCals, selAppointmentTypes } from '#reducers/appointments'
 import { onlyForAdmin } from '#reducers/current-user';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { FileChooser } from '#resources/components/file-chooser.tsx';
+import { SubmitButtons } from '#resources/components/submit-buttons.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import type { DialogProps } from '#services/dialogs';
 
@@ -73,14 +74,12 @@ export function PromptImportExport({ dialog }: DialogProps<undefined, void>) {
   };
 
   const footer = (
-    <>
-      <Button variant="default" onClick={() => dialog.cancel()}>
-        Zrušiť
-      </Button>
-      <Button title="Ctrl+Enter" disabled={!isReady} onClick={submit}>
-        {isExport ? 'Exportovať' : isOverview ? 'Vybrať súbor' : 'Importovať'}
-      </Button>
-    </>
+    <SubmitButtons
+      dialog={dialog}
+      label={isExport ? 'Exportovať' : isOverview ? 'Vybrať súbor' : 'Importovať'}
+      isReady={isReady}
+      onSubmit={submit}
+    />
   );
   const calendars = cals.length > 0 && (
     <NativeSelect label="Kalendár" data={['', ...cals]} value={cal} onChange={({ target }) => setCal(target.value)} />
