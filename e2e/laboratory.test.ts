@@ -51,6 +51,11 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   expect(await lab.getByLabel('Hmotnosť').inputValue()).toBe('72.5');
 
   await lab.getByLabel('Text lekára').fill('Stačí zajtra');
+  // One Escape too many loses nothing.
+  await press(page, 'Escape');
+  await page.getByText('Zahodiť zmeny').waitFor();
+  await press(page, 'Escape');
+  await keysInPage();
   // Another program opens a patient meanwhile.
   await page.evaluate(() => {
     const command = { cmd: 'open-patient', payload: { patient: { rc: '7551320002', lastName: 'Nová' } } };

@@ -93,6 +93,12 @@ async function ask(page: LabFrame, text: string, okText: string, cancelText?: st
   return !wasCancelled;
 }
 
+/** What the user has chosen and typed. */
+function contentOf(page: LabFrame): string {
+  const { poziadavky, vzorky, udaje, textLekara } = page.veskOpenLabGetData().object;
+  return JSON.stringify([poziadavky, vzorky, udaje, textLekara]);
+}
+
 /** Has the user put a laboratory request together, or go on with the saved one. The field gets what came of it. */
 export async function openLabRequest(editor: EditorMulti, { field, sectionData }: LabQuestion): Promise<void> {
   const section = field.node?.closest('section') ?? undefined;
@@ -108,6 +114,8 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
   /** Nothing may be taken from the page before the saved request is back in it: it would replace the saved one. */
   let isReady = false;
   let isConfirmed = false;
+  /** What the page held when the user got it. */
+  let begun = '';
 
   const begin = async (frame: LabFrame, dialog: Controller) => {
     if (!isSameEntry()) return dialog.cancel();
@@ -115,6 +123,7 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
       // A template has such a section too; it concerns no patient who happens to be open.
       frame.veskOpenLabSetHostData({ ...requesterOf(sectionData), ...(isInEntry && patientOf(editor)) });
       if (saved) await frame.veskOpenLabSetData(saved);
+      begun = contentOf(frame);
       isReady = true;
     } catch (error) {
       console.error('the saved laboratory request can not be opened', error);
@@ -131,11 +140,16 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
     page = frame;
     frame.addEventListener('keydown', (event) => {
       if (event.defaultPrevented) return;
-      if (matchesKey(hotkeyMap.dialogClose, event)) dialog.cancel();
+      if (matchesKey(hotkeyMap.dialogClose, event)) void cancel(dialog);
       else if (matchesKey(hotkeyMap.dialogSubmit, event)) void confirm(dialog);
     });
     if (frame.veskOpenLabIsLoaded) void begin(frame, dialog);
     else frame.addEventListener('vesk-open-lab-loaded', () => void begin(frame, dialog), { once: true });
+  };
+
+  const cancel = async (dialog: Controller) => {
+    const isChanged = page && isReady && contentOf(page) !== begun;
+    if (!isChanged || (await ask(page as LabFrame, 'Zahodiť zmeny v laboratórnej žiadanke?', 'Zahodiť'))) dialog.cancel();
   };
 
   const confirm = async (dialog: Controller) => {
@@ -154,6 +168,7 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
   const { wasCancelled, output } = await openDialog(PromptLabRequest<LabRequestResult | undefined>, {
     onFrame,
     callbackOk: (dialog) => void confirm(dialog),
+    callbackCancel: (dialog) => void cancel(dialog),
   });
   if (isSameEntry()) {
     if (!wasCancelled) waiting.delete(place);

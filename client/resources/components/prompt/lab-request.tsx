@@ -7,14 +7,16 @@ import type { DialogController, DialogProps } from '#services/dialogs';
 export interface LabRequestModel<T> {
   /** The frame has its page, whose own start may still go on. */
   readonly onFrame: (frame: HTMLIFrameElement, dialog: DialogController<T>) => void;
-  /** Closes the dialog, or leaves it open. */
+  /** Both close the dialog, or leave it open. */
   readonly callbackOk: (dialog: DialogController<T>) => void;
+  readonly callbackCancel: (dialog: DialogController<T>) => void;
 }
 
 /** The laboratory page in a dialog. Folded up, it lets the user read the entry, and the page goes on as it was. */
 export function PromptLabRequest<T>({ model, dialog }: DialogProps<LabRequestModel<T>, T>) {
   const [isFolded, fold] = useState(false);
   const title = 'Žiadanka laboratórnych vyšetrení';
+  const cancel = () => model.callbackCancel(dialog);
   const foldText = isFolded ? 'Rozbaliť' : 'Zabaliť';
   const header = (
     <>
@@ -22,14 +24,14 @@ export function PromptLabRequest<T>({ model, dialog }: DialogProps<LabRequestMod
       <button type="button" className="icon-button" title={foldText} aria-label={foldText} onClick={() => fold(!isFolded)}>
         <Icon name={isFolded ? 'unfold_more' : 'unfold_less'} />
       </button>
-      <button type="button" className="icon-button" title="Zrušiť" aria-label="Zrušiť" onClick={() => dialog.cancel()}>
+      <button type="button" className="icon-button" title="Zrušiť" aria-label="Zrušiť" onClick={cancel}>
         <Icon name="close" />
       </button>
     </>
   );
   const footer = (
     <>
-      <Button variant="default" onClick={() => dialog.cancel()}>
+      <Button variant="default" onClick={cancel}>
         Zrušiť
       </Button>
       <Button data-focus onClick={() => model.callbackOk(dialog)}>
@@ -43,6 +45,7 @@ export function PromptLabRequest<T>({ model, dialog }: DialogProps<LabRequestMod
       header={header}
       className={`dialog-iframe lab-request ${isFolded ? 'folded' : ''}`}
       footer={footer}
+      onCancel={cancel}
       onSubmit={isFolded ? undefined : () => model.callbackOk(dialog)}
     >
       <iframe
