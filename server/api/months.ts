@@ -185,13 +185,9 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     });
   });
 
-  const needPayers = ({ targetZp }: ClosingOptions) => {
-    if (targetZp.length === 0) throw told(400, 'Nie je označená žiadna poisťovňa, nič sa nezmenilo.');
-  };
-
+  /** Computes the open batches anew, and of those that are closed the ticked ones. */
   api.patch<{ Querystring: Given }>('/months/merge', async (request) => {
     const { closing, options } = asked(request, request.query);
-    needPayers(options);
     await months.inTurn(closing, () => months.calculate(closing, options, { chosen: options.targetZp }));
     announce();
     return {};
@@ -199,7 +195,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
 
   api.patch<{ Querystring: Given }>('/months/finalize', async (request) => {
     const { closing, options } = asked(request, request.query);
-    needPayers(options);
+    if (options.targetZp.length === 0) throw told(400, 'Nie je označená žiadna poisťovňa, nič sa nezmenilo.');
     const { userName } = sessionOf(request).account;
     return months.inTurn(closing, async () => {
       const known = months.batches(closing, options.targetLekarList).map(({ zp }) => zp);

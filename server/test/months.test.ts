@@ -174,17 +174,15 @@ test('what is closed for one group is not billed by another; a merge keeps the n
 
   const { id: patientId } = (await admin.call('GET', 'patients/byCode?code=8001011234')).body.patient;
   const late = { vd: [vd(0, 'J06.9')], vv: [vv(1, '5', 60, 1.71)] };
-  await admin.make('hrs', {
-    patientId,
-    ownerId: GENERAL,
-    billTo: '24',
-    type: 'examination',
-    state: 1,
-    time: month.toISOString(),
-    data: late,
-  });
+  const visit = { patientId, ownerId: GENERAL, type: 'examination', state: 1, time: month.toISOString(), data: late };
   await admin.call('POST', 'months/calculate', faOpts([GENERAL]));
-  expect((await register())[0]).toEqual(['24', 941, number(1)]);
+  for (const billTo of ['24', '25']) await admin.make('hrs', { ...visit, billTo });
+  // Only what is open changes when nothing is ticked.
+  await send('PATCH', 'merge', faOpts([GENERAL], { targetZp: [] }));
+  expect(await register()).toEqual([
+    ['24', 941, number(1)],
+    ['25', 1711, undefined],
+  ]);
   await send('PATCH', 'merge', faOpts([GENERAL], { targetZp: ['24'] }));
   expect((await register())[0]).toEqual(['24', 1112, number(1)]);
   const invoices = async () => (await admin.call('GET', 'hrs/query?type=accounting-document')).body;
@@ -197,7 +195,7 @@ test('what is closed for one group is not billed by another; a merge keeps the n
   expect((await register())[0]).toEqual(['24', 1112, number(2)]);
   // Who issues it in the old year has it numbered there.
   await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['25'], datumVystavenia: '31.12.2020' }));
-  expect((await register())[1]).toEqual(['25', 1540, 'FA2020/0001']);
+  expect((await register())[1]).toEqual(['25', 1711, 'FA2020/0001']);
 });
 
 test('an invoice is copied without its number, and marked as paid', async () => {

@@ -289,8 +289,10 @@ function* workMerge(action: Action): Generator<unknown, void> {
   const request = action.payload as ClosingRequest;
   const { contextId = CONTEXT, obdobie, mode, faOpts } = request;
   try {
-    const chosen = (yield* choosePayers(request))?.filter(({ doCopy }) => doCopy) ?? [];
-    if (chosen.length === 0) return;
+    const payers = yield* choosePayers(request);
+    if (!payers) return;
+    // With none ticked what is open is computed anew all the same.
+    const chosen = payers.filter(({ doCopy }) => doCopy);
     yield* call(patchUzavierkaMerge, contextId, obdobie, mode, withPayers(faOpts, chosen));
     yield* showClosing(request, { type: action.type, payload: request });
   } catch (error) {

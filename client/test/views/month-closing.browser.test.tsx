@@ -91,6 +91,12 @@ test('what is closed is overwritten only when that is ticked; its question waits
   await confirm();
   await vi.waitFor(() => expect(asked).toContain('GET months/show'));
   expect(payers()).toEqual(['86']);
+
+  // With nothing ticked the server computes what is open all the same.
+  store.dispatch(remoteUzavierkaMerge({ ...request, tempRegister: { list: [row('25')] } }));
+  expect(await openedFor()).toEqual([['VšZP', false]]);
+  await confirm();
+  await vi.waitFor(() => expect(payers()).toEqual([]));
 });
 
 test('doctors are closed in groups: those of a group together, others as they are ticked', async () => {
