@@ -120,15 +120,16 @@ test('patients are asked for as they were chosen, and come with words in place o
 });
 
 test('invoices come from the newest day and the highest number; paid ones are marked', () => {
+  const subjekt = sections({ nazov: 'Novák &amp; syn' });
   const invoice = (id: string, time: string, cs: string, more: object = {}) =>
-    ({ ...entry(id, { time, data: { doklad: sections({ cs }) } as unknown as DekurzJSON }), ...more }) as QueriedHr;
+    ({ ...entry(id, { time, data: { doklad: sections({ cs }), subjekt } as unknown as DekurzJSON }), ...more }) as QueriedHr;
   const rows = rowsOfInvoices([
     invoice('a', '2026-12-01T08:00:00Z', '2026009'),
     invoice('b', '2026-12-01T07:00:00Z', '2026010'),
     invoice('c', '2026-12-02T07:00:00Z', '', { dUhrada: '2026-12-03' }),
   ]);
   expect(rows.map(({ _idhr, _priority }) => [_idhr, _priority])).toEqual([['c', 'success'], ['b', undefined], ['a', undefined]]); // biome-ignore format: a line
-  expect(rows[0]?.total).toEqual({ value: '0.00', search: 0 });
+  expect(rows[0]).toMatchObject({ subjekt: 'Novák & syn', total: { value: '0.00', search: 0 } });
 });
 
 test.each([

@@ -5,6 +5,7 @@ import type { GridAction, GridCell, GridColumn, GridRow } from 'shared/grid';
 import type { HrDocument } from 'shared/records';
 import { isAnswered } from '#libs/answered-actions';
 import { globalState } from '#libs/store';
+import { unescapeHtml } from '#libs/template-markers';
 import { hasRoleAdmin } from '#libs/userPermissions';
 import type { sagaOpenKnihaFaktur } from '#reducers/app';
 import { selCurrentUserIco } from '#reducers/current-user';
@@ -47,6 +48,7 @@ export function rowsOfInvoices(entries: readonly HrDocument[]): readonly GridRow
   invoices.sort((one, other) => (one.place < other.place ? 1 : one.place > other.place ? -1 : 0));
   return invoices.map(({ invoice }) => ({
     ...invoice,
+    subjekt: unescapeHtml(invoice.subjekt),
     total: { value: invoice.total.toFixed(2), search: invoice.total } satisfies GridCell,
     ...(invoice.dUhrada && { _priority: 'success' }),
   }));
