@@ -210,7 +210,7 @@ test('a reminder says what it lacks, and is for the calendars, types and package
   expect(missingIn(taskOf(balik, 'x', { title: field('Rok'), 'balik|rok': field('') }))).toEqual(['balíky', 'predstih', 'čas', 'šablóna']);
   const filled = {
     ...empty,
-    title: field('Zajtra'),
+    title: field('PP &amp; očkovanie'),
     'cal|a': field('x', 1),
     'cal|b': field(''),
     'type|K': field('x', 1),
@@ -218,6 +218,7 @@ test('a reminder says what it lacks, and is for the calendars, types and package
   };
   expect(taskOf(appointment, 'x', filled)).toMatchObject({
     kind: appointment.id,
+    title: 'PP & očkovanie',
     cals: ['a'],
     types: ['K'],
     daysInAdvance: 2,

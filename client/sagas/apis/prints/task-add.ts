@@ -1,5 +1,6 @@
 import { userDefinedTasks } from 'shared/cs/practice';
 import type { StoredFieldValue } from 'shared/entry-json';
+import { htmlToText } from 'zavuvavez/clean-html';
 import { Field, FieldLabel, FieldList, FieldN, FieldSwitchX, FieldTime } from 'zavuvavez/fields';
 import { Section } from 'zavuvavez/sections';
 import { openPrompt } from '#libs/dialogs';
@@ -129,7 +130,7 @@ export function taskOf(
     const [what = '', id] = name.split('|');
     const list = id !== undefined && LISTS[what];
     if (list) task[list] = [...((task[list] as string[] | undefined) ?? []), ...(value ? [id] : [])];
-    else task[name] = props?.propValue ?? value;
+    else task[name] = props?.propValue ?? htmlToText(value);
   }
   return { ...task, daysInAdvance: Number(task.daysInAdvance) || 0 };
 }
