@@ -38,6 +38,7 @@ export async function showOpenSite({ shell, desktop }: Pick<Host, 'shell' | 'des
   if ((await window.bounds()).state === 'minimized') await window.setState('maximized');
   await window.focus();
   await desktop.dialogs.message({ title: 'Informácia', text: notice, buttons: ['Ok'] });
+  await shell.window(name)?.focus(); // the box gives the focus back to the window from which the site was asked for
   return true;
 }
 

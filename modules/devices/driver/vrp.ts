@@ -55,11 +55,11 @@ function inRegister({ host, until }: SiteTools, items: readonly Item[] | undefin
   };
 
   /** They belong on one receipt: the next one is somebody else's. */
-  let left = items ?? [];
+  let left = items;
   const fillIn = async () => {
     const toAdd = left;
-    left = [];
-    if (!toAdd.length) return;
+    left = undefined;
+    if (!toAdd?.length) return;
     for (const { plu, count } of toAdd) {
       await seen(one('div.sumar'));
       type(await until(one('[placeholder="Vyhľadajte produkt podľa názvu, EAN kódu alebo kódu tovaru"]')), plu);
@@ -74,7 +74,7 @@ function inRegister({ host, until }: SiteTools, items: readonly Item[] | undefin
 
   const routes: Readonly<Record<string, () => Promise<unknown>>> = {
     '/auth/login': logIn,
-    '/': async () => left.length && click(await seen(one('a[href="#/doklad/novy/validn"]'))),
+    '/': async () => left && click(await seen(one('a[href="#/doklad/novy/validn"]'))),
     '/doklad/novy/validn': fillIn,
   };
   for (const name of ['pushState', 'replaceState'] as const) {

@@ -50,7 +50,13 @@ beforeAll(async () => {
   config = openConfig(folder);
   const shell = running.shell as unknown as Host['shell'];
   const plain = {
-    dialogs: { message: async ({ text }: { text: string }) => boxes.push(text) && 0 },
+    dialogs: {
+      async message({ text }: { text: string }) {
+        boxes.push(text);
+        await main.focus(); // as a box does when it closes
+        return 0;
+      },
+    },
     openExternal: async (url: string) => void outside.push(url),
   } as unknown as Desktop;
   const log = (...given: unknown[]) => void logged.push(given);
@@ -349,5 +355,13 @@ test('the cash register gets the paid performances of the entry once, and shows 
   await until(async () => expect(await windowOf('vrp-print').evaluate('document.body.textContent')).toBe('44 €'));
   await openRegister(host, rightLogin, { vv });
   expect(boxes).toEqual(['Pred novým použitím VRP funkcie zatvorte už existujúce okno VRP aplikácie.']);
+  await until(async () => expect((await running.shell.focusedWindow())?.name).toBe('vrp'));
   expect(await windowOf('vrp').evaluate('receipt')).toEqual(receipt);
+
+  // Without anything to pay in the entry, the user fills in the new receipt himself.
+  await windowOf('vrp').close();
+  await openRegister(host, rightLogin, { vv: [insured] });
+  await until(async () =>
+    expect(await windowOf('vrp').evaluate('[location.hash, receipt.rows.length]')).toEqual(['#/doklad/novy/validn', 0]),
+  );
 }, 180_000);
