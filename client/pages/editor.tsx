@@ -128,6 +128,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
     };
     for (const touch of ['keydown', 'pointerdown']) editor.el.addEventListener(touch, touched, { capture: true });
     request.isFilled = () => before !== undefined && content() !== before;
+    request.focus = () => editor.focus();
   }, [editor, request]);
   useEffect(() => editor.focus(), [editor]);
   // While the editor is still there to be read.

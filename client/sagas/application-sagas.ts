@@ -158,12 +158,26 @@ const LONGEST_NAVIGATION = 15_000;
 /** The new page gets the time to build its editors before anybody works with them. */
 const PAGE_SETTLES = 200;
 
+const UNCONFIRMED = 'Formulár ste nepotvrdili. Odísť a stratiť, čo je v ňom vyplnené?';
+
+/**
+ * Asks before a form is lost that somebody has filled in. Not when a patient opens: he is the current one by now, and what was
+ * written for another must not stay before him. An invoice is saved as it is left.
+ */
+function* mayLeaveForm(route: string): Generator<unknown, boolean> {
+  const request = SectionsEditor.pending();
+  if (route === 'patient' || request?.options.invoice || !request?.isFilled?.()) return true;
+  const { wasCancelled } = yield* call(openPrompt, { body: UNCONFIRMED, focusCancel: true });
+  if (wasCancelled) request.focus?.();
+  return !wasCancelled;
+}
+
 /** Saves what the page that is being left holds. Answers whether it may be left. */
 function* flushBeforeLeaving({ route, params, forced }: Navigation, ref: CallerRef): Generator<unknown, boolean> {
   const entryEditor = (yield* select(selSeesSessionEditor)) ? getVmPushable('session') : null;
   if (entryEditor && entryEditor.pushEditorToModel?.(false, ref) !== true) return false;
   if (forced) return true;
-  if (!(yield* workPushEditorsToModel(ref))) return false;
+  if (!(yield* mayLeaveForm(route)) || !(yield* workPushEditorsToModel(ref))) return false;
   // What the server has already is saved by itself; an entry that it doesn't have is nowhere yet.
   const entryId = yield* select(selCurrentPatientSessionId);
   if (!entryId || !isTempSessionId(entryId) || (yield* workPushSessionModelToMd())) return true;

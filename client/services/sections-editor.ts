@@ -95,6 +95,8 @@ export interface PendingRequest {
   readonly settle: (result: SectionsEditorResult) => void;
   /** Whether the user has written anything; the page tells once it shows the form. */
   isFilled?: () => boolean;
+  /** Lets him go on with it. */
+  focus?: () => void;
   /** What is on the page now. */
   read?: () => SectionsOutput;
 }

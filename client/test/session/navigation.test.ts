@@ -16,7 +16,9 @@ import {
 import { sessionDataModel } from '../../resources/models/live.ts';
 import { serialMap } from '../../sagas/application-sagas.ts';
 import { composeSerial } from '../../sagas/saga-helpers.ts';
+import { openDialogs } from '../../services/dialogs.ts';
 import { type RouteRecord, shownPage, startRouter, subscribeRouter } from '../../services/router.ts';
+import { type PendingRequest, SectionsEditor } from '../../services/sections-editor.ts';
 import { user } from '../store.ts';
 
 const view = { default: () => null };
@@ -68,6 +70,7 @@ beforeEach(() => {
   });
   vi.stubGlobal('window', { addEventListener: () => {} });
   vi.stubGlobal('document', { activeElement: null });
+  vi.stubGlobal('getSelection', () => null);
   vi.stubGlobal('location', { hash: '#/stack' });
   const pushState = (_state: unknown, _title: string, address: string) => void Object.assign(location, { hash: address });
   vi.stubGlobal('history', { state: null, pushState });
@@ -86,6 +89,29 @@ test('whoever waits for a navigation hears of it, also of one that failed; the k
   expect([at(), store.getState().app.hotkeysEnabled]).toEqual(['patient', true]);
   store.dispatch(serNavigateTo({ route: 'missing' })); // without a callback the failure is shown
   await vi.waitFor(() => expect(store.getState().messages.list).toEqual(['SER-NAVIGATE-TO_']));
+});
+
+test('a form that somebody has filled in is lost only if he says so; an invoice is kept anyway', async () => {
+  const { go, at } = await start();
+  const focus = vi.fn();
+  const form: PendingRequest = { options: {}, settle: () => {}, isFilled: () => true, focus };
+  const pending = vi.spyOn(SectionsEditor, 'pending').mockReturnValue(form);
+  onTestFinished(() => pending.mockRestore());
+  const question = () => vi.waitUntil(() => openDialogs().at(-1)?.dialog);
+  const staying = go('home');
+  (await question()).cancel();
+  expect([await staying, at(), focus.mock.calls.length]).toEqual([expect.any(Error), 'stack', 1]); // he writes on
+  const leaving = go('home');
+  (await question()).ok();
+  expect([await leaving, at()]).toEqual([undefined, 'home']);
+  for (const [name, request] of [
+    ['patient', form], // who opens a patient is with him already
+    ['stack', { ...form, options: { invoice: { time: '', summary: '', owner: '' } } }],
+    ['home', { ...form, isFilled: () => false }],
+  ] as const) {
+    pending.mockReturnValue(request);
+    expect([await go(name), at()]).toEqual([undefined, name]);
+  }
 });
 
 test('nobody comes back to a form that is over, neither behind the next one nor from another page', async () => {
