@@ -38,7 +38,8 @@ export async function showOpenSite({ shell, desktop }: Pick<Host, 'shell' | 'des
   if ((await window.bounds()).state === 'minimized') await window.setState('maximized');
   await window.focus();
   await desktop.dialogs.message({ title: 'Informácia', text: notice, buttons: ['Ok'] });
-  await shell.window(name)?.focus(); // the box gives the focus back to the window from which the site was asked for
+  // The box gives the focus back to the window from which the site was asked for. The user may have closed the site's by now.
+  await window.focus().catch(() => {});
   return true;
 }
 
