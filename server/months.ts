@@ -8,7 +8,7 @@ import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/reco
 import { dateSlovak } from 'shared/time-helper';
 import type { Value } from '#database';
 import { told } from '#errors';
-import { type Batch, batchesOf, concerns, groupOf, isOfCopies, type Performed, type Problem, performedIn } from '#month-batches';
+import { type Batch, batchesOf, concerns, groupOf, isOfCopies, type Performed, type Problem, performedIn, totalOf } from '#month-batches';
 import type { Practice } from '#practice';
 import type { Stored } from '#records';
 import { Sequences, type Series } from '#sequences';
@@ -256,14 +256,19 @@ export class Months {
     const opensNext = useNext && isOfCopies(closing.mode) && former.length > 0 && former.every(({ _final }) => _final);
     const version = opensNext ? latest + 1 : latest;
     const made = await this.fresh(closing, doctors, version);
+    const group = groupOf(doctors);
+    // Who owes nothing any more is billed nothing: his old sum would be paid twice when another payer has got the entries.
+    const settled = former.filter(
+      ({ _final, val, zp }) => _final && val === `${zp}|${group}` && chosen?.includes(zp) && !made.some(({ batch }) => batch.val === val),
+    );
+    const all = [...made, ...settled.map((batch) => ({ batch: { ...batch, ...totalOf([]) }, performed: [] }))];
     db.transaction(() => {
       const kept = opensNext ? [] : former;
       for (const { val, _final } of kept.filter((batch) => concerns(batch, doctors))) if (!_final) this.#remove(closing, version, val);
       const left = kept.filter((batch) => batch._final || !concerns(batch, doctors));
-      const group = groupOf(doctors);
       const num = left.find(({ val }) => val.endsWith(`|${group}`))?.num ?? Math.max(0, ...left.map((batch) => batch.num)) + 1;
       const stored = new Map(kept.map((batch) => [batch.val, batch]));
-      for (const { batch, performed } of made) {
+      for (const { batch, performed } of all) {
         const old = stored.get(batch.val);
         const isChosen = chosen?.includes(batch.zp);
         if (old?._final ? !isChosen : chosen && !old && !isChosen) continue;
@@ -376,7 +381,8 @@ export class Months {
 
   #lines({ month }: Closing, { zp, sum }: KeptBatch, performed: readonly Performed[], info: IdentityInfo | undefined) {
     const whole = settingsFor(info, zp).fa_bez_poloziek;
-    if (whole === undefined || isOn(whole)) return [{ label: `Zdravotná starostlivosť za ${month}`, ks: 1, cenaj: euros(sum) }];
+    if (whole === undefined || isOn(whole) || performed.length === 0)
+      return [{ label: `Zdravotná starostlivosť za ${month}`, ks: 1, cenaj: euros(sum) }];
     const kinds = new Map<string, { readonly label: string; ks: number; readonly cenaj: string }>();
     for (const { code, price, count } of performed) {
       const key = `${code} ${price}`;

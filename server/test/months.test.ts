@@ -1,6 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { formatDate, moveDate, startOf } from 'shared/dates';
 import type { PushMessages } from 'shared/md';
+import type { HrDocument } from 'shared/records';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import WebSocket from 'ws';
 import { newFolder, page, type RunningServer, startServer } from './server-process.ts';
@@ -196,6 +197,17 @@ test('what is closed for one group is not billed by another; a merge keeps the n
   // Who issues it in the old year has it numbered there.
   await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['25'], datumVystavenia: '31.12.2020' }));
   expect((await register())[1]).toEqual(['25', 1711, 'FA2020/0001']);
+
+  // The only entry of a closed batch is gone: who pays is billed nothing any more.
+  const { id } = await admin.make('hrs', { ...visit, billTo: '27' });
+  await admin.call('POST', 'months/calculate', faOpts([GENERAL]));
+  await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['27'] }));
+  expect((await register())[2]).toEqual(['27', 171, number(3)]);
+  await admin.call('DELETE', `hrs/${id}`);
+  await send('PATCH', 'merge', faOpts([GENERAL], { targetZp: ['27'] }));
+  expect((await register())[2]).toEqual(['27', 0, number(3)]);
+  const ofNothing = (await invoices()).find(({ summary }: HrDocument) => summary.includes('Union'));
+  expect(ofNothing.data.riadok).toMatchObject([{ value: { cenaj: { value: '0.00' } } }]);
 });
 
 test('an invoice is copied without its number, and marked as paid', async () => {
