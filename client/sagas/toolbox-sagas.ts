@@ -127,8 +127,10 @@ export default function* watchToolboxSagas(): Generator<unknown, void> {
   yield* takeEach(toolboxOpenImageInWindow, workOpenImage);
   yield* takeEach(toolboxOpenFileViewer, function* workBrowse({ payload: { path } }) {
     if (!path) return; // all patients' files together are nobody's to see
+    const patient = yield* select(selCurrentPatient);
+    const owner = patient?.code === path ? buildFullNameFromPatientDoc(patient) : path;
     const { FileBrowser } = yield* call(() => import('#resources/navigation/components/file-browser.tsx'));
-    yield* call(() => openDialog(FileBrowser, path));
+    yield* call(() => openDialog(FileBrowser, { root: path, owner }));
   });
   yield* takeEach(toolboxDownloadRemoteFile, function* workDownload({ payload: { file, forceDownload } }) {
     yield* call(downloadFile, file, Boolean(forceDownload));

@@ -1,12 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
 import { toolboxOpenFileViewer } from '../../reducers/toolbox.ts';
 import watchToolboxSagas from '../../sagas/toolbox-sagas.ts';
 import { show } from './page.tsx';
 
 afterEach(() => vi.restoreAllMocks());
 
-test('files are put in order by the keyboard; a refusal is told and what was typed stays', async () => {
+test('files are put in order by the keyboard, whose they are is told; a refusal is told and what was typed stays', async () => {
   let names = ['a.txt', 'b.txt'];
   let refusal = '';
   const asked: unknown[] = [];
@@ -22,8 +23,13 @@ test('files are put in order by the keyboard; a refusal is told and what was typ
   });
   const { store, run } = await show(null);
   run(watchToolboxSagas);
+  for (const [id, lastName] of Object.entries({ 1: 'Novák', 2: 'Masár' }))
+    store.dispatch(redUpsertPatient({ id, data: { id, code: id, lastName }, sessions: [] }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '1' }));
   store.dispatch(toolboxOpenFileViewer({ path: '1' }));
   await expect.element(page.getByText('b.txt')).toBeVisible();
+  store.dispatch(redSwitchCurrentPatient({ patientId: '2' }));
+  await expect.element(page.getByRole('dialog', { name: 'Súbory: Novák' })).toBeVisible();
   await userEvent.keyboard('{ArrowDown}');
   await page.getByRole('button', { name: 'Premenovať' }).click();
   refusal = 'Súbor patrí k dekurzu, preto mu názov zostáva.';

@@ -17,8 +17,14 @@ const { compare } = new Intl.Collator('sk', { numeric: true });
 const sizeOf = (bytes = 0) =>
   bytes < 1 << 20 ? `${Math.ceil(bytes / 1024)} kB` : `${(bytes / (1 << 20)).toFixed(1).replace('.', ',')} MB`;
 
+interface FileBrowserModel {
+  readonly root: string;
+  /** Whose files they are, whoever is open. */
+  readonly owner: string;
+}
+
 /** All that is stored below one folder, such as a patient's. */
-export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) {
+export function FileBrowser({ model: { root, owner }, dialog }: DialogProps<FileBrowserModel, void>) {
   const [folder, setFolder] = useState<Awaited<ReturnType<typeof browseFolder>>>();
   const at = folder?.dirname ?? TOP;
   const items = useMemo(
@@ -127,7 +133,7 @@ export function FileBrowser({ model: root, dialog }: DialogProps<string, void>) 
     <Dialog
       dialog={dialog}
       className="file-browser"
-      header={`Súbory: ${at.slice(TOP.length) || 'všetky'}`}
+      header={`Súbory: ${[owner, at.slice(TOP.length)].filter(Boolean).join(' / ')}`}
       footer={footer}
       onSubmit={() => void giveName()}
       onCancel={() => (naming ? setNaming(undefined) : dialog.cancel())}
