@@ -153,7 +153,7 @@ export async function qvAddSectionToDekurz(sections: unknown, target?: SectionTa
   const hrId = sessionIsDeleted(entryOf({ patientId, hrId: wanted }) ?? {}) ? null : wanted;
   const editor = getVmRef('session') || undefined;
   const isTaken = (await editor?.takeSections?.(sections, () => isOpen({ patientId, hrId }) && !isHeld())) ?? false;
-  const id = `device|${patientId}|${hrId ?? ''}`;
+  const id = `device|${patientId}|${wanted ?? ''}`;
   if (isTaken) {
     if (waiting.delete(id)) dispatch(redAddUiMessage({ id, text: true }));
   } else if (target && !isHeld()) tellWaiting(id, { ...target, hrId });

@@ -64,12 +64,16 @@ test('the result of a device gets into its own entry only, and the device learns
 test('a result for an entry that has been deleted comes into another one of the patient', async () => {
   const { store } = createPageStore();
   const sessions = [{ id: 'b', time: '2026-03-05T08:00:00.000Z', type: 'a:del' }] as never;
-  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a' }, sessions }));
-  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
   setVmRef('session', { viewModel: { takeSections: async (_, mayCome) => mayCome() } });
   onTestFinished(() => unsetVmRef('session'));
   const add = (hrId: string) => outside.qvAddSectionToDekurz?.({ section: 'tk' }, { patientId: 'a', hrId });
-  expect([await add('b'), await add('c')]).toEqual([true, false]);
+  const told = () => Object.keys(store.getState().messages.items);
+  // Before his card is there, nobody knows that the entry is gone.
+  expect([await add('b'), told()]).toEqual([false, ['device|a|b']]);
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a' }, sessions }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  expect([await add('b'), told()]).toEqual([true, []]);
+  expect(await add('c')).toBe(false);
 });
 
 test('whose entry was closed before the result came learns how it gets there', async () => {
