@@ -73,8 +73,12 @@ await report(({ options }) => {
   const isClosing = Boolean(sequenceRegister);
   const list = sequenceRegister?.list ?? doctors;
   const nameOf = (code: string) => names[code]?.name ?? code;
+  /** Who works under several codes is told apart by them. */
+  const hasNamesake = (code: string) => doctors.some(({ doctor = code }) => doctor !== code && nameOf(doctor) === nameOf(code));
   const doctorsOf = ({ doctor, targetLekarList }: Batch) =>
-    doctor ? nameOf(doctor) : (targetLekarList?.map(nameOf).join(', ') ?? 'všetci lekári');
+    doctor
+      ? [nameOf(doctor), hasNamesake(doctor) && doctor].filter(Boolean).join(' ')
+      : (targetLekarList?.map(nameOf).join(', ') ?? 'všetci lekári');
 
   const button = (label: string, run: () => void) => {
     const element = h('button', label) as HTMLButtonElement;
@@ -138,7 +142,12 @@ await report(({ options }) => {
               row(sums, 'th'),
             ),
           )
-        : h('p', isClosing ? 'Mesiac ešte nie je vypočítaný.' : 'V tomto mesiaci nie sú žiadne uzavreté dekurzy s výkonmi.'),
+        : h(
+            'p',
+            isClosing
+              ? 'Mesiac nemá žiadne dávky: ešte nie je vypočítaný, alebo v ňom nie je čo účtovať.'
+              : 'V tomto mesiaci nie sú žiadne uzavreté dekurzy s výkonmi.',
+          ),
       problems.length > 0 && [
         h('h2', `Chyby (${problems.length})`),
         h('table.values', h('thead', row(['Dátum', 'Pacient', 'Lekár', 'Chyba', ''], 'th')), h('tbody', found)),
