@@ -243,7 +243,7 @@ export class Measurements {
   async #await(id: string, driver: Driver | undefined, code?: number): Promise<void> {
     const begun = this.#open.get(id);
     if (!begun?.result || !driver?.read) return this.#forget(id);
-    const { result, program, since, name, title, source } = begun;
+    const { result, program, since, name, title, source, target } = begun;
     const { log } = this.#host;
     if (code === undefined && program !== undefined) {
       // After the computer has been started again, the number is another program's.
@@ -259,20 +259,20 @@ export class Measurements {
       log('warn', '%s output file not found: %s', name, result.file);
       this.#forget(id);
       // Without a result and without an error the user has simply closed the program.
-      if (code) this.tell(source, `${title}: program skončil s chybou a nezanechal výsledok.`);
+      if (code) this.tell(source, `${title}: program skončil s chybou a nezanechal výsledok pacienta ${target.name}.`);
       return;
     }
-    const sections = this.#read(driver, result);
+    const sections = this.#read(driver, result, target);
     // The entry may have got its id meanwhile.
     this.#keep(id, { ...(this.#open.get(id) ?? begun), sections });
     this.#deliver();
   }
 
-  #read({ read }: Driver, result: NonNullable<Measurement['result']>): readonly MeasuredSection[] {
+  #read({ read }: Driver, result: NonNullable<Measurement['result']>, { name }: SectionTarget): readonly MeasuredSection[] {
     try {
       return read?.(readFileSync(result.file), { log: this.#host.log, computer: this.#computer }) ?? [];
     } catch (error) {
-      throw new Error(`Výsledok sa nedá prečítať, je v súbore ${this.#putAside(result)}.`, { cause: error });
+      throw new Error(`Výsledok pacienta ${name} sa nedá prečítať, je v súbore ${this.#putAside(result)}.`, { cause: error });
     }
   }
 

@@ -159,7 +159,7 @@ test("files of one name serve one patient at a time, and an old result is nobody
   install(CARDIO, 'process.exitCode = 1;');
   endExamination();
   registry.start('_cardioPoint', patient('a'));
-  await soon(() => expect(told[1]).toBe('BTL CardioPoint: program skončil s chybou a nezanechal výsledok.'));
+  await soon(() => expect(told[1]).toBe('BTL CardioPoint: program skončil s chybou a nezanechal výsledok pacienta Pacient a Ján.'));
   chmodSync(onDrive(CARDIO), 0o600);
   registry.start('_cardioPoint', patient('a'));
   await soon(() => expect(told[2]).toContain('sa nedá spustiť'));
@@ -172,7 +172,7 @@ test('a result that nobody can read is kept, and the user learns where', async (
   const { registry, told } = start({ open: 'a' });
   endExamination();
   registry.start('_bosoabi', patient('a'));
-  await soon(() => expect(told[0]).toContain('Výsledok sa nedá prečítať, je v súbore'));
+  await soon(() => expect(told[0]).toContain('Výsledok pacienta Pacient a Ján sa nedá prečítať, je v súbore'));
   const text = String(told[0]);
   expect(readFileSync(text.slice(text.indexOf(folder), -1), 'utf8')).toBe('nothing');
 });
