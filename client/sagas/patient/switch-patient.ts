@@ -411,7 +411,9 @@ function* switchPatient(asked: SwitchPatient, ref: CallerRef): Generator<unknown
     const navigateTo = mode ? { route: 'patient', params: { mode }, forced: true } : request.navigateToPayload;
     const { applyDekurz, reduxAction } = request;
     const editorAction = applyDekurz ? { action: 'apply_dekurz', data: applyDekurz } : request.editorAction;
-    const afterwards = editorAction ? { editorAction } : reduxAction && { reduxAction };
+    // What is to be done with one entry, such as closing it, must not happen to the one that stayed open in its place.
+    const isMeant = !request.sessionId || current === (yield* findStoreKey(patientId, request.sessionId));
+    const afterwards = editorAction ? { editorAction } : reduxAction && isMeant && { reduxAction };
     yield* put(
       serSwitchCurrentPatientDone({
         checkKapitovany: leaving,

@@ -436,10 +436,16 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   expect(openDialogs()).toEqual([]);
 
   const foreign = await make('cudzí', { ownerId: 'A00000000@P00000000101' });
-  await page.open(patientId, { changeMode: 'session', sessionId: foreign, reload: true });
+  const { redSetOncePerPatient, selOncePerPatient } = await import('../../reducers/patient.ts');
+  const done = (name: string) => selOncePerPatient(page.state(), name);
+  const noting = (name: string) => ({ reduxAction: { action: redSetOncePerPatient.type, data: { [name]: true }, timeout: 0 } });
+  await page.open(patientId, { changeMode: 'session', sessionId: foreign, reload: true, ...noting('foreign') });
   const refusal = await page.dialog();
   expect([refusal.model.body, page.entry()?.id]).toEqual(['Nemáte práva upravovať tento dekurz.', old]);
   refusal.cancel();
+  await page.open(patientId, { changeMode: 'session', sessionId: old, ...noting('old') });
+  await vi.waitFor(() => expect(done('old')).toBe(true));
+  expect(done('foreign')).toBeFalsy(); // what was asked for the refused entry isn't done with the open one
   await page.open(patientId, { changeMode: 'history' });
   await page.open(patientId, { changeMode: 'session', sessionId: foreign });
   (await page.dialog()).cancel();
