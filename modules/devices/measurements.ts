@@ -65,6 +65,9 @@ interface Measurement {
   readonly sections?: readonly MeasuredSection[] | undefined;
 }
 
+/** A patient without a birth number may get one of the service's own, but a whole one is another patient's. */
+const isAnothers = (number: string, own: string): boolean => (own ? number !== own : /^\d{9,10}$/.test(number));
+
 function moveFile(from: string, to: string): void {
   try {
     renameSync(from, to);
@@ -291,7 +294,7 @@ export class Measurements {
       const now = (result && statSync(result.file, { throwIfNoEntry: false })?.size) || 0;
       if (now > 0 && now === size && result) {
         const whose = /^\d{3}3000(.*)$/m.exec(readFileSync(result.file, 'latin1'))?.[1]?.replace(/\D/g, '');
-        if (!whose || !isFor || whose === isFor.replace(/\D/g, '')) return this.#open.has(id);
+        if (!whose || isFor === undefined || !isAnothers(whose, isFor.replace(/\D/g, ''))) return this.#open.has(id);
         const kept = this.#putAside(result);
         this.tell(source, `${title}: prišiel výsledok iného pacienta (${whose}), preto sa nezapísal. Je v súbore ${kept}.`);
       }

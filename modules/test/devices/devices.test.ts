@@ -190,6 +190,15 @@ test("a tablet's service brings a whole file of the right patient", async () => 
   await soon(() => expect(told[0]).toContain('výsledok iného pacienta (700101999)'));
   writeFileSync(join(output, 'export.gdt'), '00030006003011234\r\n0006228ABI R 1,1\r\n');
   await soon(() => expect(taken[0]?.sections[0]?.fields.vravo).toBe('1,1'));
+
+  // A patient without a birth number doesn't get what was measured for one who has it.
+  await soon(() => expect(existsSync(join(output, 'export.gdt'))).toBe(false));
+  registry.start('_mtabletABI', patient('a', { rc: null }));
+  await soon(() => expect(readFileSync(join(input, 'import.gdt'), 'latin1')).not.toContain('6003011234'));
+  writeFileSync(join(output, 'export.gdt'), '0003000700101999\r\n0006228ABI R 0,5\r\n');
+  await soon(() => expect(told).toHaveLength(2));
+  writeFileSync(join(output, 'export.gdt'), '000300017\r\n0006228ABI R 1,2\r\n');
+  await soon(() => expect(taken[1]?.sections[0]?.fields.vravo).toBe('1,2'));
 });
 
 test('Seiva gets the name of its request in quotes, and none of the patient stays on the disk', async () => {
