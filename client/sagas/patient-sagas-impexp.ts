@@ -1,5 +1,6 @@
-import { isTempSessionId } from 'shared/cleverData';
+import { buildFullNameFromPatientDoc, isTempSessionId } from 'shared/cleverData';
 import { isRecord } from 'shared/is-record';
+import type { PatientRecord } from 'shared/records';
 import { call, put, select } from 'typed-redux-saga';
 import { createError } from '#libs/errors';
 import { buildRef, buildRefKey } from '#libs/ref-helpers';
@@ -36,8 +37,10 @@ function* offer(model: ExportModel): Generator<unknown, void> {
   void openDialog(loaded.PromptExportData, model);
 }
 
+const recordOf = (patientId: string) => findRecord(buildRef('patient', patientId))?.record;
+
 /** The id by which the server knows a patient. */
-const serverIdOf = (patientId: string): string => findRecord(buildRef('patient', patientId))?.record.id ?? patientId;
+const serverIdOf = (patientId: string): string => recordOf(patientId)?.id ?? patientId;
 
 /** Brings what is open to the server. Without the last words nothing is taken along, and nothing is taken over. */
 function* save(failure: ReturnType<typeof createError>): Generator<unknown, void> {
@@ -72,7 +75,8 @@ function* exportRecords(patientId: string, hrIds?: readonly string[]): Generator
     if ('err' in answer) throw answer.err;
     exportedJSON = answer;
   });
-  if (isReady) yield* offer({ title: 'Export pacienta', contentType: 'pacient', exportedJSON });
+  const whose = buildFullNameFromPatientDoc((recordOf(patientId) ?? {}) as PatientRecord);
+  if (isReady) yield* offer({ title: 'Export pacienta', contentType: 'pacient', exportedJSON, whose });
 }
 
 /** A patient with all his entries. */

@@ -12,6 +12,8 @@ export interface ExportModel {
   readonly title: string;
   readonly contentType: ExchangeBundle['type'];
   readonly exportedJSON: unknown;
+  /** The patient's name, whoever is open by now. */
+  readonly whose?: string;
   /** What the file is called after, else the patient's surname. */
   readonly fn?: string;
   readonly msg?: string;
@@ -32,7 +34,7 @@ const LAST_LETTER = 250;
 
 /** Hands records over as a text, which another installation takes: in a file, or on the clipboard. */
 export function PromptExportData({ model, dialog }: DialogProps<ExportModel, void>) {
-  const { title, contentType, exportedJSON, password1, password2 } = model;
+  const { title, contentType, exportedJSON, whose, password1, password2 } = model;
   const [msg, setMsg] = useState(model.msg);
   const [bundle, setBundle] = useState('');
   const isMistyped = Boolean(password1) && password1 !== password2;
@@ -77,6 +79,11 @@ export function PromptExportData({ model, dialog }: DialogProps<ExportModel, voi
       <p>
         Dáta typu <code>{contentType}</code> sú pripravené.
       </p>
+      {whose && (
+        <p>
+          <b>{whose}</b>
+        </p>
+      )}
       {isMistyped && <p role="alert">Zopakujte rovnaké heslo.</p>}
       <Textarea
         label="Sprievodná správa"

@@ -21,9 +21,9 @@ async function practice() {
       return open;
     });
     dialog.cancel();
-    return (model as { exportedJSON: { lastName?: string; __: { hrs: { data: HrDocument[] } } } }).exportedJSON;
+    return model as { whose: string; exportedJSON: { lastName?: string; __: { hrs: { data: HrDocument[] } } } };
   };
-  const texts = async () => (await exported()).__.hrs.data.map(textOf);
+  const texts = async () => (await exported()).exportedJSON.__.hrs.data.map(textOf);
   const isIdle = () => vi.waitFor(() => expect(page.state().app.busy.active).toBe(0));
   const messages = () => page.messages().map(({ text }) => text);
   return { page, actions, exported, texts, isIdle, messages };
@@ -40,8 +40,9 @@ test('the last words are in the bundle, with the patient and without him', async
   expect(await texts()).toEqual(['posledné slovo']);
   page.type('posledné slovo a ešte jedno');
   page.store.dispatch(actions.serExportPatient({ patientId }));
-  const whole = await exported();
+  const { whose, exportedJSON: whole } = await exported();
   expect([whole.lastName, whole.__.hrs.data.map(textOf)]).toEqual(['Pacient 7551014444', ['posledné slovo a ešte jedno']]);
+  expect(whose).toContain(whole.lastName);
 });
 
 test('what the server does not take yet is not left out in silence', async () => {
