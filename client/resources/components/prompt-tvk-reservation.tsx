@@ -181,6 +181,7 @@ export function PromptTvkReservation({ dialog }: DialogProps<undefined, never>) 
             ))}
           </div>
         </div>
+        <b className="whose">{patient.patient || 'Objednanie bez pacienta'}</b>
       </div>
       <div className="weeks">
         <Button variant="default" onClick={() => void goTo(new Date())}>

@@ -52,6 +52,7 @@ test('the last chosen type counts, a slow server notwithstanding; a time is book
   await new Promise((done) => setTimeout(done, 600));
   await expect.poll(free).toEqual([expect.stringContaining('Rýchly')]);
   store.dispatch(redChangeDefaultPatient({ id: 'other', patient: 'Iná Eva' }));
+  await expect.element(page.getByText('Malý Ján')).toBeVisible();
 
   await userEvent.click(page.getByText('8:00 – 8:20'));
   await userEvent.keyboard('{Enter}{Enter}');
