@@ -1,3 +1,4 @@
+import { truncateText } from 'shared/cleverUtils';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
 import { plainText } from '#plain-text';
@@ -38,20 +39,20 @@ export const manual: readonly ManualPage[] = [
     words: 'vyšetrenie záznam uzavrieť nález sekcia diagnóza výkon',
     text: `${steps(
       'V karte pacienta píšte rovno do pravej časti, všetko sa priebežne ukladá.',
-      `${kbd('F2')} ponúkne sekcie: diagnózu, výkon, recept, vyšetrenie. Skratka a medzera na začiatku riadku urobí to isté.`,
+      `${kbd('F2')} ponúkne sekcie: diagnózu, výkon, recept, vyšetrenie. To isté urobí skratka s bodkou na novom riadku, napríklad „dg.“.`,
       `${kbd('F4')} vloží vzor.`,
       `${kbd('F6')} dekurz skontroluje a uzavrie.`,
-    )}<p>K uzavretému dekurzu sa vrátite z histórie: označte ho a stlačte ${kbd('Ctrl+Enter')}.</p>`,
+    )}<p>K uzavretému dekurzu sa vrátite z histórie: označte ho šípkami a stlačte ${kbd('Alt+Enter')}.</p>`,
   },
   {
     slug: 'recept',
     title: 'Ako predpíšem liek alebo pomôcku',
     words: 'recept napísať predpis liek dávkovanie poukaz pomôcka storno',
     text: `${steps(
-      `V dekurze vložte sekciu „r“ (${kbd('F2')}) a napíšte názov lieku.`,
+      `V dekurze vložte najprv diagnózu (${kbd('F2')}, „dg“), potom recept („r“) a napíšte názov lieku.`,
       'Napíšte dávkovanie, napríklad 1-0-1, a počet balení.',
       'Recept sa odošle, keď dekurz uzavriete. Ak sa odoslať nedá, program vás vyzve, aby ste ho vytlačili.',
-    )}<p>Predpísaný recept zrušíte v histórii pravým tlačidlom nad ním.</p>`,
+    )}<p>Odoslaný recept zrušíte sekciou „xr“ v novom dekurze: vyberte ho zo zoznamu a dekurz uzavrite.</p>`,
   },
   {
     slug: 'cakaren',
@@ -60,7 +61,8 @@ export const manual: readonly ManualPage[] = [
     text: points(
       `${kbd('F7')} otvorí čakáreň.`,
       `Nájdeného pacienta zaradíte klávesom ${kbd('Alt+C')} a môžete k nemu napísať poznámku.`,
-      `${kbd('Shift+Tab')} ho označí ako vybaveného, ${kbd('Ctrl+↑')} a ${kbd('Ctrl+↓')} menia poradie.`,
+      `${kbd('Shift+Tab')} ho označí ako vybaveného.`,
+      `${kbd('Ctrl+↑')} a ${kbd('Ctrl+↓')} menia poradie, ak ste v nastaveniach čakárne zvolili „dovoľ manuálne poradie“.`,
       'Zoznam je spoločný pre všetky počítače ambulancie.',
     ),
   },
@@ -70,7 +72,7 @@ export const manual: readonly ManualPage[] = [
     words: 'kalendár termín objednanie objednať voľný presunúť',
     text: steps(
       `${kbd('F8')} otvorí kalendár. Pacienta nájdite cez ${kbd('Alt+H')}.`,
-      'Dvojklik na voľné miesto ho objedná, termín potom môžete potiahnuť inam alebo natiahnuť.',
+      `Dvojklik na voľné miesto otvorí formulár, ${kbd('Shift+Enter')} v ňom pacienta objedná. Termín potom môžete potiahnuť inam alebo natiahnuť.`,
       `${kbd('Ctrl+Alt+K')} v karte pacienta ponúkne najbližšie voľné termíny.`,
     ),
   },
@@ -88,16 +90,16 @@ export const manual: readonly ManualPage[] = [
     title: 'Ako si pripravím vzor',
     words: 'vzor šablóna makro text skratka',
     text: steps(
-      'Napíšte v dekurze text, ktorý sa vám opakuje, a z ponuky editora zvoľte vytvorenie vzoru.',
-      'Dajte mu názov a skratku.',
-      `V dekurze ho potom vložíte klávesom ${kbd('F4')} alebo napísaním skratky.`,
+      `Napíšte v dekurze text, ktorý sa vám opakuje, stlačte ${kbd('Alt+Shift+A')} a zvoľte „Vytvoriť vzor z dekurzu“.`,
+      'Dajte mu titul a skratku a uložte ho.',
+      `V dekurze ho potom vložíte klávesom ${kbd('F4')}, alebo keď na nový riadok napíšete skratku a znak #.`,
     ),
   },
   {
     slug: 'subory',
     title: 'Ako pridám skeny a obrázky',
     words: 'súbor dokument sken obrázok príloha',
-    text: '<p>Súbor pretiahnite na čip s dokumentmi v sumári pacienta, alebo vložte do dekurzu sekciu s prílohou a vyberte ho tam. Otvorí sa na každom počítači ambulancie.</p>',
+    text: `<p>Súbor pretiahnite na sumár pacienta, alebo vložte do dekurzu sekciu „Prílohy“ (${kbd('F2')}), znova stlačte ${kbd('F2')} a pridajte ho tam. Otvorí sa na každom počítači ambulancie.</p>`,
   },
   {
     slug: 'uzavierka',
@@ -105,9 +107,9 @@ export const manual: readonly ManualPage[] = [
     words: 'uzávierka dávka poisťovňa faktúra vykázať body',
     text: `${steps(
       'Ambulantnú knihu za mesiac nájdete cez „@tlac kniha“. Skontrolujte, či sú všetky dekurzy uzavreté.',
-      'Správca spustí uzávierku, vyberie lekárov a poisťovne a skontroluje súčty.',
-      'Po uzavretí sa dávky a faktúry uložia do priečinka, ktorý vyberie.',
-    )}<p>Číslo faktúry sa pridelí raz a uzavretý mesiac sa už nezmení.</p>`,
+      'Správca nájde cez „@tlac uzavierka“ uzavretie mesiaca, vyberie mesiac, dá ho vypočítať a skontroluje súčty.',
+      'Tlačidlo „Uzavrieť“ sa opýta na poisťovne a na priečinok, do ktorého uloží dávky a faktúry.',
+    )}<p>Uzávierku, ktorú ste už poslali poisťovni, nemažte: faktúry by mohli dostať iné čísla.</p>`,
   },
 ];
 
@@ -136,7 +138,7 @@ export function searchManual(text: string): SearchResult {
         sourceId: 'special',
         itemId: slug,
         displayName: title,
-        displaySubtitle: textOfPage(html).slice(0, 160),
+        displaySubtitle: truncateText(textOfPage(html), 160),
         detail: { url: `public/manual/${slug}.html`, title },
       }),
     );

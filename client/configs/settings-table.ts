@@ -64,7 +64,7 @@ export const preferences: readonly SettingsSection[] = [
       },
       { name: 'hr_close_after', kind: 'list', label: 'Kam ísť po uzatvorení dekurzu', choices: 'afterClose', initial: 'history' },
       { name: 'logout_on_close', kind: 'yesno', label: 'Odhlásiť užívateľa pri zatvorení aplikácie', initial: 1 },
-      { name: 'veskHostnameUser', kind: 'text', label: 'Používať názov PC', initial: 'empty' },
+      { name: 'veskHostnameUser', kind: 'text', label: 'Používať názov PC' },
       { name: 'hr_close_confirm', kind: 'yesno', label: 'Vždy vyžaduj potvrdenie uzatvorenia dekurzu', initial: 1 },
       { name: 'disableModalNotifications', kind: 'yesno', label: 'Zakázať modálne upozornenia', initial: 0 },
       {
