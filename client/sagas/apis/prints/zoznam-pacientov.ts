@@ -15,6 +15,14 @@ const datesOf = [
   date('born-from', 'Narodení od', days),
   date('born-until', 'do', { ...days, sameLine: true }),
 ];
+const onlyOrWithout = (name: string, label: string, only: string, without: string) => {
+  const choices = [
+    { id: 1, label: only },
+    { id: 0, label: without },
+    { id: ALL, label: 'všetci' },
+  ];
+  return choice(name, label, choices, { initial: ALL, missing: null });
+};
 const filters = () => [
   choice(
     'billTo',
@@ -22,26 +30,8 @@ const filters = () => [
     [{ id: null, label: 'nezáleží' }, ...selListOfBillTo(globalState()).map(({ code, v }) => ({ id: code, label: v }))],
     { missing: null },
   ),
-  choice(
-    'kapit',
-    'Kapitácia',
-    [
-      { id: 1, label: 'len kapitovaný' },
-      { id: 0, label: 'len nekapitovaný' },
-      { id: ALL, label: 'všetci' },
-    ],
-    { initial: ALL, missing: null },
-  ),
-  choice(
-    'nonsk',
-    'Cudzinci',
-    [
-      { id: 1, label: 'len cudzinci' },
-      { id: 0, label: 'bez cudzincov' },
-      { id: ALL, label: 'všetci' },
-    ],
-    { initial: ALL, missing: null },
-  ),
+  onlyOrWithout('kapit', 'Kapitácia', 'len kapitovaný', 'len nekapitovaný'),
+  onlyOrWithout('nonsk', 'Cudzinci', 'len cudzinci', 'bez cudzincov'),
 ];
 
 export const patientParts = (): readonly OptionsPart[] => [
