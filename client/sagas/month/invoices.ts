@@ -29,13 +29,15 @@ import { type InvoiceHead, SectionsEditor } from '#services/sections-editor';
 
 const BOOK = 'grid-fa';
 
-/** The open invoice book shows what was saved. Opened anew, it lies above all other windows: what is printed comes after it. */
-function* refreshBook(isBeforePrint: boolean): Generator<unknown, void> {
+/** The open invoice book shows what was saved. It comes to lie above all other windows, unless the user is busy with something else. */
+function* refreshBook(isBusy: boolean): Generator<unknown, void> {
   if (!globalThis.host) return;
   const { windows } = yield* call(() => askHost('ui-windows-list'));
   if (!windows.includes(BOOK)) return;
-  if (isBeforePrint) yield* call(openKnihaFaktur);
-  else yield* put(sagaSearchEmit({ query: `@tlac id="${BOOK}"`, follow: 'print' }));
+  if (isBusy) {
+    yield* call(openKnihaFaktur);
+    globalThis.host.send('ui-window-focus');
+  } else yield* put(sagaSearchEmit({ query: `@tlac id="${BOOK}"`, follow: 'print' }));
 }
 
 const printInvoice = (id: string) => execProtocol(`vesk://print/doklad-fa/${id}`);
@@ -87,7 +89,7 @@ function* editInvoice(given: HrDocument): Generator<unknown, void> {
     const id = yield* saveInvoice(invoice, wasNavigatedAway);
     if (!id) continue;
     if (!wasNavigatedAway) yield* call(navigateBack);
-    yield* refreshBook(action === 'print');
+    yield* refreshBook(wasNavigatedAway || action === 'print');
     if (action === 'print') yield* call(printInvoice, id);
     return;
   }

@@ -18,7 +18,10 @@ const invoice = {
   data: { doklad: [section('doklad', 1, { cs: field('FA7') })], riadok: [line(4), line(9)] },
 } as unknown as HrDocument;
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  globalThis.host = undefined;
+  vi.restoreAllMocks();
+});
 
 /** What the server was sent, unless it is away. */
 async function open() {
@@ -72,6 +75,24 @@ test('who leaves an invoice for another page has it saved, as soon as the server
   store.dispatch(primusOpen());
   await vi.waitFor(() => expect(saved).toMatchObject([{ summary: 'Odídená', data: { riadok: [{}, {}] } }]));
   await vi.waitFor(() => expect(hasUnsavedChanges()).toBe(false));
+});
+
+test('the open invoice book is brought up to date behind the page to which the user has gone', async () => {
+  const { store, render } = await open();
+  vi.spyOn(apiS, 'find').mockResolvedValue([]);
+  const done: string[] = [];
+  globalThis.host = {
+    on: (_channel: string, take: (answer: object) => void) => {
+      setTimeout(() => take({ windows: ['main', 'grid-fa'] }));
+      return () => {};
+    },
+    send: (channel: string) => done.push(channel),
+    sendSync: (channel: string) => done.push(channel),
+  } as never;
+  store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
+  await userEvent.fill(name(), 'Odídená');
+  render(<p>iná stránka</p>);
+  await vi.waitFor(() => expect(done.slice(-2)).toEqual(['qvOpenPrintWindow', 'ui-window-focus']));
 });
 
 test('a credit note has one line, and is thrown away only when that is confirmed', async () => {
