@@ -65,9 +65,13 @@ async function fromResponse(response: Response): Promise<Failure> {
   }
 }
 
+/** What the browser says when a part of the program, loaded as it is needed, can't be had. */
+export const isUnloaded = (error: unknown): boolean => error instanceof TypeError && error.message.includes('dynamically imported module');
+
 /** Whatever was thrown or answered, as an error with details. Only nothing at all is no failure. */
 export async function normalizeError(failure: unknown): Promise<Failure | undefined> {
   if (failure === undefined || failure === null || failure === false) return undefined;
+  if (isUnloaded(failure)) return createError(LOST_CONNECTION, { context: 'no-answer' });
   if (failure instanceof Response) return fromResponse(failure);
   if (failure instanceof Error)
     return 'details' in failure && failure.details ? (failure as Failure) : Object.assign(failure, { details: {} });

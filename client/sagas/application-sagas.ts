@@ -5,7 +5,7 @@ import { ExpandHistory, type PickEntry, type PickHistories } from 'zavuvavez/exp
 import config from '#configs/saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
-import { createError, extendError, LOST_CONNECTION } from '#libs/errors';
+import { createError, extendError, isUnloaded, LOST_CONNECTION } from '#libs/errors';
 import { askHost } from '#libs/host-messages';
 import { eventAggregator } from '#libs/page-events';
 import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
@@ -184,9 +184,6 @@ function* flushBeforeLeaving({ route, params, forced }: Navigation, ref: CallerR
   if (typeof (yield* workDecideRefused(yield* select(selCurrentPatientId))) === 'object') return true;
   return route === 'patient' && params?.mode === 'session';
 }
-
-/** What the browser says when a page's code can't be had. */
-const isUnloaded = (error: unknown) => error instanceof TypeError && error.message.includes('dynamically imported module');
 
 type Navigation = ReturnType<typeof serNavigateTo>['payload'];
 
