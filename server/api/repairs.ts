@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { isoDate2YYYYMMDD } from 'shared/cleverData';
 import { hrStates, hrTypes } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
@@ -117,7 +118,10 @@ export function repairRoutes(api: FastifyInstance, practice: Practice): void {
     if (Number.isNaN(day.getTime()) || !from || !next) throw told(422, 'Chýba deň, pôvodný alebo nový lekár.');
     const isFrom = (ownerId: string) => ownerId === from || ownerId.split('@', 1)[0] === from;
     const registered = await patientInfos.registered(from, 'SELECT id FROM patient');
-    const moved = [...registered].filter(([, { ownerId }]) => isFrom(ownerId));
+    // From a day to come on, he is still the old doctor's when the same is asked for again.
+    const isMoved = (patientId: string) =>
+      patientInfos.kapLog(patientId).some(({ s, d, ownerId }) => s === 'kp' && d === isoDate2YYYYMMDD(day) && ownerId === toLekar);
+    const moved = [...registered].filter(([patientId, { ownerId }]) => isFrom(ownerId) && !isMoved(patientId));
     if (isTrue(dryRun)) return { count: moved.length };
     const checkTime = limitWork();
     const date = { value: formatDate(day, 'DD.MM.YYYY'), props: { propValue: day.toISOString() } };

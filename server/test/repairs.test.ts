@@ -56,7 +56,7 @@ test('repairs are tried before they are made, by administrators; numbers are giv
     expect((await admin.call('POST', 'hrs/patch', { ...wrong, allowWrite: true })).status).toBeGreaterThan(400);
   expect((await admin.call('POST', 'hrs/patch', { procedure: 'patchTrimCodeRc', allowWrite: true })).body.rows).toHaveLength(1);
 
-  const move = { dFrom: '2026-03-01T11:00:00.000Z', fromLekar: 'A10482020', toLekar: INTERNAL };
+  const move = { dFrom: '2100-03-01T11:00:00.000Z', fromLekar: 'A10482020', toLekar: INTERNAL };
   const registeredWith = async () =>
     (await doctor.call('GET', `patients/${patientId}`)).body['@my'].kapLog.map(({ ownerId }: { ownerId: string }) => ownerId);
   expect((await doctor.call('POST', 'patients/rekap', move)).status).toBe(403);
@@ -64,7 +64,8 @@ test('repairs are tried before they are made, by administrators; numbers are giv
     { count: 1 },
     [GENERAL],
   ]);
-  await admin.call('POST', 'patients/rekap', move);
+  const moved = async () => (await admin.call('POST', 'patients/rekap', move)).body.count;
+  expect([await moved(), await moved()]).toEqual([1, 0]); // his day is still to come, and he is moved once
   expect(await registeredWith()).toEqual([GENERAL, INTERNAL]);
 
   const numbers = async (count: number) =>
