@@ -5,7 +5,7 @@ import hotkeyMap from 'shared/hotkeyMap';
 import { dekurzToJSON, JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
 import { changedSettings, type Providers, settingsSections } from '#libs/settings-form';
 import { dispatch, globalState } from '#libs/store';
-import { sagaSetSpeedDialItems } from '#reducers/app';
+import { sagaSetSpeedDialItems, selBusy } from '#reducers/app';
 import { type CurrentUser, sagaCuUpdate, selCurrentIdentityCode } from '#reducers/current-user';
 import { AS_FORM, EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { reported } from '#sagas/apis/api-helpers';
@@ -71,6 +71,7 @@ function Form({ account, providers }: Settings) {
       if (Object.keys(data).length === 0) return navigateBack();
       const wrong = editor.el.querySelector<HTMLElement>('[data-name][data-error]:not(.hidden)');
       if (wrong) return editor.ctl?.focusEditable(wrong);
+      if (selBusy(globalState()).active > 0) return; // pressed twice: each save would lead one page back
       dispatch(sagaCuUpdate({ data, navigateBack: true, onSaved: () => editor.cleanFiles() }));
     };
     return { save: () => void confirm(), cancel: leave };
