@@ -56,8 +56,11 @@ export function outsideServices(_api: FastifyInstance, { db, push, outbox, log, 
     counts.set(accountId, count);
     if (count === MOST_IN_A_MINUTE + 1) log.error(`too many requests of ${userName} for outside services`);
     if (count <= MOST_IN_A_MINUTE) outbox(msg, { payload, identity, user: userName });
-    if (msg === 'UI_VESKEXCHANGE_SEND') noteMessage(db, payload);
-    const text = 'Požiadavka neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.';
-    push.send('MESSAGE', { id: `outside|${msg}`, text, severity: 5, autoremove: 15_000 }, ({ id }) => id === from.id);
+    const isLetter = msg === 'UI_VESKEXCHANGE_SEND';
+    if (isLetter) noteMessage(db, payload);
+    const text = `${isLetter ? 'Správa pacientovi' : 'Požiadavka'} neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.`;
+    // Who has looked away must not take a letter for sent.
+    const notice = { id: `outside|${msg}`, text, severity: 5, ...(!isLetter && { autoremove: 15_000 }) };
+    push.send('MESSAGE', notice, ({ id }) => id === from.id);
   });
 }

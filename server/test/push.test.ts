@@ -115,6 +115,8 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   await vi.waitFor(async () =>
     expect(await log()).toMatchObject([{ type: 'email', data: { source: 'print', subject: 'Nález', text: 'Dobrý deň', status: -1 } }]),
   );
+  const told = { id: 'outside|UI_VESKEXCHANGE_SEND', text: expect.stringContaining('Správa pacientovi neodišla'), severity: 5 };
+  await vi.waitFor(() => expect(one.frames).toContainEqual({ type: 'MESSAGE', payload: told })); // and it doesn't go by itself
   // A page that has gone wrong doesn't hold up the others, nor fill the disk.
   for (let each = 0; each < 3000; each++) one.socket.write({ msg: `UNKNOWN_${each}` });
   await vi.waitFor(() => expect(one.frames.at(-1)?.payload.id).toBe('outside|UNKNOWN_2999'));
