@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify';
-import { formatDate, moveDate } from 'shared/dates';
+import { formatDate, moveDate, startOf } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { GridColumn } from 'shared/grid';
 import type { PatientRecord } from 'shared/records';
@@ -41,28 +41,29 @@ const sickLeaves: Report = {
   },
 };
 
-const MONTH = 30;
-
+/** Also what nobody has read yet, for as long as the notice board counts it. */
 const laboratory: Report = {
-  label: `Laboratórne výsledky za posledných ${MONTH} dní`,
+  label: 'Laboratórne výsledky za 3 mesiace',
   fields: {
     time: { label: 'Dátum' },
     ...person,
     test: { label: 'Vyšetrenie' },
     value: { label: 'Hodnota' },
     state: { label: 'Norma' },
+    unread: { label: 'Neprečítané' },
   },
   async rows({ db }) {
     const list = {
       from: 'hr',
-      columns: `record ->> 'time' AS time, record -> '$.data.lv' AS results, (SELECT record FROM patient WHERE id = patientId) AS patient`,
+      columns: `record ->> 'time' AS time, record -> '$.data.lv' AS results, record -> '$.data.b-lv' AS heads, (SELECT record FROM patient WHERE id = patientId) AS patient`,
       where: `record -> '$.data.lv' IS NOT NULL AND record ->> 'type' NOT LIKE '%:del' AND record ->> 'time' >= ?`,
       order: `record ->> 'time' DESC`,
     };
     const rows: Row[] = [];
-    const from = moveDate(new Date(), -MONTH, 'd').toISOString();
-    for await (const entries of db.slices<{ time: string; results: string; patient: string | null }>(list, from))
-      for (const { time, results, patient } of entries)
+    const from = moveDate(startOf(new Date(), 'd'), -3, 'M').toISOString();
+    for await (const entries of db.slices<{ time: string; results: string; heads: string | null; patient: string | null }>(list, from))
+      for (const { time, results, heads, patient } of entries) {
+        const isUnread = sectionsOf(JSON.parse(heads ?? '[]')).some(({ props }) => (props?.priority ?? null) !== null);
         for (const section of sectionsOf(JSON.parse(results))) {
           const rank = textIn(section, 'rank');
           rows.push({
@@ -71,8 +72,10 @@ const laboratory: Report = {
             test: textIn(section, 'id'),
             value: textIn(section, 'value'),
             state: rank.startsWith('+') ? 'nad normou' : rank ? 'pod normou' : '',
+            unread: isUnread ? 'áno' : '',
           });
         }
+      }
     return rows;
   },
 };

@@ -139,6 +139,8 @@ test('a link has the server put an overview of the practice together, to be look
   });
   const entry = { patientId, type: 'examination', state: 0, data: { lv: [result('Glukóza &lt;nalačno&gt;', '+'), result('TSH', '')] } };
   await other.call('POST', 'hrs', { ...entry, time: new Date().toISOString() });
+  const unread = { lv: [result('CRP', '')], 'b-lv': [{ id: 1, order: 1, props: { priority: 10 }, value: {} }] };
+  await other.call('POST', 'hrs', { ...entry, data: unread, time: new Date(Date.now() - 60 * 86_400_000).toISOString() });
   await other.call('POST', 'hrs', { ...entry, time: '2019-01-05T08:00:00.000Z' });
 
   execProtocol('vesk:report/lv');
@@ -150,7 +152,8 @@ test('a link has the server put an overview of the practice together, to be look
   expect(message.grid).toMatchObject({
     data: [
       { patient: 'Pacient 7551014444', test: 'Glukóza &lt;nalačno&gt;', state: 'nad normou' },
-      { test: 'TSH', state: '' },
+      { test: 'TSH', state: '', unread: '' },
+      { test: 'CRP', unread: 'áno' },
     ],
   });
   expect(opened).toHaveBeenCalledTimes(1);
@@ -167,6 +170,7 @@ test('a link has the server put an overview of the practice together, to be look
   expect(rows.map((row) => [row.Vyšetrenie, row.Hodnota])).toEqual([
     ['Glukóza <nalačno>', '7,2'],
     ['TSH', '7,2'],
+    ['CRP', '7,2'],
   ]);
 
   execProtocol('vesk:report/constructor');
