@@ -20,7 +20,7 @@ export interface Config {
 }
 
 /** Settings whose values no page, log or output gets to see. */
-export const SECRET_SETTINGS: readonly string[] = ['secretKey'];
+export const SECRET_SETTINGS: readonly string[] = ['secretKey', 'helpdeskKey', 'archivePassword'];
 
 /** What lies at a dotted path, also inside lists. */
 export function atPath(settings: unknown, path: string): unknown {

@@ -52,6 +52,8 @@ export interface DataServer {
   readonly startLog: readonly string[];
   /** Where the server keeps its log, once it has said so. */
   readonly logFile: string | undefined;
+  /** Where it answers, once it has said so, without a slash at the end. */
+  readonly address: string | undefined;
   /** Lets the server program open its own backup interface; answers what it says to the user, and fails with that too. */
   backup(): Promise<string>;
   /** Answers when the server has ended, or after a few seconds. */
@@ -60,6 +62,7 @@ export interface DataServer {
 
 const MARKER = '[UI]';
 const LOG_FILE = /\d+s: log súbor: (.+) \[UI\]/;
+const LISTENING = /listening on (http:\S+)\//;
 const DEPRECATION = /DEP0106|crypto\.createDecipher is deprecated/;
 /** Elsewhere than on Windows only the low eight bits of an exit code reach the parent. */
 const RESTART = process.platform === 'win32' ? 321 : 321 % 256;
@@ -92,6 +95,7 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
   let startLog: readonly string[] = ['štartujem dátový server...'];
   let errorShown = false;
   let logFile: string | undefined;
+  let address: string | undefined;
   let stopping = false;
   let child: ChildProcess;
 
@@ -115,7 +119,10 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
     if (isError) log('error', `[md-server] stderr: ${text}`);
     else process.stderr.write(`[md-server] stdout: ${text}\n`);
 
-    if (!isError) logFile ??= LOG_FILE.exec(chunk)?.[1];
+    if (!isError) {
+      logFile ??= LOG_FILE.exec(chunk)?.[1];
+      address = LISTENING.exec(chunk)?.[1] ?? address;
+    }
     if (isError && !errorShown) {
       errorShown = true;
       show(`!!! nastala chyba, pozrite log: ${escapeHtml(text)}`);
@@ -164,6 +171,9 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
     },
     get logFile() {
       return logFile;
+    },
+    get address() {
+      return address;
     },
     backup: () =>
       new Promise((resolve, reject) => {
