@@ -1,7 +1,7 @@
 import { realpathSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { createRunProgram } from '#run-program';
 import { powershell } from '#shell/desktop/powershell';
+import { computer } from '#shell/desktop/system';
 
 const STICKY = 0o1000;
 const WRITABLE_BY_OTHERS = 0o022;
@@ -33,6 +33,5 @@ foreach ($path in $request) {
 export async function areOwnFiles(...paths: readonly string[]): Promise<boolean> {
   const real = paths.map((path) => realpathSync(path));
   if (process.platform !== 'win32') return real.every(isOwnPath);
-  const run = createRunProgram(process.env);
-  return powershell<boolean>({ platform: process.platform, environment: process.env, run }, ACCESS_LISTS, real);
+  return powershell<boolean>(computer, ACCESS_LISTS, real);
 }

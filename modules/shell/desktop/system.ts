@@ -1,4 +1,4 @@
-import type { RunProgram } from '#run-program';
+import { createRunProgram, type RunProgram } from '#run-program';
 import type { Dialogs } from '#shell/types';
 
 /** The operating system as the desktop's facilities see it; tests put another one in its place. */
@@ -7,6 +7,9 @@ export interface System {
   readonly environment: Readonly<Record<string, string | undefined>>;
   readonly run: RunProgram;
 }
+
+/** The one that the program runs on. */
+export const computer: System = { platform: process.platform, environment: process.env, run: createRunProgram(process.env) };
 
 /** A message box whose closing is decided: `cancel` is always one of the buttons. */
 export type MessageBox = Parameters<Dialogs['message']>[0] & { readonly cancel: number };
