@@ -29,6 +29,8 @@ export interface Database {
   slices<T extends Row>(list: LongList, ...values: Value[]): AsyncGenerator<T[]>;
   /** Writes the whole of it into a new file, as it is at this moment. Requests are served meanwhile. */
   copyTo(file: string): Promise<void>;
+  /** Reads all of it and answers what is damaged, "ok" when nothing is. Requests are served meanwhile. */
+  check(): Promise<string[]>;
   close(): void;
 }
 
@@ -234,6 +236,15 @@ export function openDatabase(folder: string): Database {
       const beside = new BesideLibsql(file, { timeout: 5000 });
       try {
         await beside.exec(`VACUUM INTO '${copy.replaceAll("'", "''")}'`);
+      } finally {
+        beside.close();
+      }
+    },
+    async check() {
+      const beside = new BesideLibsql(file, { timeout: 5000 });
+      try {
+        const found = await beside.prepare('SELECT quick_check AS found FROM pragma_quick_check');
+        return ((await found.all()) as { found: string }[]).map((row) => row.found);
       } finally {
         beside.close();
       }

@@ -4,6 +4,7 @@ import { createCbDispatchSearch } from '#libs/callback-repo';
 import { dispatch } from '#libs/store';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
+import { analyzeVeskIssues, sendLogForTicket } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaPatientSendMessage } from '#reducers/patient';
 
@@ -29,6 +30,8 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
   else if (type === 'ui-dispatch-message') dispatch(redAddUiMessage(payload as UiMessage));
   // What a print window shows is to be mailed to its patient.
   else if (type === 'vesk-exchange-send-email') dispatch(sagaPatientSendMessage(payload as Parameters<typeof sagaPatientSendMessage>[0]));
+  else if (type === 'give-log-for-ticket') dispatch(sendLogForTicket());
+  else if (type === 'analyze-vesk-issues') dispatch(analyzeVeskIssues({ ticketId: String(payload.ticketId) }));
   else console.warn('unknown handleE2Ui message', type, payload);
 }
 

@@ -169,8 +169,9 @@ export const sagaImportData = action<{ readonly type: string; readonly file?: Fi
 );
 export const sagaExportData = action<{ readonly type: string; readonly params?: Params }>('SAGA_EXPORT_DATA');
 export const sagaWinOpen = action<{ readonly opts: unknown }>('SAGA_WIN_OPEN');
-export const sendLogForTicket = action<unknown>('SEND_LOG_FOR_TICKET');
-export const analyzeVeskIssues = action<unknown>('ANALYZE_VESK_ISSUES');
+/** The host puts a ticket for the support together, and wants to know what the page works on. */
+export const sendLogForTicket = action('SEND_LOG_FOR_TICKET');
+export const analyzeVeskIssues = action<{ readonly ticketId: string }>('ANALYZE_VESK_ISSUES');
 /** Days are written YYYY-MM-DD. */
 interface BookPeriod {
   readonly examinedFrom?: string;

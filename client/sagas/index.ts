@@ -17,6 +17,7 @@ import searchSagas from '#sagas/search-sagas';
 import watchSocketclusterSagas from '#sagas/socketcluster-sagas';
 import stackSagas from '#sagas/stack-sagas';
 import watchStoreChanges, { serialMap as storeSerialMap } from '#sagas/store-changes-saga';
+import watchSupport from '#sagas/support-sagas';
 import watchToolboxSagas from '#sagas/toolbox-sagas';
 import watchTransfers from '#sagas/transfer-sagas';
 
@@ -58,6 +59,7 @@ const watchers = {
   watchTransfers,
   stackSagas,
   watchSocketclusterSagas,
+  watchSupport,
 };
 const RESTART = 1000;
 

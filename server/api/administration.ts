@@ -1,15 +1,37 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, open, statfs, writeFile } from 'node:fs/promises';
+import { release } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FastifyInstance } from 'fastify';
+import { withoutPersons } from 'shared/without-secrets';
 import { configPzs } from '#api/months';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { needAdminAccount, recordOf, sessionOf } from '#http';
+import { innerOf, needAdminAccount, recordOf, sessionOf, textOf } from '#http';
 import type { Practice } from '#practice';
 import { indexPatients } from '#search';
 
+const LAST_PART = 500_000;
+const LAST_ERRORS = 50;
+
+/** The newest errors of the log, oldest first, each with the lines that belong to it. */
+async function lastErrors(file: string): Promise<string[]> {
+  const log = await open(file);
+  try {
+    const { size } = await log.stat();
+    const { buffer, bytesRead } = await log.read({
+      buffer: Buffer.alloc(Math.min(size, LAST_PART)),
+      position: Math.max(0, size - LAST_PART),
+    });
+    const records = buffer.toString('utf8', 0, bytesRead).split(/\n(?=\d{4}-\d\d-\d\dT\S+ )/);
+    const errors = records.filter((record) => /^\S+ error /.test(record));
+    return errors.slice(-LAST_ERRORS).map((record) => withoutPersons(record.trimEnd()));
+  } finally {
+    await log.close();
+  }
+}
+
 /** Work on the practice's data as a whole. */
-export function administrationRoutes(api: FastifyInstance, { accounts, db, log }: Practice): void {
+export function administrationRoutes(api: FastifyInstance, { accounts, db, log, outbox, version }: Practice): void {
   api.post('/terminologyadmin/index/build', async (request) => {
     needAdminAccount(request);
     if (recordOf(request.body).sourceId !== 'pacient') throw told(501, 'Index iných zdrojov sa prestavovať nedá.');
@@ -31,6 +53,15 @@ export function administrationRoutes(api: FastifyInstance, { accounts, db, log }
     for (const name of ['ui', 'renderer', 'ezdravie', 'ezdravieStats']) {
       if (files[name]) await writeFile(join(folder, `${name}.log`), files[name].content);
     }
+    return {};
+  });
+
+  /** How the server is, for those who work on a ticket of the support. */
+  api.get('/system/analyze-issues', async ({ query }) => {
+    const ticketId = textOf(innerOf(query).ticketId); // without one the ticket itself could not be sent
+    const [{ bavail, bsize }, database, errors] = await Promise.all([statfs(dirname(log.file)), db.check(), lastErrors(log.file)]);
+    const versions = { server: version, node: process.version, system: `${process.platform} ${release()}` };
+    outbox('SUPPORT_ANALYSIS', { ticketId, versions, freeSpace: bavail * bsize, database, errors });
     return {};
   });
 

@@ -7,3 +7,9 @@ export function withoutSecrets(value: unknown): unknown {
   const members = Object.entries(value).filter(([name]) => !SECRET.test(name));
   return Object.fromEntries(members.map(([name, member]) => [name, withoutSecrets(member)]));
 }
+
+const BIRTH_NUMBER = /(?<!\d)\d{6}\/?\d{3,4}(?!\d)/g;
+const QUERY = /(\/[^\s?"']*\?)[^\s"')]+/g;
+
+/** A line of a log without what may name a patient: birth numbers, and what addresses ask for. */
+export const withoutPersons = (text: string): string => text.replace(QUERY, '$1…').replace(BIRTH_NUMBER, '…');
