@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
@@ -8,7 +8,7 @@ import { redSwitchCurrentPatient, redSwitchCurrentSession, redUpsertPatient } fr
 import { entry } from '../store.ts';
 import { openPage } from './page.ts';
 
-test('a ticket for the support says what is open, and nothing of the patient or of the practice’s passwords', async () => {
+test('what the support gets says what is open and how the server is, and nothing of the patient and of passwords', async () => {
   const data = newFolder();
   const page = await openPage(await startServer(data));
   const { store } = page;
@@ -32,8 +32,19 @@ test('a ticket for the support says what is open, and nothing of the patient or 
   });
   expect(JSON.stringify(log)).not.toMatch(/Mal|7501|905111222|hlavy|Heslo/);
 
+  const failure = '2026-03-05T08:00:00.000Z error GET /patients?query=Mal%C3%A1 failed for 750101/1111\n  at find';
+  appendFileSync(join(data, 'logs', 'server.log'), `${failure}\n2026-03-05T08:00:01.000Z info 7501011111\n`);
   handleE2Ui({ type: 'analyze-vesk-issues', payload: { ticketId: '417' } });
   const sent = () => readdirSync(join(data, 'outbox')).map((file) => JSON.parse(readFileSync(join(data, 'outbox', file), 'utf8')));
-  const analysis = { ticketId: '417', versions: { server: expect.any(String) }, freeSpace: expect.any(Number), database: ['ok'], errors: [] };
-  await vi.waitFor(() => expect(sent()).toMatchObject([{ kind: 'SUPPORT_ANALYSIS', content: analysis }]));
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  expect(sent()[0]).toMatchObject({
+    kind: 'SUPPORT_ANALYSIS',
+    content: {
+      ticketId: '417',
+      versions: { server: expect.any(String) },
+      freeSpace: expect.any(Number),
+      database: ['ok'],
+      errors: ['2026-03-05T08:00:00.000Z error GET /patients?… failed for …\n  at find'],
+    },
+  });
 });
