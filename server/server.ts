@@ -54,6 +54,7 @@ import { serveIndications } from '#indications';
 import { forgetOldJournal } from '#journal';
 import { serveLaboratory } from '#laboratory';
 import { type Log, openLog } from '#log';
+import { serveMaker } from '#maker-site';
 import { OptionError, type Options, readOptions } from '#options';
 import { openOutbox } from '#outbox';
 import { readOwnLists, writeOwnLists } from '#own-lists';
@@ -150,7 +151,8 @@ async function run(options: Options): Promise<void> {
   await seedDesigns(store);
 
   const app = createHttp(log);
-  const outbox = openOutbox(join(options.data, 'outbox'));
+  const outboxFolder = join(options.data, 'outbox');
+  const outbox = openOutbox(outboxFolder);
   const cloud = openCloud(app.server, { accounts, data: options.data, installation: installationOf(db), outbox, log });
   const push = openPush(app.server, accounts, log);
   const appointments = new Appointments(db);
@@ -236,6 +238,7 @@ async function run(options: Options): Promise<void> {
   serveIndications(app, codeLists);
   serveManual(app);
   serveLaboratory(app, { data: options.data, isMadeUp });
+  serveMaker(app, { outbox, outboxFolder });
 
   try {
     await app.listen({ host: '127.0.0.1', port: options.port });

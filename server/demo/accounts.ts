@@ -81,10 +81,15 @@ export async function prepareAccounts(): Promise<(accounts: Accounts) => void> {
     pediater: doctors(paediatrician),
     zubar: doctors(dentist),
   };
+  /** Who can be written to. */
+  const addresses: Readonly<Record<string, { readonly email: string; readonly emailSupport?: string }>> = {
+    doktor: { email: 'helena.brezova@podlipou.example', emailSupport: 'ambulancia@podlipou.example' },
+    sestra: { email: 'iveta.hruskova@podlipou.example' },
+  };
   const password = await hashPassword('demo');
   return (accounts) => {
     for (const info of IDENTITIES) accounts.addIdentity(codeOf(info), info);
     for (const [userName, identities] of Object.entries(people))
-      accounts.add({ userName, password, thisMachineOnly: true, data: { email: '', identities, prefs: {} } });
+      accounts.add({ userName, password, thisMachineOnly: true, data: { email: '', ...addresses[userName], identities, prefs: {} } });
   };
 }
