@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { openAbout } from '#about';
 import { type DataServer, openBackup } from '#data-server';
 import type { Host } from '#host';
 import { type MainWindow, resizeToConfig, type SavedWindow, savedWindow } from '#main-window';
@@ -112,6 +113,7 @@ export async function openTray(host: Host): Promise<void> {
       { type: 'submenu', label: 'PDF prehliadač', submenu: pdfViewerItems(host, showMenu) },
       { label: 'Reset obrazovky!', click: resetScreen },
       ...(server?.running ? serverItems(host, server) : []),
+      { label: 'O aplikácii VeskUI', click: () => openAbout(host) },
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
     ]);
   showMenu();

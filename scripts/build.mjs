@@ -1,5 +1,5 @@
 // Builds the program into dist/, laid out as it is installed: modules/, server/, client/ and res/ beside each other.
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { build as esbuild } from 'esbuild';
 
@@ -69,6 +69,34 @@ async function reports() {
   cpSync('reports/src/print.html', 'dist/reports/print.html');
 }
 
+/** The licence that a package names in the old way, or whose text it brings. */
+function licenseOf(folder) {
+  if (!existsSync(folder)) return undefined; // for other systems
+  const { licenses } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+  const file = readdirSync(folder).find((name) => /^licen[cs]e/i.test(name));
+  const text = file ? readFileSync(join(folder, file), 'utf8') : '';
+  if (licenses) return licenses.map(({ type }) => type);
+  if (/Apache License\s+Version 2\.0/.test(text)) return 'Apache-2.0';
+  return /Permission is hereby granted, free of charge/.test(text) ? 'MIT' : undefined;
+}
+
+/** The packages that are installed with the program, by their licences, as a piece of HTML. */
+function licenses() {
+  const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
+  const byLicense = {};
+  for (const [folder, { license = licenseOf(folder), link, dev, devOptional }] of Object.entries(packages)) {
+    const [, name] = /.*node_modules\/(.+)/.exec(folder) ?? [];
+    if (!name || link || dev || devOptional) continue;
+    const title = [license ?? 'vlastná licencia'].flat().join(' OR ');
+    byLicense[title] ??= new Set();
+    byLicense[title].add(name);
+  }
+  const sections = Object.entries(byLicense)
+    .sort(([, one], [, other]) => other.size - one.size)
+    .map(([license, names]) => `<h2>${license}</h2>\n<p>${[...names].sort().join(', ')}</p>\n`);
+  return `<p>Ďakujeme autorom open source knižníc:</p>\n${sections.join('')}`;
+}
+
 const TARGETS = {
   host: {
     sources: ['shared/src', 'modules', 'res'],
@@ -76,6 +104,7 @@ const TARGETS = {
     build: async () => {
       await nodeProgram('modules/index.ts', 'dist/modules/index.js');
       if (existsSync('res')) cpSync('res', 'dist/res', { recursive: true });
+      writeFileSync('dist/licenses.txt', licenses());
     },
   },
   server: {

@@ -99,7 +99,7 @@ test.each([
 
 test('items that need a large screen, a server of this program or an option come only then', async () => {
   const plain = await start({ screen: { x: 0, y: 0, width: 1920, height: 1080 } });
-  expect(plain.labels()).toEqual(['Veľkosť okna', 'PDF prehliadač', 'Reset obrazovky!', 'Ukončiť']);
+  expect(plain.labels()).toEqual(['Veľkosť okna', 'PDF prehliadač', 'Reset obrazovky!', 'O aplikácii VeskUI', 'Ukončiť']);
   expect(plain.sizes()).not.toContain('1920x1026');
 
   const full = await start({
@@ -113,6 +113,7 @@ test('items that need a large screen, a server of this program or an option come
     'Reset obrazovky!',
     'Zálohovanie servera...',
     'Lokalita dátových súborov',
+    'O aplikácii VeskUI',
     'Ukončiť',
   ]);
   await full.click('Lokalita dátových súborov');

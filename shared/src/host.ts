@@ -51,6 +51,8 @@ export interface HostChannels {
   printVrp: { readonly blob: Uint8Array };
   'adc-product': { readonly product?: PickedProduct };
 
+  'about-open-dlg': undefined;
+
   'devices-get-list': undefined;
   'devices-get-data': { readonly device: { readonly id: string }; readonly data: DeviceRequestData };
   /** The server has given a record that is being measured its id; `own` is the page's. */
@@ -122,6 +124,9 @@ export interface HostCalls {
   'site-login': () => PortalLogin | undefined;
   /** Whether the page is the first one since the user asked for this product. */
   'adc-ready': (request: number) => boolean;
+
+  /** Who is logged in where, for the window that tells about the program. */
+  helloInfo: () => HelloInfo;
 
   // No module of the host answers these yet.
   'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;

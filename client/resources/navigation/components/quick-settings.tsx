@@ -120,7 +120,14 @@ export function QuickSettings() {
         data={[{ value: '', label: 'vyberte stanicu' }, ...all.map(({ name, href }) => ({ value: href, label: name }))]}
         onChange={({ currentTarget }) => set({ key: 'radioStation', value: currentTarget.value })}
       />
-      <small>{versionText()}</small>
+      <footer>
+        <small>{versionText()}</small>
+        {globalThis.host && (
+          <button type="button" onClick={() => globalThis.host?.send('about-open-dlg')}>
+            O aplikácii
+          </button>
+        )}
+      </footer>
     </section>
   );
 }
