@@ -40,6 +40,8 @@ export interface SaveOptions {
   readonly spark: string | undefined;
   /** Keep the own version though somebody else changed the record. */
   readonly override?: boolean;
+  /** When another installation changed the record that comes from it. It stays the later of two versions wherever both arrive. */
+  readonly changed?: unknown;
   /** Fails when the user may not change the record. A save that changes nothing needs no right. */
   readonly allow?: (stored: Stored) => void;
 }
@@ -75,7 +77,10 @@ export const sectionsOf = (list: unknown): DekurzSectionRecord[] =>
 
 export const isMemo = ({ type }: Incoming): boolean => type === hrTypes.memo;
 
-const nextStamp = (last?: string) => new Date(Math.max(Date.now(), last ? Date.parse(last) + 1 : 0)).toISOString();
+function nextStamp(last?: string, changed?: unknown): string {
+  const elsewhere = Date.parse(String(changed)) || Number.POSITIVE_INFINITY;
+  return new Date(Math.max(Math.min(Date.now(), elsewhere), last ? Date.parse(last) + 1 : 0)).toISOString();
+}
 
 const SAVE_AS_COPY = {
   id: 'save-as',
@@ -148,11 +153,11 @@ export class Records {
   }
 
   /** Stores a new record, under the id that the client chose or one of our own. */
-  create(kind: KindName, incoming: Incoming, { spark }: SaveOptions, check: Check): Stored {
+  create(kind: KindName, incoming: Incoming, { spark, changed }: SaveOptions, check: Check): Stored {
     const id = incoming.id || newId();
     if (typeof id !== 'string' || !ID.test(id)) throw new ApiError(400, 'The id can not be used.');
     return this.#db.transaction(() => {
-      const record: Stored = { ...content(incoming), id, mt: nextStamp() };
+      const record: Stored = { ...content(incoming), id, mt: nextStamp(undefined, changed) };
       // The answer to the first attempt got lost: the record is there, and a second one would double it.
       const stored = this.#createdBefore(kind, record, !incoming.id);
       if (stored) return stored;
@@ -165,7 +170,8 @@ export class Records {
   }
 
   /** Changes a record. Members that the client didn't send stay as they are. */
-  update(kind: KindName, id: string, incoming: Incoming, { spark, override = false, allow }: SaveOptions, check: Check): Stored {
+  update(kind: KindName, id: string, incoming: Incoming, options: SaveOptions, check: Check): Stored {
+    const { spark, override = false, changed, allow } = options;
     return this.#db.transaction(() => {
       const stored = this.get(kind, id);
       const next = { ...stored, ...content(incoming), id, mt: stored.mt };
@@ -173,7 +179,7 @@ export class Records {
       allow?.(stored);
       const mt = typeof incoming.mt === 'string' ? incoming.mt : undefined;
       if (!override && mt && Date.parse(mt) < Date.parse(stored.mt)) throw this.#conflict(kind, stored, incoming, spark);
-      const record = check({ ...next, mt: nextStamp(stored.mt) }, stored);
+      const record = check({ ...next, mt: nextStamp(stored.mt, changed) }, stored);
       this.#write(kind, record, spark);
       this.#tell({ kind, former: stored, record });
       return record;

@@ -92,9 +92,9 @@ export function importPatient({ db, records }: Practice, bundle: Incoming, handl
       const own = { ...record, ...more, ...missing, patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
       if (known?.patientId !== patient.id)
-        return { known: undefined, id: records.create(kind, { ...own, ...(!known && { id }) }, { spark }, accept).id };
+        return { known: undefined, id: records.create(kind, { ...own, ...(!known && { id }) }, { spark, changed: mt }, accept).id };
       if (!isNewer(mt, known.mt)) return { known, id: known.id };
-      if (isFree(known)) records.update(kind, known.id, own, { spark, override: true }, accept);
+      if (isFree(known)) records.update(kind, known.id, own, { spark, override: true, changed: mt }, accept);
       else kept.add(known.id);
       return { known, id: known.id };
     }

@@ -140,6 +140,26 @@ test('a patient moves to another installation, and two records of one patient be
   expect([merged.length > 1, (await to.call('GET', `patients/${id}`)).status]).toEqual([true, 404]);
 });
 
+test('what a colleague wrote between two exports arrives, also when the first is imported late, and comes back as nothing new', async () => {
+  const [here, there] = await Promise.all([startServer(newFolder()), startServer(newFolder())]);
+  const [from, to] = [await page(here), await page(there)];
+  const patient = await from.make('patients', { code: '1' });
+  const entry = { id: 'one', patientId: patient.id, time: '2026-01-05T08:00:00.000Z', state: 0 };
+  await from.make('hrs', { ...entry, data: { t: ['kašeľ'] } });
+  const bundle = async ({ call }: typeof from, id: string) => (await call('GET', `patients/export?patientId=${id}`)).body;
+  const take = ({ call }: typeof from, data: object) => call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 });
+  const first = await bundle(from, patient.id);
+  await from.call('PUT', `patients/${patient.id}/hrs/one`, { data: { t: ['kašeľ, alergia'] } });
+  const second = await bundle(from, patient.id);
+
+  const { body: id } = await take(to, first);
+  await take(to, second);
+  await take(to, first);
+  expect((await to.call('GET', 'hrs/one')).body.data).toEqual({ t: ['kašeľ, alergia'] });
+  const back = await bundle(to, id);
+  expect(back.__.hrs.data[0].mt).toBe(second.__.hrs.data[0].mt);
+});
+
 test('what a doctor keeps about two records of one patient stands in one memo afterwards', async () => {
   const { call, make } = await page(await startServer(newFolder()));
   const [first, second] = [await make('patients', { code: '1' }), await make('patients', { code: '2' })];
