@@ -13,6 +13,7 @@ import { initDataSafeNet } from '#data-safenet';
 import { findServer, type ServerProgram, startDataServer } from '#data-server';
 import { devices } from '#devices';
 import { initDocuments } from '#documents';
+import * as fileWatcher from '#file-watcher';
 import { removeLeftTempFiles } from '#get-temp-fn';
 import type { Host } from '#host';
 import { readLocalSettings, registerLocalSettings } from '#local-setting';
@@ -142,6 +143,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'batches of closed months': async (host) => (await import('#processor')).registerProcessor(host),
   journal: (host) => initDataSafeNet(host),
   'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
+  'plug-ins': fileWatcher.init,
   'the window about the program': registerAbout,
   links: later(({ desktop }) => desktop.registerScheme('vesk')),
   'tray icon': later(openTray),

@@ -32,7 +32,8 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
   else if (type === 'vesk-exchange-send-email') dispatch(sagaPatientSendMessage(payload as Parameters<typeof sagaPatientSendMessage>[0]));
   else if (type === 'give-log-for-ticket') dispatch(sendLogForTicket());
   else if (type === 'analyze-vesk-issues') dispatch(analyzeVeskIssues({ ticketId: String(payload.ticketId) }));
-  else console.warn('unknown handleE2Ui message', type, payload);
+  // Plug-ins come and go; what they are good for is for other pages.
+  else if (type !== 'file-watcher-change' && type !== 'file-watcher-all') console.warn('unknown handleE2Ui message', type, payload);
 }
 
 /** The host takes a finished batch over and asks where it shall go. */

@@ -52,6 +52,8 @@ export interface HostChannels {
   'adc-product': { readonly product?: PickedProduct };
 
   'about-open-dlg': undefined;
+  /** The host answers on `e2ui` with the type `file-watcher-all`, and tells each change there as `file-watcher-change`. */
+  'file-watcher-get-all': undefined;
 
   'devices-get-list': undefined;
   'devices-get-data': { readonly device: { readonly id: string }; readonly data: DeviceRequestData };
@@ -151,6 +153,21 @@ export interface HelloInfo {
 export interface GivenFile {
   readonly fn: string;
   readonly content?: string | Uint8Array;
+}
+
+/** What a plug-in beside the program has announced itself with. */
+export interface PluginFile {
+  readonly fileName: string;
+  /** Text, or in base64 what isn't any; null when it can't be read. */
+  readonly content: string | null;
+  /** When it was written, in milliseconds. */
+  readonly ctime: number;
+  readonly size: number;
+}
+
+/** One that is written again is added again. */
+export interface PluginChange extends PluginFile {
+  readonly action: 'added' | 'removed';
 }
 
 export interface SaveRequest {
