@@ -35,11 +35,27 @@ const pack = (folder: string, files: Readonly<Record<string, string>>, jobs: rea
   return zipSync(Object.fromEntries(Object.entries(all).map(([name, text]) => [name, strToU8(text)])));
 };
 
-const folderOf = ({ ico, month, mode }: Closing, what: string) => `${ico}/${month.replace('/', '-')}/${what}-${mode}`;
+/** Each export replaces the folder of its name: what another group of doctors has closed, or was closed before, has its own. */
+function folderOf({ ico, month, mode }: Closing, what: string, { doctors, version = 0 }: Exported): string {
+  // Groups have no doctor in common, so the beginning tells them apart.
+  const group = doctors
+    .map((doctor) => `-${doctor}`)
+    .join('')
+    .slice(0, 100);
+  return `${ico}/${month.replace('/', '-')}/${fileName(`${what}-${mode}${group}`)}${version ? `-poradie-${version + 1}` : ''}`;
+}
+
+/** Of whom an archive is. */
+interface Exported {
+  /** None are named where all of the company are meant. */
+  readonly doctors: readonly string[];
+  readonly version?: number;
+}
 
 /** The closed batches with their invoices, each as the data that its report draws. */
 export function packBatches(
   closing: Closing,
+  exported: Exported,
   batches: readonly { readonly batch: KeptBatch; readonly performed: readonly Performed[]; readonly invoice?: object | undefined }[],
 ): Uint8Array {
   const files: Record<string, string> = {};
@@ -57,12 +73,13 @@ export function packBatches(
       data: { _print: 'doklad-fa' },
     });
   }
-  return pack(folderOf(closing, 'davka'), files, jobs);
+  return pack(folderOf(closing, 'davka', exported), files, jobs);
 }
 
 /** Who is registered with the doctors, by payer. */
 export function packRegistered(
   closing: Closing,
+  exported: Exported,
   registered: readonly { readonly zp: string; readonly patient: string; readonly since: string; readonly doctor: string }[],
 ): Uint8Array {
   const payers = [...new Set(registered.map(({ zp }) => zp))].sort();
@@ -77,7 +94,7 @@ export function packRegistered(
     return [`kapitacia/${fileName(zp)}.csv`, table(lines)] as const;
   });
   const jobs = files.map(([src]): Job => ({ cmd: 'cp', src, dest: 'kapitacia/' }));
-  return pack(folderOf(closing, 'kapitacia'), Object.fromEntries(files), jobs);
+  return pack(folderOf(closing, 'kapitacia', exported), Object.fromEntries(files), jobs);
 }
 
 const KEPT = 10 * 60_000;

@@ -116,6 +116,9 @@ export class Months {
     return this.#latest(closing).batches.filter((batch) => concerns(batch, doctors));
   }
 
+  /** How often corrections or additions were begun anew. */
+  version = (closing: Closing): number => this.#latest(closing).version;
+
   /** What a batch is made of: as it was when it was computed, whatever has become of the entries since. */
   performed(closing: Closing, { val }: KeptBatch): readonly Performed[] {
     const { ico, month, mode } = closing;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { closingRequest, isLastDecember, monthsToClose } from '../resources/month/closing-setup.ts';
+import { closingRequest, isLastDecember, monthsToClose, readIssueDate } from '../resources/month/closing-setup.ts';
 
 const now = new Date('2027-01-10T10:00:00');
 const setup = { month: '2026/12', mode: 'rProper', dniSplatnosti: '30', lekarId: '' };
@@ -27,4 +27,7 @@ test('what can not be invoiced is not asked for', () => {
   expect(closingRequest({ ...setup, datumVystavenia: new Date('2026-11-30T12:00') }, ['A'], now)).toEqual({
     error: 'Chyba tlače: Dátum odoslania nemôže byť starší ako obdobie uzávierky.',
   });
+  const typed = (text: string) => closingRequest({ ...setup, datumVystavenia: readIssueDate(text) }, ['A'], now);
+  expect(typed('31.12.')).toEqual({ error: expect.stringContaining('31.12.2026') });
+  for (const text of ['31.12.26', '31. 12. 2026']) expect(typed(text)).toMatchObject({ faOpts: { datumVystavenia: '31.12.2026' } });
 });

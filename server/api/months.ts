@@ -236,6 +236,10 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return {};
   }
 
+  /** The doctors that an archive is named after. All of the company aren't named. */
+  const namedIn = ({ ico }: Closing, doctors: readonly string[]) =>
+    doctors.includes(cAll) || months.doctorsOf(ico).every((doctor) => doctors.includes(doctor)) ? [] : doctors;
+
   api.get<{ Params: { key: string } }>('/months/archive/:key', { config: { login: 'none' } }, async ({ params: { key } }, reply) => {
     const archive = archives.get(key);
     if (!archive) throw told(404, 'Archív už na serveri nie je, exportujte dávky znova.');
@@ -252,7 +256,8 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
       const identity = entry && withoutSecrets(accounts.identityInfo(entry.ownerId) ?? {});
       return { batch, performed: months.performed(closing, batch), invoice: isThere ? { s: entry, u: { identity } } : undefined };
     });
-    return hand(request, closing, packBatches(closing, batches));
+    const exported = { doctors: namedIn(closing, options.targetLekarList), version: months.version(closing) };
+    return hand(request, closing, packBatches(closing, exported, batches));
   });
 
   api.get<{ Querystring: Given }>('/months/export-kap', async (request) => {
@@ -262,7 +267,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
       return { zp: String(zp ?? ''), patient: String(rc || code || ''), since: String(d), doctor };
     });
     if (registered.length === 0) throw told(409, 'Lekári nemajú žiadnych kapitovaných pacientov.');
-    return hand(request, closing, packRegistered(closing, registered));
+    return hand(request, closing, packRegistered(closing, { doctors: namedIn(closing, options.targetLekarList) }, registered));
   });
 
   /** A batch can be checked here. No service of an insurer is connected that would take it. */

@@ -114,7 +114,9 @@ test('a month is closed for the insurers that were ticked, and exported with the
   const { url, ico } = (await listener.next('PROCESS_BUNDLE')) as { url: string; ico: string };
   expect(ico).toBe('50419021');
   const files = unzipSync(new Uint8Array(await (await fetch(url)).arrayBuffer()));
-  const { jobs } = JSON.parse(strFromU8(files['_post-proc.json'] as Uint8Array));
+  const { head, jobs } = JSON.parse(strFromU8(files['_post-proc.json'] as Uint8Array));
+  // What other doctors export for the month must not replace it.
+  expect(head.dest).toBe(`50419021/${refDate.replace('/', '-')}/davka-rProper-${GENERAL.replace('@', '-')}`);
   expect(jobs.map(({ src }: { src: string }) => src)).toEqual(['davky/24-1.csv', 'faktury/24-1.json']);
   const lines = strFromU8(files['davky/24-1.csv'] as Uint8Array)
     .trim()

@@ -3,7 +3,6 @@ import { Button, NativeSelect, TextInput } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { cAll, hrModes } from 'shared/cs/entries';
-import { parseDate } from 'shared/dates';
 import { dispatch } from '#libs/store';
 import { sagaUzavierkaKill } from '#reducers/app';
 import type { ClosingRequest } from '#reducers/closing';
@@ -17,6 +16,7 @@ import {
   closingRequest,
   isLastDecember,
   monthsToClose,
+  readIssueDate,
   type ShownGroup,
   shownGroup,
 } from '#resources/month/closing-setup';
@@ -30,10 +30,10 @@ interface Closing {
 }
 
 /** Last December can be closed in the year that it belongs to. */
-function IssueDate({ onChange }: { readonly onChange: (date: Date | undefined) => void }) {
+function IssueDate({ onChange }: { readonly onChange: (date: ClosingSetup['datumVystavenia']) => void }) {
   const [typed, setTyped] = useState('');
   const year = new Date().getFullYear();
-  const isWrong = typed !== '' && !parseDate(typed, 'D.M.YYYY');
+  const isWrong = readIssueDate(typed) === null;
   return (
     <>
       <TextInput
@@ -43,7 +43,7 @@ function IssueDate({ onChange }: { readonly onChange: (date: Date | undefined) =
         error={isWrong}
         onChange={({ currentTarget: { value } }) => {
           setTyped(value);
-          onChange(parseDate(value, 'D.M.YYYY') ?? undefined);
+          onChange(readIssueDate(value));
         }}
       />
       <p className="wide">

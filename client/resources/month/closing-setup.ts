@@ -8,8 +8,8 @@ export interface ClosingSetup {
   /** YYYY/MM */
   readonly month: string;
   readonly mode: string;
-  /** The day of issue. Only asked for when last December is closed. */
-  readonly datumVystavenia?: Date | undefined;
+  /** The day of issue. Only asked for when last December is closed; null when what was typed is no date. */
+  readonly datumVystavenia?: Date | null | undefined;
   readonly dniSplatnosti: string;
   readonly lekarId: string;
 }
@@ -23,6 +23,12 @@ export function monthsToClose(now = new Date()): readonly string[] {
 /** Invoices for last December may still be numbered as those of that year. */
 export const isLastDecember = (month: string, now = new Date()): boolean => month === `${now.getFullYear() - 1}/12`;
 
+/** The day of issue as it is typed. Its year has to stand there: in January "31.12." is last December's. */
+export function readIssueDate(typed: string): ClosingSetup['datumVystavenia'] {
+  const text = typed.replace(/\s/g, '');
+  return text ? (parseDate(text, 'D.M.YYYY') ?? parseDate(text, 'D.M.YY')) : undefined;
+}
+
 const day = (date: Date) => formatDate(date, 'DD.MM.YYYY');
 
 /** What the workflow is asked for, or why it can't be. */
@@ -34,6 +40,9 @@ export function closingRequest(
   const { month, mode, datumVystavenia, dniSplatnosti, lekarId } = setup;
   const first = parseDate(month, 'YYYY/MM');
   if (!first) return { error: 'Chyba tlače: Neznáme obdobie pre report. Tento údaj je povinný. Použite prosím nastavenia.' };
+  // Whoever has typed a day wants the old year's numbers: with a slip in it they would be the new year's, for good.
+  if (isLastDecember(month, now) && datumVystavenia === null)
+    return { error: `Dátum vystavenia zadajte celý, napríklad 31.12.${now.getFullYear() - 1}.` };
   const issued = (isLastDecember(month, now) && datumVystavenia) || undefined;
   if (issued && formatDate(issued, 'YYYY/MM') < month)
     return { error: 'Chyba tlače: Dátum odoslania nemôže byť starší ako obdobie uzávierky.' };
