@@ -19,9 +19,11 @@ import type { Host } from '#host';
 import { readLocalSettings, registerLocalSettings } from '#local-setting';
 import { type Logs, openLogs } from '#log';
 import { bringIntoSight, type MainWindow, openMainWindow } from '#main-window';
+import { makerAddress } from '#maker';
 import { helpText, type Options, readCommandLine, readOptions, UsageError } from '#options';
 import { findPdfProgram } from '#pdf-output';
 import { registerPrinting } from '#print-window';
+import { offersRemoteSupport, registerRemoteSupport } from '#remote-support';
 import { runConfigCommand, runSettingsTools } from '#settings-tools';
 import { createDesktop } from '#shell/desktop/desktop';
 import { withMessageWindows } from '#shell/desktop/message-window';
@@ -135,6 +137,7 @@ const later =
 const MODULES: Readonly<Record<string, Module>> = {
   'messages of the pages': registerChannels,
   'local settings': registerLocalSettings,
+  'remote support': registerRemoteSupport,
   'server discovery': async (host) => (await import('#find-md')).registerDiscovery(host),
   "patients' documents and printing": (host) => registerPrinting(host, initDocuments(host)),
   'outside sites': async (host) => (await import('#sites')).registerSites(host),
@@ -253,6 +256,8 @@ async function start({ logs, config, options, userData, program, launch }: Start
   try {
     publishServer = () => {
       shell.shared.set('qvMdStarting', server?.running ?? false);
+      shell.shared.set('makerSite', makerAddress({ config, server }, 'makerSite'));
+      shell.shared.set('remoteSupport', offersRemoteSupport({ config, server }));
       shell.shared.set('md-log', server?.startLog ?? []);
       shell.shared.set('md-log-change', Date.now());
     };

@@ -1,6 +1,7 @@
 import { Button, TextInput } from '@mantine/core';
 import { type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import logo from 'shared/logo.svg';
+import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { versionText } from '#libs/version';
 import { Html } from '#resources/components/html.tsx';
 import { Icon } from '#resources/components/icon.tsx';
@@ -80,6 +81,11 @@ export function Login() {
           ) : (
             <Button variant="default" onClick={() => window.open('data/readme.html')}>
               O Vesk
+            </Button>
+          )}
+          {offersRemoteSupport() && (
+            <Button variant="default" onClick={callRemoteSupport}>
+              Vzdialená pomoc
             </Button>
           )}
           <Button type="submit" disabled={progress}>

@@ -5,7 +5,7 @@ import type { Session } from '#shell/protocol';
 import type { Download, Shell, ShellWindow } from '#shell/types';
 
 /** The folder where this user's programs leave what was downloaded. */
-function downloadFolder(): string {
+export function downloadFolder(): string {
   const home = homedir();
   const config = join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
   const named = existsSync(config) && /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(readFileSync(config, 'utf8'))?.[1];
@@ -38,11 +38,14 @@ interface Running {
 export interface Downloads extends Pick<Shell, 'onDownload'> {
   /** Watches over a newly started browser. */
   watch(browser: Session): Promise<void>;
-  /** Saves what an address answers; `target` is a page that nobody sees and that the address is loaded into. */
+  /**
+   * Saves what an address answers, where `placeOf` says for the name that comes with it; nothing is saved without a place. `target` is
+   * a page that nobody sees and that the address is loaded into.
+   */
   save(
     target: { readonly id: string; readonly session: Session },
     url: string,
-    path: string,
+    placeOf: (fileName: string) => string | undefined,
     onProgress?: Running['progress'],
   ): Promise<void>;
 }
@@ -56,12 +59,12 @@ export function createDownloads(
   rmSync(temporary, { recursive: true, force: true });
   const running = new Map<string, Running>();
   /** Downloads of the host's own, by the page that loads them. */
-  const expected = new Map<string, (guid: string) => void>();
+  const expected = new Map<string, (guid: string, fileName: string) => void>();
   let decide: Parameters<Shell['onDownload']>[0] = () => undefined;
 
   const begun = (frameId: string, guid: string, download: Download) => {
     const own = expected.get(frameId);
-    if (own) return own(guid);
+    if (own) return own(guid, download.fileName);
     const taken = decide(download);
     running.set(guid, {
       done(file) {
@@ -99,10 +102,16 @@ export function createDownloads(
       await browser.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: temporary, eventsEnabled: true });
     },
 
-    async save({ id, session }, url, path, onProgress) {
+    async save({ id, session }, url, placeOf, onProgress) {
       try {
         await new Promise<void>((resolve, reject) => {
-          expected.set(id, (guid) => {
+          expected.set(id, (guid, fileName) => {
+            const path = placeOf(fileName);
+            if (path === undefined) {
+              running.set(guid, { done: (file) => file && rmSync(file) });
+              session.send('Browser.cancelDownload', { guid }).catch(() => {});
+              return resolve();
+            }
             running.set(guid, {
               ...(onProgress && { progress: onProgress }),
               done(file) {
@@ -122,9 +131,11 @@ export function createDownloads(
             else if (code && code >= 400) reject(new Error(`${url} answered ${code}`));
             const redirects = code !== undefined && code >= 300 && code < 400;
             // Whatever comes is saved and not shown.
+            const isDisposition = ({ name }: { readonly name: string }) => /^content-disposition$/i.test(name);
+            const named = /;.*/s.exec(responseHeaders.find(isDisposition)?.value ?? '')?.[0] ?? '';
             const headers = [
-              ...responseHeaders.filter(({ name }) => !/^content-disposition$/i.test(name)),
-              { name: 'content-disposition', value: 'attachment' },
+              ...responseHeaders.filter((header) => !isDisposition(header)),
+              { name: 'content-disposition', value: `attachment${named}` },
             ];
             const answer = redirects || !code ? { requestId } : { requestId, responseCode: code, responseHeaders: headers };
             session.send('Fetch.continueResponse', answer).catch(() => {});

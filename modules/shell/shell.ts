@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { bridgeScript, SYNC_PATH } from '#shell/bridge';
 import { type Browser, freeProfile, startBrowser } from '#shell/browser';
 import { watchCertificates } from '#shell/certificates';
-import { createDownloads } from '#shell/downloads';
+import { createDownloads, downloadFolder } from '#shell/downloads';
 import { createMessages } from '#shell/messages';
 import { BLANK_PAGE, mimeType, PAGES_ORIGIN, servePages } from '#shell/page-server';
 import { createParts, PARTS_PATH } from '#shell/parts';
@@ -329,7 +329,18 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     async download(window, url, folder, fileName, onProgress) {
       const path = join(folder, fileName);
       log('debug', `download for the window ${window.name}: ${url}`);
-      await unseen((target) => downloads.save(target, url, path, onProgress));
+      await unseen((target) => downloads.save(target, url, () => path, onProgress));
+      return path;
+    },
+    async downloadForUser(url, isKept) {
+      let path = '';
+      const placeOf = (fileName: string) => {
+        const folder = downloadFolder();
+        mkdirSync(folder, { recursive: true });
+        path = join(folder, fileName);
+        return existsSync(path) && isKept(path) ? undefined : path;
+      };
+      await unseen((target) => downloads.save(target, url, placeOf));
       return path;
     },
     onDownload: downloads.onDownload,

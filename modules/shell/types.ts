@@ -180,6 +180,11 @@ export interface Shell {
     fileName: string,
     onProgress?: (received: number, total: number) => void,
   ): Promise<string>;
+  /**
+   * The same into the user's download folder, under the name that comes with it and in place of a file of that name; one for which
+   * `isKept` is true stays, and the download ends.
+   */
+  downloadForUser(url: string, isKept: (path: string) => boolean): Promise<string>;
   /** Asked for every download that a page starts: a path takes it over, undefined saves it to the user's download folder. */
   onDownload(handler: (download: Download) => TakenDownload | undefined): void;
   /** Clears cookies, local storage and the pages' other stores. */

@@ -22,6 +22,8 @@ export interface HostChannels {
   'ui-save-files': { readonly files: readonly GivenFile[]; readonly defaultPath?: string | null };
   'ui-view-pdf': { readonly pdf: string; readonly options?: { readonly base64?: boolean } };
   'ui-backup-dlg': undefined;
+  /** The keyword names one of the maker's programs; without one it is the usual. */
+  'ui-remote-support': { readonly keyword?: string } | undefined;
   'search-md': object;
   'search-md-stop': object;
   'md-login-success': HandedLogin;
@@ -66,7 +68,6 @@ export interface HostChannels {
   'ui-log-for-ticket': Readonly<Record<string, unknown>>;
   /** The address of an archive, and the company whose batches are in it. */
   'ui-process-bundle': { readonly url: string; readonly ico?: string; readonly defaultPath: string | null };
-  'ui-remote-support': object;
   'ui-support-is-disabled': undefined;
   'ui-vpn-start': { readonly tunnel: object };
 }

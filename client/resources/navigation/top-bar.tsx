@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
+import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { LOST_CONNECTION } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch } from '#libs/store';
@@ -63,6 +64,11 @@ export function TopBar() {
         <button type="button" className="icon" aria-label="Nápoveda" title="Nápoveda" onClick={openHelp}>
           help_outline
         </button>
+        {offersRemoteSupport() && (
+          <button type="button" className="icon" aria-label="Podpora" title="Podpora" onClick={callRemoteSupport}>
+            desktop_windows
+          </button>
+        )}
         <MessagesBadge />
         <TasksBadge />
         <UserIdentityInfo />

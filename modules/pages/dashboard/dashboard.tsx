@@ -37,8 +37,18 @@ function useSupport(): boolean {
   return enabled;
 }
 
+/** Whether the host has a place from which the program for it comes. */
+function useRemoteSupport(): boolean {
+  const { shared } = globalThis.host ?? {};
+  const isOffered = () => shared?.get<boolean>('remoteSupport') ?? true;
+  const [offered, setOffered] = useState(isOffered);
+  useEffect(() => shared?.watch('remoteSupport', setOffered), [shared]);
+  return offered;
+}
+
 function AppInfoHeader({ appInfo }: { appInfo: AppInfo }) {
   const support = useSupport();
+  const remoteSupport = useRemoteSupport();
   const quit = () => (globalThis.host ? window.close() : console.warn('only the desktop program can be ended here'));
   return (
     <header>
@@ -56,14 +66,16 @@ function AppInfoHeader({ appInfo }: { appInfo: AppInfo }) {
           >
             Požiadavka
           </Button>
-          <Button
-            variant="default"
-            leftSection={<Icon name="desktop_windows" />}
-            title="Použite v prípade, že vás podpora Vesk požiada o umožnenie vzdialeného prístupu."
-            onClick={() => tellHost('ui-remote-support', {})}
-          >
-            Podpora
-          </Button>
+          {remoteSupport && (
+            <Button
+              variant="default"
+              leftSection={<Icon name="desktop_windows" />}
+              title="Použite v prípade, že vás podpora Vesk požiada o umožnenie vzdialeného prístupu."
+              onClick={() => tellHost('ui-remote-support', {})}
+            >
+              Podpora
+            </Button>
+          )}
         </>
       )}
       <Button variant="default" className="quit" leftSection={<Icon name="close" />} title="Ukončí program Vesk." onClick={quit}>

@@ -115,6 +115,19 @@ describe('the host saves what an address answers', { timeout: 180_000 }, () => {
   });
 });
 
+test('what the host downloads for the user has its own name and replaces what he needn’t keep', { timeout: 180_000 }, async () => {
+  const home = join(running.folder, 'own home');
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', home);
+  const get = (isKept: boolean) => running.shell.downloadForUser(`http://${addressOf(plain)}/file`, () => isKept);
+  const file = await get(true);
+  expect(file).toMatch(/own home\/Downloads\/[^/]*a b\.pdf$/);
+  writeFileSync(file, 'older');
+  expect([await get(true), readFileSync(file, 'utf8')]).toEqual([file, 'older']);
+  expect([await get(false), readFileSync(file, 'utf8')]).toEqual([file, '%PDF']);
+  vi.unstubAllEnvs();
+});
+
 test('what a page downloads goes to the one who takes it, or to the user', { timeout: 180_000 }, async () => {
   const home = join(running.folder, 'home');
   mkdirSync(join(home, 'Downloads'), { recursive: true });

@@ -1,5 +1,6 @@
 import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
+import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { dispatch } from '#libs/store';
 import { selCurrentUser, selCurrentUserIdentity, serCuLogout, serQuit } from '#reducers/current-user';
 import { Icon } from '#resources/components/icon.tsx';
@@ -19,13 +20,14 @@ export function openHelp(): void {
 const help: Link = { icon: 'help_outline', label: 'Nápoveda', run: openHelp };
 const logout: Link = { icon: 'exit_to_app', label: 'Odhlásiť', run: () => dispatch(serCuLogout()) };
 const quit: Link = { icon: 'close', label: 'Ukončiť', run: () => dispatch(serQuit()) };
+const remoteSupport: Link = { icon: 'desktop_windows', label: 'Podpora', run: callRemoteSupport };
 const backup: Link = { icon: 'backup', label: 'Zálohovať', run: () => globalThis.host?.send('ui-backup-dlg') };
 
 /** Only the desktop program can be ended from here, and only the data server that it has started is backed up by it. */
 function offeredLinks(): readonly Link[] {
   const { host } = globalThis;
   if (!host) return [help, logout];
-  return host.shared.get('qvMdStarting') ? [help, logout, quit, backup] : [help, logout, quit];
+  return [help, logout, quit, ...(offersRemoteSupport() ? [remoteSupport] : []), ...(host.shared.get('qvMdStarting') ? [backup] : [])];
 }
 
 /** Who works here, and how he leaves. `close` closes the menu before something is done. */
