@@ -1,3 +1,4 @@
+import type { HelloAnswer } from 'shared/md';
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
 import type { Attachments } from '#attachments';
@@ -22,6 +23,8 @@ export interface Practice {
   /** The name under which the server announces itself. */
   readonly name: string;
   readonly version: string;
+  /** What the practice has for its desktop programs to update themselves with. */
+  upgrade(): HelloAnswer['upgrade'];
   readonly db: Database;
   readonly accounts: Accounts;
   readonly records: Records;

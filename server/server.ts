@@ -73,6 +73,7 @@ import { indexPatients } from '#search';
 import { installationOf, settled } from '#settings';
 import { socialInsurance } from '#social-insurance';
 import { serveUi } from '#ui';
+import { readUpgrade, writeFirstUpdates } from '#updates';
 import about from './package.json' with { type: 'json' };
 
 /** A problem that the user can mend, told in one sentence. */
@@ -132,7 +133,10 @@ async function run(options: Options): Promise<void> {
   const codeLists = new CodeLists(db);
   if (isNew) {
     log.user('vytváram ukážkovú ambulanciu');
-    if (!options.empty) writeFirstNews(options.data);
+    if (!options.empty) {
+      writeFirstNews(options.data);
+      writeFirstUpdates(options.data, about.version);
+    }
     const addAccounts = await prepareAccounts();
     db.transaction(() => {
       addAccounts(accounts);
@@ -161,6 +165,7 @@ async function run(options: Options): Promise<void> {
   const practice: Practice = {
     name: `vesk-md@${hostname()}`,
     version: about.version,
+    upgrade: () => readUpgrade(options.data, log),
     db,
     accounts,
     records,
@@ -238,7 +243,7 @@ async function run(options: Options): Promise<void> {
   serveIndications(app, codeLists);
   serveManual(app);
   serveLaboratory(app, { data: options.data, isMadeUp });
-  serveMaker(app, { outbox, outboxFolder });
+  serveMaker(app, { data: options.data, log, outbox, outboxFolder });
 
   try {
     await app.listen({ host: '127.0.0.1', port: options.port });

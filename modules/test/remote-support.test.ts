@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openConfig } from '../config.ts';
 import type { Host } from '../host.ts';
 import { callRemoteSupport } from '../remote-support.ts';
+import type { ProgramEnd } from '../run-program.ts';
 import type { System } from '../shell/desktop/system.ts';
 import { fakePrograms } from './desktop/programs.ts';
 
@@ -20,7 +21,7 @@ const SITE = 'https://vesk.example/site';
 const signedBy = (signer: string | null) => ({ output: Buffer.from(JSON.stringify({ answer: signer })).toString('base64') });
 
 /** Asks for remote support and answers what the user gets to see; `ends` are those of the programs that run. */
-async function ask({ platform = 'win32' as NodeJS.Platform, focused = true, ends = [signedBy('Vesk'), {}] as { code?: number }[] } = {}) {
+async function ask({ platform = 'win32' as NodeJS.Platform, focused = true, ends = [signedBy('Vesk'), {}] as Partial<ProgramEnd>[] } = {}) {
   const seen: string[] = [];
   const config = openConfig(folder);
   config.set('makerSite', `${SITE}/`);

@@ -57,7 +57,7 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
       serverName: name,
       serverVersion: version,
       news: {},
-      upgrade: { requireUpgrade: false, updates: {} },
+      upgrade: practice.upgrade(),
       classOptions,
       ...(session && { ttl: accounts.prolong(session), user: describe(session.account, query) }),
     };

@@ -13,11 +13,10 @@ const UPGRADE = [
 ];
 const UPGRADE_BY_HAND = 'Pokiaľ sa Vám neponúka automatická inštalácia, postupujte podľa návodu na';
 
-/** The maker's web site is a setting of the build; without it the notice names no instructions. */
-const MAKER_SITE: string | undefined = import.meta.env.VITE_MAKER_SITE;
-
+/** Where the host knows no web site of the maker, the notice names no instructions. */
 function showUpgradeNotice(servers: Servers): void {
-  const instructions = MAKER_SITE && new URL('/o/aktualizacii', MAKER_SITE).href;
+  const site = globalThis.host?.shared.get<string>('makerSite');
+  const instructions = site && `${site}/o/aktualizacii`;
   const lines = instructions ? [...UPGRADE, UPGRADE_BY_HAND] : UPGRADE;
   servers.update({ message: { text: lines.join('\n'), style: 'error', ...(instructions && { link: instructions }) } });
 }
