@@ -113,6 +113,24 @@ test('a patient without entries who is opened in his history leaves the keys to 
   await until('the menu', opensMenu);
 });
 
+test('a file dropped on the summary goes to the patient, one dropped beside it is told where to', async () => {
+  const page = await logIn();
+  await openPatient(page, 'nov');
+  const summary = page.getByRole('region', { name: 'Sumár zdravotného stavu' });
+  await summary.waitFor();
+  const drop = (on: typeof summary) =>
+    on.evaluate((element) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['sken'], 'nález.txt'));
+      element.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+    });
+  await drop(summary);
+  await page.getByText('pribudlo: nález.txt').waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(0);
+  await drop(page.locator('.card-header'));
+  await page.getByRole('dialog').getByText('môžete súbory z disku presunúť').waitFor();
+}, 180_000);
+
 test('the last words are kept when the page is closed right behind them', async () => {
   const page = await logIn();
   await page.waitForFunction(() => 'safeQuit' in window);

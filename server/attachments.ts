@@ -27,6 +27,11 @@ export interface FileRecord {
   readonly modified: number;
 }
 
+interface NewFile {
+  readonly name: string;
+  readonly content: Buffer;
+}
+
 const TYPES: Readonly<Record<string, string>> = {
   bmp: 'image/bmp',
   csv: 'text/csv',
@@ -70,9 +75,13 @@ export const UNFINISHED = '.unfinished';
 function cleanName(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
   const clean = name.replace(/[\u0000-\u001f<>:"|?*\\/]/g, '_').replace(/[. ]+$/, '');
-  if (!clean || clean.startsWith('..') || Buffer.byteLength(clean) > 240) throw told(400, 'Súbor s takýmto názvom sa nedá uložiť.');
+  if (!clean || clean.startsWith('..')) throw told(400, 'Súbor s takýmto názvom sa nedá uložiť.');
+  if (Buffer.byteLength(clean) > 240) throw told(400, 'Názov súboru je príliš dlhý.');
   return clean;
 }
+
+/** The same for a name that users give. Only pictures that stand for others begin as these do: they aren't listed, and go with theirs. */
+const givenName = (name: string) => cleanName(name.replace(/^(?:\.+|(?=thumb-))/i, '_'));
 
 /** Puts the names in a folder on disk. Without it a power cut could bring a file back to where it was renamed from. */
 function syncFolder(folder: string): void {
@@ -120,10 +129,18 @@ export class Attachments {
   }
 
   /** Stores a file under its name, or one like it when the name is taken. It is on disk when its record is answered. */
-  async store(folder: string, { name, content }: { readonly name: string; readonly content: Buffer }): Promise<FileRecord> {
+  store(folder: string, { name, content }: NewFile): Promise<FileRecord> {
+    return this.#write(folder, givenName(basename(name.replaceAll('\\', '/'))), content);
+  }
+
+  /** Stores the picture that stands for a file. */
+  storeThumb(folder: string, name: string, { content }: NewFile): Promise<FileRecord> {
+    return this.#write(folder, THUMB + name, content);
+  }
+
+  async #write(folder: string, clean: string, content: Buffer): Promise<FileRecord> {
     const place = this.#resolve(folder);
     mkdirSync(place, { recursive: true });
-    const clean = cleanName(basename(name.replaceAll('\\', '/')).replace(/^\.+/, '_'));
     const unfinished = join(this.#root, UNFINISHED, newId());
     try {
       await writeFile(unfinished, content, { flush: true });
@@ -139,7 +156,7 @@ export class Attachments {
     return this.#record(target);
   }
 
-  storeTemporary(file: { readonly name: string; readonly content: Buffer }): Promise<FileRecord> {
+  storeTemporary(file: NewFile): Promise<FileRecord> {
     return this.store(`${TEMPORARY}/${newId()}`, file);
   }
 
@@ -175,7 +192,7 @@ export class Attachments {
   }
 
   makeFolder(folder: string, name: string): void {
-    const place = join(this.#resolve(folder), cleanName(name.trim().replace(/^\.+/, '_')));
+    const place = join(this.#resolve(folder), givenName(name.trim()));
     if (existsSync(place)) throw told(409, 'Priečinok s týmto názvom už existuje.');
     mkdirSync(place, { recursive: true });
   }
@@ -192,7 +209,7 @@ export class Attachments {
 
   rename(path: string, name: string): FileRecord {
     const file = this.file(path);
-    const target = join(dirname(file), cleanName(name));
+    const target = join(dirname(file), givenName(cleanName(name)));
     if (existsSync(target)) throw told(409, 'Súbor s týmto názvom už existuje.');
     const thumb = join(dirname(file), THUMB + basename(file));
     renameSync(file, target);

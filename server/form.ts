@@ -13,6 +13,9 @@ interface Form {
   readonly fields: Readonly<Record<string, string>>;
 }
 
+/** Browsers write these characters of a file's name in this way, and no others. */
+const nameOf = (sent: string) => sent.replace(/%(?:0A|0D|22)/g, decodeURIComponent);
+
 /** The files and texts of an uploaded form. `fieldSize` lets in longer texts than usual, in bytes. */
 export async function readForm(request: FastifyRequest, limits: { readonly fieldSize?: number } = {}): Promise<Form> {
   if (!request.isMultipart()) throw told(400, 'Chýba formulár so súborom.');
@@ -20,7 +23,8 @@ export async function readForm(request: FastifyRequest, limits: { readonly field
   const fields: [string, string][] = [];
   try {
     for await (const part of request.parts({ limits })) {
-      if (part.type === 'file') files.push([part.fieldname, { name: part.filename, type: part.mimetype, content: await part.toBuffer() }]);
+      if (part.type === 'file')
+        files.push([part.fieldname, { name: nameOf(part.filename), type: part.mimetype, content: await part.toBuffer() }]);
       else fields.push([part.fieldname, String(part.value)]);
     }
   } catch (error) {

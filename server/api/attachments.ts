@@ -127,7 +127,7 @@ export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, 
     const folder = request.params.folder ?? '';
     const file = await attachments.store(folder, files.file);
     // The picture that stands for a file goes by its name, whatever that has become.
-    const thumb = files.thumb && (await attachments.store(folder, { ...files.thumb, name: `thumb-${file.name}` }));
+    const thumb = files.thumb && (await attachments.storeThumb(folder, file.name, files.thumb));
     return { files: { file, ...(thumb && { thumb }) } };
   });
   api.post('/attachments/upload-tmp', async (request) => {

@@ -48,6 +48,14 @@ test('files are stored under their names, and none leads out of its folder', asy
   });
   await call('DELETE', `attachments/remove/${encodeURIComponent(`${folder}/x.pdf`)}`);
   expect(readdirSync(join(data, 'attachments', folder))).toEqual(['nález č. 1 (2).pdf']);
+
+  // What begins like the picture of another file is listed all the same, and doesn't go with that one.
+  await upload('b', 'x.png');
+  await upload('b', 'Thumb-x.png');
+  await upload('b', 'nález "pľúca".pdf', '');
+  await call('DELETE', `attachments/remove/${encodeURIComponent('b/x.png')}`);
+  const left = (await call('GET', 'attachments/list/b')).body.map(({ name }: { name: string }) => name);
+  expect(left.toSorted()).toEqual(['_Thumb-x.png', 'nález _pľúca_.pdf']);
 });
 
 test('a file stays where it is as long as an entry names it', async () => {
