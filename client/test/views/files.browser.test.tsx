@@ -11,9 +11,11 @@ import {
   toolboxCopyAttachmentToDekurz,
   toolboxShow,
 } from '../../reducers/toolbox.ts';
+import { FileBrowser } from '../../resources/navigation/components/file-browser.tsx';
 import { Summary } from '../../resources/navigation/components/summary.tsx';
 import { Toolbox } from '../../resources/navigation/toolbox.tsx';
 import watchToolboxSagas from '../../sagas/toolbox-sagas.ts';
+import { openDialog } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
 
 const asked: string[] = [];
@@ -27,6 +29,7 @@ beforeEach(() => {
     const { method = 'GET', body } = init as RequestInit;
     const address = decodeURIComponent(String(url).split('/attachments/')[1] ?? '');
     asked.push(`${method} ${address}`);
+    if (address.startsWith('manager')) return Response.json({ dirname: 'md://', files: [] });
     if (!address.startsWith('upload')) return Response.json({});
     const { name, type, size } = (body as FormData).get('file') as File;
     if (name === refuse)
@@ -76,6 +79,34 @@ test('a server that hangs does not hold the panel for ever', async () => {
   await expect.poll(texts).toEqual([expect.stringContaining('a.txt')]);
   await userEvent.keyboard('{Escape}');
   await expect.poll(() => selToolboxShow(store.getState())).toBe(false);
+});
+
+test('a file that does not come is told where its user is by then: in the file browser, or outside', async () => {
+  const { store } = await show(null);
+  const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
+  const add = async () => {
+    await userEvent.upload(document.querySelector<HTMLInputElement>('.file-browser input[type=file]') as HTMLInputElement, scan('b.txt'));
+  };
+  refuse = 'b.txt';
+  void openDialog(FileBrowser, { root: '1', owner: 'Malý' });
+  await expect.element(page.getByText('Žiadne súbory.')).toBeVisible();
+  await add();
+  await expect.element(page.getByText('Nepridané: b.txt: Disk je plný.')).toBeVisible();
+  expect(texts()).toEqual([]);
+
+  let arrive = () => {};
+  const answer = vi.mocked(fetch).getMockImplementation();
+  vi.mocked(fetch).mockImplementation(async (...request) => {
+    await new Promise<void>((done) => {
+      arrive = done;
+    });
+    return answer?.(...request) as Promise<Response>;
+  });
+  await add();
+  await expect.element(page.getByText('Nahrávam…')).toBeVisible();
+  await userEvent.click(page.getByRole('button', { name: 'Zatvoriť' }));
+  arrive();
+  await expect.poll(texts).toEqual([expect.stringMatching(/b\.txt.*Disk je plný/)]);
 });
 
 test('after a file took the place of another one the keys go on from there', async () => {

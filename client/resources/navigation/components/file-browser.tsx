@@ -7,7 +7,15 @@ import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { type Failure, normalizeError } from '#libs/errors';
-import { browseFolder, changeFolder, downloadFile, type FolderChange, type FolderItem, uploadFile } from '#libs/files';
+import {
+  browseFolder,
+  changeFolder,
+  downloadFile,
+  type FolderChange,
+  type FolderItem,
+  tellFileFailure,
+  uploadFile,
+} from '#libs/files';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Icon } from '#resources/components/icon.tsx';
 import type { DialogProps } from '#services/dialogs';
@@ -37,6 +45,14 @@ export function FileBrowser({ model: { root, owner }, dialog }: DialogProps<File
   const rows = useRef<HTMLDivElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const last = useRef(0);
+  const [adding, setAdding] = useState(0);
+  const isClosed = useRef(false);
+  useEffect(() => {
+    isClosed.current = false;
+    return () => {
+      isClosed.current = true;
+    };
+  }, []);
   const item = items.find(({ path }) => path === focused);
 
   /** Shows what was answered, unless something else was asked for meanwhile. Answers whether it worked. */
@@ -79,15 +95,23 @@ export function FileBrowser({ model: { root, owner }, dialog }: DialogProps<File
       await change('delete', { items: [each] });
   };
   const add = async (files: readonly File[]) => {
-    const left: string[] = [];
+    setAdding((count) => count + 1);
+    const left: [name: string, failure: unknown][] = [];
     for (const file of files) {
       try {
         await uploadFile(file, [root, at.slice(TOP.length)].filter(Boolean).join('/'));
       } catch (error) {
-        left.push(`${file.name}: ${((await normalizeError(error)) as Failure).message}`);
+        left.push([file.name, error]);
       }
     }
-    if ((await follow(browseFolder(root, at))) && left.length > 0) setProblem(`Nepridané: ${left.join(', ')}`);
+    setAdding((count) => count - 1);
+    if (!isClosed.current) await follow(browseFolder(root, at));
+    if (isClosed.current) for (const each of left) await tellFileFailure('pridať', ...each);
+    else if (left.length > 0) {
+      const why = async (failure: unknown) => ((await normalizeError(failure)) as Failure).message;
+      const texts = await Promise.all(left.map(async ([name, failure]) => `${name}: ${await why(failure)}`));
+      setProblem(`Nepridané: ${texts.join(', ')}`);
+    }
   };
   const giveName = async () => {
     const name = naming?.name.trim();
@@ -121,6 +145,7 @@ export function FileBrowser({ model: { root, owner }, dialog }: DialogProps<File
 
   const footer = (
     <>
+      {adding > 0 && <output>Nahrávam…</output>}
       {actions.map(({ label, icon, keys, run }) => (
         <Button key={label} variant="default" title={keys} leftSection={<Icon name={icon} />} onClick={run}>
           {label}
