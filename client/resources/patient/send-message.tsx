@@ -40,7 +40,9 @@ export function PromptSendPatientMessage({ model, dialog }: DialogProps<SendMess
   const { type, to, subject, body, noReply, attachments, attachmentPassword = model.password } = message;
   const change = (members: Partial<PatientMessage>) => setMessage((before) => ({ ...before, ...members }));
   const isSms = type === 'sms';
-  const isComplete = Boolean(to.trim() && (isSms ? body : subject).trim());
+  const [isReading, setReading] = useState(false);
+  // Without the file that was chosen last the message would go out all the same.
+  const isComplete = Boolean(to.trim() && (isSms ? body : subject).trim()) && !isReading;
   const send = () => {
     if (!isComplete) return;
     const audit = { ...message._qvAudit, ...(template && { template }) };
@@ -54,6 +56,7 @@ export function PromptSendPatientMessage({ model, dialog }: DialogProps<SendMess
   };
   const add = async (files: readonly File[]) => {
     setProblem('');
+    setReading(true);
     const added = [...attachments];
     for (const file of files) {
       const size = [...added, file].reduce((sum, each) => sum + each.size, 0);
@@ -71,6 +74,7 @@ export function PromptSendPatientMessage({ model, dialog }: DialogProps<SendMess
       break;
     }
     change({ attachments: added });
+    setReading(false);
   };
 
   const footer = <SubmitButtons dialog={dialog} label="Odoslať" isReady={isComplete} onSubmit={send} />;
@@ -115,7 +119,7 @@ export function PromptSendPatientMessage({ model, dialog }: DialogProps<SendMess
               <input
                 type="file"
                 multiple
-                disabled={attachments.length >= MAX_ATTACHMENTS_COUNT}
+                disabled={isReading || attachments.length >= MAX_ATTACHMENTS_COUNT}
                 onChange={({ target }) => {
                   const files = [...(target.files ?? [])];
                   target.value = ''; // the same file can be chosen again

@@ -79,3 +79,22 @@ test('attachments go with the password of the practice, and no more of them than
   await expect.element(page.getByLabelText('Prílohu odošli')).toHaveValue('800101/1234');
   await expect.element(send).toBeEnabled();
 });
+
+test('a message waits for the file that was chosen for it', async () => {
+  const { sent } = await open({ to: 'mala@posta.example' });
+  await userEvent.fill(field('Predmet'), 'Nález');
+  let arrive = () => {};
+  vi.spyOn(File.prototype, 'arrayBuffer').mockReturnValue(
+    new Promise((done) => {
+      arrive = () => done(new ArrayBuffer(3)); // from a slow network drive
+    }),
+  );
+  await userEvent.upload(page.getByLabelText('Pridať prílohu'), new File(['abc'], 'nález.pdf'));
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(send).toBeDisabled();
+  arrive();
+  await expect.element(send).toBeEnabled();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await vi.waitFor(() => expect(sent()).toHaveLength(1));
+  expect(sent()[0]?.data).toMatchObject({ data: { attachments: [{ filename: 'nález.pdf', size: 3 }] } });
+});

@@ -7,15 +7,7 @@ import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { type Failure, normalizeError } from '#libs/errors';
-import {
-  browseFolder,
-  changeFolder,
-  downloadFile,
-  type FolderChange,
-  type FolderItem,
-  tellFileFailure,
-  uploadFile,
-} from '#libs/files';
+import { browseFolder, changeFolder, downloadFile, type FolderChange, type FolderItem, tellFileFailure, uploadFile } from '#libs/files';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Icon } from '#resources/components/icon.tsx';
 import type { DialogProps } from '#services/dialogs';
