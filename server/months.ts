@@ -11,6 +11,7 @@ import { told } from '#errors';
 import { type Batch, batchesOf, concerns, groupOf, isOfCopies, type Performed, type Problem, performedIn, totalOf } from '#month-batches';
 import type { Practice } from '#practice';
 import type { Stored } from '#records';
+import { invoicesCode } from '#rights';
 import { Sequences, type Series } from '#sequences';
 
 /** Which closing is meant: the company's, of a month written YYYY/MM, for one kind of batch. */
@@ -457,7 +458,7 @@ export class Months {
   invoicePatient(ico: string): { readonly id: string; readonly code: string; readonly ico: string; readonly companyName: string } {
     const { accounts, records } = this.#practice;
     const companyName = accounts.allIdentities().find(({ info }) => info.pzs.ico === ico)?.info.pzs.name ?? ico;
-    const code = `FA${ico}`;
+    const code = invoicesCode(ico);
     const made = { code, rc: '', firstName: '', lastName: `Faktúry ${companyName}`, billTo: '0' };
     const { id } = records.patientByCode(code) ?? records.create('patient', made, { spark: undefined }, (next) => next);
     return { id, code, ico, companyName };

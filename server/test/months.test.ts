@@ -131,6 +131,18 @@ test('a month is closed for the insurers that were ticked, and exported with the
     book.map(({ data }: { data: Record<string, { value: Record<string, { value: string }> }[]> }) => data.riadok?.[0]?.value.spolu?.value),
   ).toEqual(['9.41']);
 
+  // Who may not open the book can't change what stands in it either.
+  const [{ id: hrId, patientId, code }] = book;
+  const others = await page(server, 'sestra');
+  const refused = [
+    await others.call('POST', 'hrs/doklad-uhradeny', { hrId, dUhrada: '2020-01-05' }),
+    await others.call('DELETE', `hrs/doklad-delete?hrId=${hrId}`),
+    await others.call('PUT', `patients/${patientId}/hrs/${hrId}`, { summary: 'iná' }),
+    await others.call('POST', `patients/${patientId}/hrs`, { type: 'accounting-document', code, ownerId: GENERAL, data: {} }),
+  ];
+  expect(refused.map(({ status }) => status)).toEqual([403, 403, 403, 403]);
+  expect((await admin.call('GET', 'hrs/query?type=accounting-document')).body).toEqual(book);
+
   // A further computation needs a decision about what is closed, and changes nothing before it.
   const again = { ...config, faOpts: { ...faOpts, silentMerge: false } };
   const asked = await server.call('POST', '/api/months/calculate', {
@@ -215,11 +227,12 @@ test('what is closed for one group is not billed by another; a merge keeps the n
 test('an invoice is copied without its number, and marked as paid', async () => {
   const server = await startServer(newFolder());
   const { call, make } = await page(server, 'admin');
-  const { id: patientId } = (await call('GET', 'months/list')).body['50419021'].configFa.patient;
+  const { id: patientId, code } = (await call('GET', 'months/list')).body['50419021'].configFa.patient;
   const field = (value: string) => ({ value, props: {} });
   const doklad = [{ id: 1, order: 0, props: { type: 'doklad' }, value: { cs: field('FA1'), dni: field('14') } }];
   const { id: hrId } = await make('hrs', {
     patientId,
+    code,
     type: 'accounting-document',
     ownerId: GENERAL,
     time: '2020-01-02T10:00:00Z',
