@@ -12,6 +12,8 @@ import type { Stored } from '#records';
 export interface RepairOptions {
   readonly fromOwnerId?: string | undefined;
   readonly toOwnerId?: string | undefined;
+  /** His name, as entries have it. */
+  readonly toOwner?: string | undefined;
   /** A distance such as "2 days" or "-2 months". */
   readonly timeVector?: string | undefined;
   readonly status?: unknown;
@@ -46,9 +48,9 @@ const repairs: Readonly<Record<string, Repair>> = {
   patchRemoveEmptyDekurz: (entry) => (isEmpty(entry) && !entry.summary ? { type: entry.type + hrSuffix.deleted } : undefined),
   patchBillTo0kp: (entry, { billTo }) => (entry.data?.kp?.length && withoutPayer(entry) && billTo ? { billTo } : undefined),
   patchBillTo0: (entry, { billTo }) => (withoutPayer(entry) && billTo ? { billTo } : undefined),
-  patchFixReallocateOwner: ({ ownerId }, _patient, { fromOwnerId, toOwnerId }) => {
+  patchFixReallocateOwner: ({ ownerId }, _patient, { fromOwnerId, toOwnerId, toOwner }) => {
     if (!fromOwnerId || !toOwnerId) throw told(422, 'Chýba pôvodný alebo nový lekár.');
-    return ownerId === fromOwnerId ? { ownerId: toOwnerId } : undefined;
+    return ownerId === fromOwnerId ? { ownerId: toOwnerId, ...(toOwner && { owner: toOwner }) } : undefined;
   },
   patchLabVysToExamination: ({ type }) => (type === hrTypes.labResults ? { type: hrTypes.examination } : undefined),
   patchHrTimeTravel: ({ time }, _patient, { timeVector }) => ({ time: moved(time, timeVector) }),

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify';
-import { isoDate2YYYYMMDD } from 'shared/cleverData';
+import { isoDate2YYYYMMDD, prepareNewHr } from 'shared/cleverData';
 import { hrStates, hrTypes } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
@@ -17,6 +17,8 @@ type Entry = Stored & HrDocument;
 /** Services tell with it how a sick leave goes on: that is no administrator's work. */
 const OF_SERVICES = 'patchEDPNStatus';
 const AS_IT_CAME = { override: true };
+/** What accounting copies have from their entry. */
+const OF_COPIES: readonly string[] = ['billTo', 'code', 'ownerId', 'time'];
 
 /** Changes of many entries at once. Either all of them are made, or none. */
 export function repairRoutes(api: FastifyInstance, practice: Practice): void {
@@ -54,13 +56,16 @@ export function repairRoutes(api: FastifyInstance, practice: Practice): void {
 
     const repair = repairOf(procedure);
     const named = listOf(hrIds);
+    const next = textOf(toOwnerId);
+    const info = next ? accounts.identityInfo(next) : undefined;
+    if (next && !info) throw told(422, 'Nový lekár v ambulancii nepracuje.');
     const options: RepairOptions = {
       fromOwnerId: textOf(fromOwnerId),
-      toOwnerId: textOf(toOwnerId),
+      toOwnerId: next,
+      toOwner: next && info && prepareNewHr({ userName: '', ci: next }, { info, roles: [] }, '', undefined).owner,
       timeVector: textOf(timeVector),
       status: innerOf(given.options).status,
     };
-    if (options.toOwnerId && !accounts.identityInfo(options.toOwnerId)) throw told(422, 'Nový lekár v ambulancii nepracuje.');
     const conditions = new Conditions();
     conditions.add(`record ->> 'type' IS NOT '${hrTypes.memo}'`);
     conditions.add(`record ->> 'type' NOT LIKE '%:del'`);
@@ -79,7 +84,13 @@ export function repairRoutes(api: FastifyInstance, practice: Practice): void {
         const isOther = change && JSON.stringify({ ...entry, ...change }) !== JSON.stringify(entry);
         if (!isOther) return [];
         if (procedure === OF_SERVICES) rights.checkChange(entry);
-        if (isWritten) altered.push(records.update('hr', id, change, sender, (next) => next));
+        if (isWritten) {
+          altered.push(records.update('hr', id, change, sender, (next) => next));
+          // Corrections and additions are billed by whose they are and of when.
+          const taken = Object.fromEntries(Object.entries(change).filter(([name]) => OF_COPIES.includes(name)));
+          if (Object.keys(taken).length > 0)
+            for (const copy of records.idsOf('reporting', 'hrId', id)) records.update('reporting', copy, taken, sender, (next) => next);
+        }
         const told = Object.entries(change).map(([name, value]) =>
           name === 'data' ? 'obsah' : `${name}: ${entry[name] ?? ''} → ${value}`,
         );

@@ -4,6 +4,7 @@ import { type Instructions, refactored } from '../repairs.ts';
 import { newFolder, page, startServer } from './server-process.ts';
 
 const GENERAL = 'A10482020@P50419020101';
+const GYNAECOLOGIST = 'A31877009@P50419020101';
 const INTERNAL = 'A10482001@P50419020101';
 const section = (type: string, order: number, id: string) => ({
   ...{ id: order, order, props: { type } },
@@ -50,8 +51,16 @@ test('repairs are tried before they are made, by administrators; numbers are giv
   expect([tried.rows, (await read()).billTo]).toEqual([[['05.01.2026 09:00', 'Malá', 'x', 'billTo: 0 → 25']], '0']);
   await admin.call('POST', 'hrs/patch', { ...payer, allowWrite: true });
   expect((await read()).billTo).toBe('25');
+  // An entry that gets another doctor or day takes its accounting copies along: they are billed by these.
+  await doctor.make('hrReportings', { id: 'copy', originHrId: 'one', patientId, mode: 'rAmend', ownerId: GENERAL, time: entry.time });
   await admin.call('POST', 'hrs/patch', { procedure: 'patchHrTimeTravel', timeVector: '-2 days', allowWrite: true });
-  expect((await read()).time).toBe('2026-01-03T08:00:00.000Z');
+  const owners = { fromOwnerId: GENERAL, toOwnerId: GYNAECOLOGIST };
+  await admin.call('POST', 'hrs/patch', { ...payer, procedure: 'patchFixReallocateOwner', ...owners, allowWrite: true });
+  const [copy] = (await doctor.call('GET', `patients/${patientId}/hrReportings`)).body;
+  const after = { ownerId: GYNAECOLOGIST, time: '2026-01-03T08:00:00.000Z' };
+  expect([await read(), copy]).toMatchObject([{ ...after, owner: expect.stringContaining('Jedľová') }, after]);
+  const back = { fromOwnerId: GYNAECOLOGIST, toOwnerId: GENERAL };
+  await admin.call('POST', 'hrs/patch', { ...payer, procedure: 'patchFixReallocateOwner', ...back, allowWrite: true });
   for (const wrong of [{ procedure: 'patchHrTimeTravel', timeVector: 'včera' }, { procedure: 'constructor' }])
     expect((await admin.call('POST', 'hrs/patch', { ...wrong, allowWrite: true })).status).toBeGreaterThan(400);
   expect((await admin.call('POST', 'hrs/patch', { procedure: 'patchTrimCodeRc', allowWrite: true })).body.rows).toHaveLength(1);
