@@ -33,6 +33,6 @@ export interface Host {
   readonly mainWindow: Promise<MainWindow>;
   /** Ends the program at once. */
   end(): void;
-  /** Keeps what a module has to close before the program ends. */
-  atEnd(close: () => Promise<unknown>): void;
+  /** Keeps what a module has to close before the program ends, which waits at most 10 s for it, or `longest` milliseconds. */
+  atEnd(close: () => Promise<unknown>, longest?: number): void;
 }

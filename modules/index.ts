@@ -146,6 +146,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'batches of closed months': async (host) => (await import('#processor')).registerProcessor(host),
   journal: (host) => initDataSafeNet(host),
   'a look at where the window is': later(async (host) => bringIntoSight((await host.mainWindow).window, host)),
+  'practices reached from outside': async (host) => (await import('#vpn')).initVpn(host),
   'plug-ins': fileWatcher.init,
   'the window about the program': registerAbout,
   links: later(({ desktop }) => desktop.registerScheme('vesk')),
@@ -205,11 +206,12 @@ async function start({ logs, config, options, userData, program, launch }: Start
 
   let shell: Shell | undefined;
   const closing: (() => Promise<unknown>)[] = [];
+  let longestEnd = LONGEST_END_MS;
   const end = async (code = 0) => {
     if (ending) return;
     ending = true;
     log('info', 'UI koniec.');
-    setTimeout(() => process.exit(code), LONGEST_END_MS);
+    setTimeout(() => process.exit(code), longestEnd);
     await Promise.allSettled([shell?.stop(), server?.stop(), ...closing.map((close) => close())]);
     await instance?.close();
     if (startAgain) spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore' }).unref();
@@ -251,7 +253,10 @@ async function start({ logs, config, options, userData, program, launch }: Start
     ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, pdfProgram, server, certificates, end },
     desktop: initAdc({ shell, desktop: withMessageWindows(desktop, shell), config, log }),
     helloInfo: {},
-    atEnd: (close: () => Promise<unknown>) => void closing.push(close),
+    atEnd: (close: () => Promise<unknown>, longest = 0) => {
+      closing.push(close);
+      longestEnd = Math.max(longestEnd, longest);
+    },
   };
   try {
     publishServer = () => {

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { Readable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 
 export interface RunOptions {
   /** Added to the host's own environment. */
@@ -17,6 +18,8 @@ export interface RunOptions {
   readonly folder?: string;
   /** Milliseconds after which it is ended. */
   readonly patience?: number;
+  /** It finds no terminal to ask in, and when its time is over, what it has started ends with it, cleaning up first. */
+  readonly alone?: boolean;
 }
 
 export interface ProgramEnd {
@@ -28,6 +31,9 @@ export interface ProgramEnd {
 /** Starts a program by its arguments, never through a shell. Fails only when the program can't be started. */
 export type RunProgram = (file: string, args: readonly string[], options?: RunOptions) => Promise<ProgramEnd>;
 
+/** How long a group of programs that is ended may take to clean up. */
+const CLEANS_UP_MS = 1_000;
+
 // A dialog or a print command that nobody waits for any more ends with the host.
 const waitedFor = new Set<ChildProcess>();
 process.on('exit', () => {
@@ -36,15 +42,15 @@ process.on('exit', () => {
 
 /** Makes the runner for programs that get this environment; the search path for them is taken from it too. */
 export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
-  return (file, args, { environment: added, input, onLine, leave = false, folder, patience } = {}) =>
+  return (file, args, { environment: added, input, onLine, leave = false, folder, patience, alone = false } = {}) =>
     new Promise((resolve, reject) => {
       const child = spawn(file, args, {
         env: { ...environment, ...added },
         stdio: leave ? 'ignore' : 'pipe',
-        detached: leave,
+        detached: leave || alone,
         windowsHide: !leave,
         ...(folder && { cwd: folder }),
-        ...(patience && { timeout: patience, killSignal: 'SIGKILL' }),
+        ...(patience && !alone && { timeout: patience, killSignal: 'SIGKILL' }),
       });
       // One that goes on reading ends by itself when there is nothing more to read.
       if (!leave && !(input instanceof Readable)) waitedFor.add(child);
@@ -60,9 +66,22 @@ export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
 
       const settle = (code: number) => resolve({ code, output: text(output), errors: text(errors) });
       const started = leave ? setTimeout(settle, 2_000, 0) : undefined;
+      const endGroup = async (group: number) => {
+        for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+          try {
+            process.kill(-group, signal);
+          } catch {
+            // it has ended, or runs for another user
+          }
+          await pause(CLEANS_UP_MS);
+        }
+        settle(-1);
+      };
       if (leave) child.unref();
+      const tooLong = alone && patience && child.pid ? setTimeout(endGroup, patience, child.pid) : undefined;
       const ended = () => {
         clearTimeout(started);
+        clearTimeout(tooLong);
         waitedFor.delete(child);
       };
       child.on('error', (error) => {

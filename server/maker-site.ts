@@ -6,6 +6,7 @@ import { escapeHtml } from 'shared/escape-html';
 import { ApiError } from '#errors';
 import type { Log } from '#log';
 import { findSent, type Outbox, type SentFile } from '#outbox';
+import { serveRemoteAccess } from '#remote-access';
 import { readUpgrade, UPDATES } from '#updates';
 
 interface Surroundings {
@@ -99,6 +100,7 @@ async function makerSite(site: FastifyInstance, { data, log }: Surroundings): Pr
 export function serveMaker(app: FastifyInstance, surroundings: Surroundings): void {
   app.register((desk) => helpdesk(desk, surroundings), { prefix: '/helpdesk' });
   app.register((site) => makerSite(site, surroundings), { prefix: '/site' });
+  serveRemoteAccess(app, surroundings);
   app.get<{ Params: { file: string } }>(`/${UPDATES}/:file`, async ({ params: { file } }, reply) =>
     reply.sendFile(file, join(resolve(surroundings.data), UPDATES)),
   );

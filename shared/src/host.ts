@@ -54,6 +54,8 @@ export interface HostChannels {
   'adc-product': { readonly product?: PickedProduct };
 
   'about-open-dlg': undefined;
+  /** The answer comes on "vpn-status": `status` is true, or what the user is told. */
+  'ui-vpn-start': { readonly tunnel: object };
   /** The host answers on `e2ui` with the type `file-watcher-all`, and tells each change there as `file-watcher-change`. */
   'file-watcher-get-all': undefined;
 
@@ -69,7 +71,6 @@ export interface HostChannels {
   /** The address of an archive, and the company whose batches are in it. */
   'ui-process-bundle': { readonly url: string; readonly ico?: string; readonly defaultPath: string | null };
   'ui-support-is-disabled': undefined;
-  'ui-vpn-start': { readonly tunnel: object };
 }
 
 export type HostPayload<K extends keyof HostChannels> = undefined extends HostChannels[K]
@@ -131,8 +132,10 @@ export interface HostCalls {
   /** Who is logged in where, for the window that tells about the program. */
   helloInfo: () => HelloInfo;
 
+  /** Seals a text with the computer's key, for the exchange service unless another public key is named. False when it can't. */
+  'ui-encrypt-for': (text: { readonly message: string; readonly pub?: string }) => Uint8Array | false;
+
   // No module of the host answers these yet.
-  'ui-encrypt-for': (text: { readonly message: string }) => Uint8Array;
   'ui-update-ready': (upgrade: { readonly baseUrl: string }) => unknown;
 }
 
