@@ -54,6 +54,8 @@ export interface HostChannels {
   'adc-product': { readonly product?: PickedProduct };
 
   'about-open-dlg': undefined;
+  /** From the host's own window for it, which hears on "backup-end" when nothing comes of it. */
+  'backup-start': { readonly veskBackupFolder: string; readonly mode?: string };
   /** The answer comes on "vpn-status": `status` is true, or what the user is told. */
   'ui-vpn-start': { readonly tunnel: object };
   /** The host answers on `e2ui` with the type `file-watcher-all`, and tells each change there as `file-watcher-change`. */
@@ -131,6 +133,8 @@ export interface HostCalls {
 
   /** Who is logged in where, for the window that tells about the program. */
   helloInfo: () => HelloInfo;
+  /** Has the user choose a folder, from this one on; null when he chooses none. */
+  selectFolder: (from: { readonly folder: string }) => string | null;
 
   /** Seals a text with the computer's key, for the exchange service unless another public key is named. False when it can't. */
   'ui-encrypt-for': (text: { readonly message: string; readonly pub?: string }) => Uint8Array | false;
