@@ -1,5 +1,11 @@
+import 'shared/censored.css';
+
 /** Shows the medium that the page's address names: "?type=image&url=…". */
 const ELEMENTS = { image: 'img', audio: 'audio', video: 'video' } as const;
+
+/** The host calls it around a picture for the support. */
+const qvDoingScreenshot = (isTaken: unknown): void => void document.body.classList.toggle('gdpr-safe', isTaken === true);
+Object.assign(window, { qvDoingScreenshot });
 
 const query = new URLSearchParams(location.search);
 const type = query.get('type') ?? '';

@@ -149,7 +149,7 @@ async function qvGridRowDetails(request: RowRequest, rowId: unknown): Promise<un
 
 /** What print windows, embedded pages and scripts of the host call by name, beside the window functions of general use. */
 const functions = {
-  /** Makes everything that speaks of a patient unreadable while a picture for the support is taken. */
+  /** Makes everything that may speak of a patient unreadable while a picture for the support is taken. */
   qvDoingScreenshot: (isTaken: unknown): void => void document.body.classList.toggle('gdpr-safe', isTaken === true),
   qvSetActivePrintProfile: (profileId: string | null): void => void dispatch(redSetActivePrintProfile({ profileId })),
   qvPatientSummary: () => selCurrentPatientSummary(globalState()) ?? false,

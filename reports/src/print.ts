@@ -6,6 +6,10 @@ declare global {
   var qvGivePrint: GivePrint | undefined;
 }
 
+/** The host calls it around a picture for the support. */
+const qvDoingScreenshot = (isTaken: unknown): void => void document.body.classList.toggle('gdpr-safe', isTaken === true);
+Object.assign(globalThis, { qvDoingScreenshot });
+
 /** In a plain browser the page that opened this one has what is to be shown. */
 globalThis.qvprint ??= (window.opener as typeof globalThis | null)?.qvGivePrint?.(window.name);
 
