@@ -1,10 +1,12 @@
 import type { DeviceData, SectionTarget } from 'shared/devices';
 import { escapeHtml } from 'shared/escape-html';
 import type { MessageDownload, UiMessage } from 'shared/md';
+import { JSONToSectionsArray } from 'zavuvavez/data';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { qvSafeNet } from '#libs/journal';
 import { openUrl } from '#libs/open-url';
 import { firstIdOf, idsOf } from '#libs/record-ids';
+import { buildRef } from '#libs/ref-helpers';
 import { dispatch, globalState } from '#libs/store';
 import { getVmRef } from '#libs/view-models';
 import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
@@ -14,12 +16,14 @@ import {
   type PatientMode,
   selCurrentPatientId,
   selCurrentPatientSessionId,
+  selCurrentPatientSessionsItems,
   selPatient,
   selSession,
   sessionIsDeleted,
 } from '#reducers/patient';
 import { type SearchState, sagaSearchEmit } from '#reducers/search';
 import { isClosed, sessionDataModel } from '#resources/models/live';
+import { whenSaved } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { dialogActive } from '#services/dialogs';
 
@@ -134,17 +138,33 @@ function tellWaiting(id: string, target: SectionTarget): void {
   );
 }
 
+/** Results that have come in here, until the server has them. The user may have deleted their sections meanwhile. */
+const onTheirWay = new Map<string, Promise<boolean>>();
+
+/** Each section says which result it is of: the program may end before it learns that the server has it. */
+const markedAs = (measurement: string, sections: unknown): unknown =>
+  ([sections].flat() as { readonly props?: object }[]).map((section) => ({ ...section, props: { ...section.props, measurement } }));
+
+/** Whether the open patient has the result in any of his entries: the right one may have got another id since. */
+const isStored = (result: string): boolean =>
+  Object.values(selCurrentPatientSessionsItems(globalState())).some(({ data }) =>
+    JSONToSectionsArray(data ?? {}).some(({ props }) => props.measurement === result),
+  );
+
 /**
  * Appends sections to the entry that they belong to, without a target to the one that is open. They are described by `section`, a
  * code, with `fields` and `props`, or are sections in the stored form.
  *
- * The answer is true once they stand in that entry, and are saved with it. False means that nothing came in: the user waits or
- * answers a dialog, or the entry isn't open for writing, which he is told. Whoever has the sections keeps them, waits for the
- * answer, and calls again until it is true.
+ * The answer is true once they stand in that entry, and are saved with it; those of a `result` when the server has them, which may
+ * take long. False means that nothing came in: the user waits or answers a dialog, or the entry isn't open for writing, which he is
+ * told. Whoever has the sections keeps them, waits for the answer, and calls again until it is true.
  */
 export async function qvAddSectionToDekurz(sections: unknown, target?: SectionTarget | null, allowWhenBusy = true): Promise<boolean> {
   /** Passes without the user. */
   const isHeld = () => isIgnored('qvAddSectionToDekurz', allowWhenBusy) || sessionDataModel.isFrozen();
+  const { result } = target ?? {};
+  const isBrought = result && onTheirWay.get(result);
+  if (isBrought) return isBrought;
   if (isHeld()) return false;
   const state = globalState();
   const { patientId, hrId: wanted } = target ?? { patientId: selCurrentPatientId(state), hrId: selCurrentPatientSessionId(state) };
@@ -152,12 +172,23 @@ export async function qvAddSectionToDekurz(sections: unknown, target?: SectionTa
   // When the entry has been deleted since, any other of the patient's will do.
   const hrId = sessionIsDeleted(entryOf({ patientId, hrId: wanted }) ?? {}) ? null : wanted;
   const editor = getVmRef('session') || undefined;
-  const isTaken = (await editor?.takeSections?.(sections, () => isOpen({ patientId, hrId }) && !isHeld())) ?? false;
+  const isKnown = Boolean(result) && isSame(patientId, selCurrentPatientId(state)) && isStored(result ?? '');
+  let saved: Promise<boolean> | undefined;
+  const mayCome = () => {
+    if (!isOpen({ patientId, hrId }) || isHeld()) return false;
+    saved = whenSaved(buildRef('session', sessionDataModel._storePatientId, sessionDataModel._storeSessionId));
+    return true;
+  };
+  const isTaken = isKnown || ((await editor?.takeSections?.(result ? markedAs(result, sections) : sections, mayCome)) ?? false);
   const id = `device|${patientId}|${wanted ?? ''}`;
   if (isTaken) {
     if (waiting.delete(id)) dispatch(redAddUiMessage({ id, text: true }));
   } else if (target && !isHeld()) tellWaiting(id, { ...target, hrId });
-  return isTaken;
+  if (!isTaken || !result || !saved) return isTaken;
+  onTheirWay.set(result, saved);
+  const isSaved = await saved;
+  if (!isSaved) onTheirWay.delete(result);
+  return isSaved;
 }
 
 /** Sections in the stored form that the host has for an entry. */

@@ -29,7 +29,7 @@ import {
   serStoreProcessChanges,
 } from '#reducers/store-changes';
 import { findLiveModel, freezeAllModels } from '#resources/models/live';
-import { findRecord, getMdModelHandler, recordKey, type SavedModel } from '#resources/models/records';
+import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
@@ -191,7 +191,9 @@ function* watchUnanswered(): Generator<unknown, never> {
 function* watchDismissed(): Generator<unknown, never> {
   while (true) {
     const { payload } = yield* take(redStoreDismissChange);
-    if (payload?.id) forgetUnanswered(payload.id);
+    if (!payload?.id) continue;
+    forgetUnanswered(payload.id);
+    whoWaitsFor(reduxChangeKeyToRef(payload.id))(false);
   }
 }
 

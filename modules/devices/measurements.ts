@@ -86,7 +86,6 @@ export class Measurements {
   readonly #open = new Map<string, Measurement>();
   /** What the server calls the records that the page has named. */
   readonly #ids = new Map<string, string>();
-  #delivering: Promise<void> | undefined;
 
   constructor(host: Host, computer: Computer) {
     this.#host = host;
@@ -105,12 +104,10 @@ export class Measurements {
       ) as unknown as Measurement;
       if (!measurement.target) continue;
       this.#open.set(id, measurement);
-      if (!measurement.sections) {
-        const { source, title } = measurement;
-        void this.guard({ id: source, title }, async () => this.#finish(id, await driverOf(source)));
-      }
+      const { source, title, sections } = measurement;
+      if (sections) void this.#deliver(id);
+      else void this.guard({ id: source, title }, async () => this.#finish(id, await driverOf(source)));
     }
-    this.#deliver();
   }
 
   /** The user learns what he would wait for in vain, until he tries again. */
@@ -268,7 +265,7 @@ export class Measurements {
     const sections = this.#read(driver, result, target);
     // The entry may have got its id meanwhile.
     this.#keep(id, { ...(this.#open.get(id) ?? begun), sections });
-    this.#deliver();
+    void this.#deliver(id);
   }
 
   #read({ read }: Driver, result: NonNullable<Measurement['result']>, { name }: SectionTarget): readonly MeasuredSection[] {
@@ -310,7 +307,7 @@ export class Measurements {
   add(source: DataSource, data: DeviceRequestData, sections: readonly MeasuredSection[]): void {
     const [id, begun] = this.#begin(source, data, source.title);
     this.#keep(id, { ...begun, sections });
-    this.#deliver();
+    void this.#deliver(id);
   }
 
   /** The server has given an entry or patient another id than the page had for it. */
@@ -328,33 +325,29 @@ export class Measurements {
     }
   }
 
-  /** Offers each result again and again until the page has it in the right entry. */
-  #deliver(): void {
-    this.#delivering ??= (async () => {
-      const waiting = () => [...this.#open].filter(([, { sections }]) => sections);
-      while (waiting().length > 0) {
-        for (const [id, measurement] of waiting()) {
-          try {
-            if (!(await this.#isTaken(measurement))) continue;
-            this.#cleanup(this.#open.get(id)?.result); // it may have made way for the next one
-            this.#forget(id);
-          } catch (error) {
-            this.#host.log('debug', 'a result could not be handed over yet', error);
-          }
+  /** Offers a result again and again until the server has it in the right entry. Others don't wait behind it. */
+  async #deliver(id: string): Promise<void> {
+    for (let measurement = this.#open.get(id); measurement; measurement = this.#open.get(id)) {
+      try {
+        if (await this.#isSaved(id, measurement)) {
+          this.#cleanup(this.#open.get(id)?.result); // it may have made way for the next one
+          this.#forget(id);
+          return;
         }
-        if (waiting().length > 0) await pause(REPEAT_MS, undefined, { ref: false });
+      } catch (error) {
+        this.#host.log('debug', 'a result could not be handed over yet', error);
       }
-    })().finally(() => {
-      this.#delivering = undefined;
-    });
+      await pause(REPEAT_MS, undefined, { ref: false });
+    }
   }
 
-  async #isTaken({ sections = [], target, practice }: Measurement): Promise<boolean> {
+  async #isSaved(id: string, { sections = [], target, practice }: Measurement): Promise<boolean> {
     if (sections.length === 0) return true;
     const { user } = this.#host.helloInfo;
     if (!user || (user.customerInst ?? '') !== practice) return false;
     const { window } = await this.#host.mainWindow;
-    return window.evaluate(`globalThis.qvAddSectionToDekurz?.(${JSON.stringify(sections)}, ${JSON.stringify(target)}) ?? false`);
+    const given = [sections, { ...target, result: id }].map((each) => JSON.stringify(each)).join(', ');
+    return window.evaluate(`globalThis.qvAddSectionToDekurz?.(${given}) ?? false`);
   }
 
   /** A result that has been read is kept only where somebody has made a folder for it. */

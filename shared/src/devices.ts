@@ -44,6 +44,8 @@ export interface SectionTarget {
   readonly hrId?: string | null | undefined;
   /** How the user knows the patient. */
   readonly name?: string;
+  /** The measurement: its sections come in once, however often they are handed over, and are taken when the server has them. */
+  readonly result?: string;
 }
 
 /** A section that a device has measured, for the entry that it belongs to. */

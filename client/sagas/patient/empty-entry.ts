@@ -2,7 +2,7 @@ import { patientModes } from 'shared/cs/entries';
 import { call, delay, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { firstIdOf } from '#libs/record-ids';
-import { buildRefKey } from '#libs/ref-helpers';
+import { buildRef, buildRefKey } from '#libs/ref-helpers';
 import { blurActiveElement, closeAllActiveDropdowns, focusEditorIfPossible, isInsideUiState } from '#libs/view-models';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
@@ -21,6 +21,7 @@ import {
 } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
 import { destroyModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
+import { whoWaitsFor } from '#resources/models/records';
 import { EditorEmpty } from '#resources/navigation/components/dialogs/editor-empty.tsx';
 import { mdDeleteHrs } from '#sagas/apis/md-patient';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
@@ -72,6 +73,7 @@ export function* deleteEntries(patientId: string, sessionIds: readonly string[])
   const failure = 'err' in outcome ? outcome : undefined;
   for (const [sessionId, id] of ids) {
     if (failure && !failure.deleted.includes(id)) continue;
+    whoWaitsFor(buildRef('session', patientId, sessionId))(true); // the user doesn't want what stood in it
     yield* workStoreDropChanges({ secId: sessionId });
     yield* dropCopies(patientId, id);
     if (sessionId === (yield* select(selCurrentPatientSessionId))) yield* leaveEntry();

@@ -23,7 +23,7 @@ import {
 } from '#reducers/patient';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
 import { findLiveModel, isEmptyDocument } from '#resources/models/live';
-import { findRecord, getMdModelHandler } from '#resources/models/records';
+import { findRecord, getMdModelHandler, whoWaitsFor } from '#resources/models/records';
 import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { refusalOf, workSaveHr } from '#sagas/apis/md-post';
@@ -246,6 +246,7 @@ function* decide(id: string, failure: Failure): Generator<unknown, Decided | und
     const isKept = way && output.id !== DISMISS.id;
     const decided = isKept ? yield* way.keep() : { patientId: where.patient?.id ?? null };
     if (!decided) return undefined;
+    if (isKept) whoWaitsFor(ref)(true);
     yield* forget(id, where);
     if (decided.sessionId && decided.patientId === ref.primId) yield* workRefreshHrFromMd(decided.sessionId);
     return decided;

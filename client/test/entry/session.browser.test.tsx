@@ -311,6 +311,11 @@ test('results of a device stand in the entry when they count as delivered; who w
   (document.activeElement as HTMLElement).blur();
   expect(measured()).toEqual([['125', '75', '81']]);
 
+  // By its mark the result is known again after the program has ended.
+  void qvAddSectionToDekurz([{ section: 'ekg', fields: { fr: '72' } }], { patientId: 'a', hrId: 'a1', result: '1-a' }, false);
+  const ekg = () => sessionDataModel.dataToState().data?.ekg?.map(({ props }) => props.measurement);
+  await vi.waitFor(() => expect(ekg()).toEqual(['1-a']));
+
   vi.spyOn(console, 'error').mockReturnValue();
   expect(await qvAddSectionToDekurz({ section: 'neznáma' })).toBe(false);
   expect(await add({ sys: 200 }, 'a', 'a2')).toBe(false);

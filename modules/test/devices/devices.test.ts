@@ -51,7 +51,7 @@ const patient = (id: string, more: object = {}): DeviceRequestData => ({
 });
 
 /** The program with a page that shows one patient, who may change. */
-function start(shown: { open: string | undefined }, { userData = folder } = {}) {
+function start(shown: { open: string | undefined; saving?: Promise<void> | undefined }, { userData = folder } = {}) {
   const taken: { sections: { section: string; fields: Record<string, string> }[]; patientId: string; hrId: string }[] = [];
   const told: unknown[] = [];
   const logged: string[] = [];
@@ -62,6 +62,7 @@ function start(shown: { open: string | undefined }, { userData = folder } = {}) 
       const [sections, target] = JSON.parse(`[${given}]`);
       if (target.patientId !== shown.open) return false;
       taken.push({ sections, patientId: target.patientId, hrId: target.hrId });
+      await shown.saving;
       return true;
     },
     send: (_: string, { payload }: { payload: { text: unknown } }) => payload.text !== true && told.push(payload.text),
@@ -139,6 +140,22 @@ test('the program may end while a patient is being examined; the next one hands 
   host.helloInfo.user = { customerInst: 'one' };
   await soon(() => expect(taken).toMatchObject([{ patientId: 'a', hrId: 'a1' }]));
   await soon(() => expect(existsSync(onDrive(RESULT))).toBe(false));
+});
+
+test('a result is kept until the server has it, and holds up no other', async () => {
+  let save = () => {};
+  const shown = { open: 'a', saving: new Promise<void>((done) => (save = done)) as Promise<void> | undefined };
+  const { registry, measurements, taken } = start(shown);
+  const omron = registry.sources.get('_omron');
+  if (!omron) throw new Error('no such device');
+  const files = () => readdirSync(join(folder, 'devices')).length;
+  measurements.add(omron, patient('a'), [{ section: 'zfp', fields: { sys: 130 } }]);
+  await soon(() => expect(taken).toHaveLength(1));
+  Object.assign(shown, { open: 'b', saving: undefined });
+  measurements.add(omron, patient('b'), [{ section: 'zfp', fields: { sys: 120 } }]);
+  await soon(() => expect([taken.map(({ patientId }) => patientId), files()]).toEqual([['a', 'b'], 1]));
+  save();
+  await soon(() => expect(files()).toBe(0));
 });
 
 test("files of one name serve one patient at a time, and an old result is nobody's", async () => {
