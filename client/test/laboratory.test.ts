@@ -1,5 +1,7 @@
 import { LabCatalogue, type LabCatalogueIndex } from 'shared/lab-catalogue';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { textToHtml } from 'zavuvavez/clean-html';
+import { requestInComment } from 'zavuvavez/fields/lab-request';
 import { madeUpCatalogue } from '../../server/demo/laboratory.ts';
 import { arrangeDetail, arrangeForm, arrangeRequest } from '../ui/lab/arrange.ts';
 import { LabPage } from '../ui/lab/lab-page.ts';
@@ -73,6 +75,19 @@ test('a saved request comes back whole, with the barcodes of two tubes of one ma
   const { hlavicka: __, ...written } = fromText(saved.string);
   expect(restored).toEqual(written);
   expect(second.problem).toBeUndefined();
+});
+
+test('a copied request, as from a template, asks for the same tests, and has neither samples nor values of the first patient', async () => {
+  const page = await filledPage();
+  const { object } = page.getData();
+  const codes = object.poziadavky.map(({ nclpKod }) => nclpKod);
+  const copy = await openPage();
+  await copy.setData(requestInComment(textToHtml(`${codes.join()}\n\nnalačno\n<ráno>`)) ?? {});
+  const copied = copy.getData().object;
+  expect(copied.poziadavky.map(({ nclpKod }) => nclpKod).sort()).toEqual(codes.sort());
+  expect(copied.vzorky.some(({ id }) => id) || copied.udaje.some(({ cislo }) => cislo)).toBe(false);
+  expect(copied.textLekara).toBe('nalačno\n<ráno>');
+  for (const typed of ['', 'glukóza, 5 ml', '2 skúmavky']) expect(requestInComment(typed)).toBeUndefined();
 });
 
 test('what the laboratory no longer offers is named', async () => {

@@ -4,7 +4,7 @@ import { toDate } from 'shared/dates';
 import type { SectionValues } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
-import type { FieldLabRequest, LabRequestResult } from 'zavuvavez/fields/lab-request';
+import { type FieldLabRequest, type LabRequestResult, requestInComment } from 'zavuvavez/fields/lab-request';
 import { openPrompt } from '#libs/dialogs';
 import { firstIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
@@ -107,7 +107,7 @@ export async function openLabRequest(editor: EditorMulti, { field, sectionData }
   const isSameDocument = editor.ctl?.rememberEntry();
   const entry = openEntry();
   const place = `${entry} ${section?.dataset.xId}`;
-  const saved = waiting.get(place) || sectionData.labData?.value;
+  const saved = waiting.get(place) || sectionData.labData?.value || requestInComment(sectionData.comment?.value ?? '');
   const isSameEntry = () => (isInEntry ? openEntry() === entry && editor.ctl?.isEditorOnPage() : isSameDocument?.());
 
   let page: LabFrame | undefined;

@@ -1,4 +1,4 @@
-import { textToHtml } from '../clean-html.ts';
+import { htmlToLines, textToHtml } from '../clean-html.ts';
 import { Field, type FieldInput, OPEN_ON_HOTKEY } from '../field.ts';
 import { askHost, sectionDataOf, takeAnswer } from './ask-host.ts';
 
@@ -7,6 +7,22 @@ export interface LabRequestResult {
   /** The whole request, encoded. */
   readonly string: string;
   readonly object: { readonly poziadavky?: readonly { readonly nclpKod: string }[]; readonly textLekara?: string | null };
+}
+
+/**
+ * What the comment of a request asks for. A copy, as from a template, has no more: whose request it was and from which samples stays
+ * with the first one.
+ */
+export function requestInComment(comment: string): { poziadavky: { nclpKod: string }[]; textLekara: string } | undefined {
+  const [codes = '', ...text] = htmlToLines(comment).trim().split('\n');
+  if (!/^\d+(?:,\d+)*$/.test(codes.trim())) return undefined;
+  return {
+    poziadavky: codes
+      .trim()
+      .split(',')
+      .map((nclpKod) => ({ nclpKod })),
+    textLekara: text.join('\n').trim(),
+  };
 }
 
 interface Identity {
