@@ -69,6 +69,20 @@ function pdfViewerItems({ config, pdfProgram }: Host, onChosen: () => void): Men
   }));
 }
 
+/** The support asks for it: from now on Ctrl+F12 shows the browser's tools for the page of the window in use. */
+function offerDeveloperTools({ shell, options, log }: Host): void {
+  if (options['devtools.enable']) return; // every page has the keys
+  shell.handle('developer-tools', (_, { window }) => window.toggleDevTools());
+  const listen = `globalThis.developerKeys ??= addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
+    if (key === 'F12' && (ctrlKey || metaKey)) globalThis.host?.send('developer-tools');
+  }) ?? true`;
+  for (const window of shell.windows()) {
+    const add = () => window.evaluate(listen).catch((error: unknown) => log('debug', 'no keys for developers', error));
+    window.on('ready', add);
+    void add();
+  }
+}
+
 /** Shows the tray icon with its menu, where the desktop has a place for it and the user wants it. */
 export async function openTray(host: Host): Promise<void> {
   const { shell, desktop, options, log, server, applicationFolder, end } = host;
@@ -104,6 +118,12 @@ export async function openTray(host: Host): Promise<void> {
     log('warn', `user asked for screen reset: ${window.url}`);
     return window.reload();
   };
+  let hasTools = false;
+  const about: MenuItem['click'] = ({ shift, ctrl }) => {
+    if (!shift && !ctrl) return openAbout(host);
+    if (!hasTools) offerDeveloperTools(host);
+    hasTools = true;
+  };
   const showMenu = () =>
     tray.setMenu([
       ...(options['autolaunch.menu']
@@ -113,7 +133,7 @@ export async function openTray(host: Host): Promise<void> {
       { type: 'submenu', label: 'PDF prehliadač', submenu: pdfViewerItems(host, showMenu) },
       { label: 'Reset obrazovky!', click: resetScreen },
       ...(server?.running ? serverItems(host, server) : []),
-      { label: 'O aplikácii VeskUI', click: () => openAbout(host) },
+      { label: 'O aplikácii VeskUI', click: about },
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
     ]);
   showMenu();

@@ -3,7 +3,8 @@ import { openAbout, registerAbout } from '../../about.ts';
 import { openBackupWindow } from '../../backup.ts';
 import { openConfig } from '../../config.ts';
 import type { Host } from '../../host.ts';
-import type { ShellWindow } from '../../shell/types.ts';
+import type { MenuItem, ShellWindow } from '../../shell/types.ts';
+import { openTray } from '../../tray-menu.ts';
 import { startShell, type TestShell, until } from '../shell/fixture.ts';
 
 let running: TestShell;
@@ -51,6 +52,31 @@ test('the window about the program says what runs here, and keeps secrets', asyn
 
   Object.assign(helloInfo, { serverVersion: '3.2.1', serverName: 'reception', serverInfo: { endpointUrl: 'https://md.local/' } });
   expect(await read()).toMatch(/Pripojenie na MD:\s+https:\/\/md\.local\/\s+Verzia MD:\s+3\.2\.1@reception\s/);
+}, 180_000);
+
+test('the support has the developer tools offered: by the tray item with a key held, for pages that load later too', async () => {
+  const { shell, folder } = running;
+  const main = shell.window('main') as ShellWindow;
+  const toggle = vi.spyOn(main, 'toggleDevTools').mockResolvedValue();
+  let menu: readonly MenuItem[] = [];
+  const tray = { setMenu: (items: readonly MenuItem[]) => (menu = items), close: async () => {} };
+  const host = {
+    ...{ shell, config: openConfig(folder), options: {}, log: () => {}, applicationFolder: folder, atEnd: () => {} },
+    ...{ desktop: { tray: async () => tray }, mainWindow: Promise.resolve({ window: main }) },
+  };
+  await openTray(host as unknown as Host);
+  const press = () => main.evaluate("void dispatchEvent(new KeyboardEvent('keydown', { key: 'F12', ctrlKey: true }))");
+  await press();
+  const about = menu.find(({ label }) => label?.startsWith('O aplikácii'));
+  for (const _ of [1, 2]) about?.click?.({ shift: false, ctrl: true });
+  await until(async () => expect(await main.evaluate('globalThis.developerKeys')).toBe(true));
+  await press();
+  await until(() => expect(toggle).toHaveBeenCalledOnce());
+  await main.reload();
+  await until(async () => expect(await main.evaluate('globalThis.developerKeys')).toBe(true));
+  await press();
+  await until(() => expect(toggle).toHaveBeenCalledTimes(2));
+  expect(shell.windows()).toEqual([main]);
 }, 180_000);
 
 test('a backup is left to the next start once the server has stopped; until then the window stays', async () => {
