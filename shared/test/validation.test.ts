@@ -95,6 +95,22 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
     expected,
   ]),
 
+  // A prescription has the diagnosis above it.
+  ['validateR', entryOf([VD(), ['r', { id: 'OSPEN', qty: '1' }], ['r-ml', { title: 'masť' }]]), {}, []],
+  [
+    'validateR',
+    entryOf([
+      ['r', { id: 'OSPEN', qty: '' }],
+      ['r-p', { id: 'PARALEN', qty: '1', barcode: '12' }],
+      ['vd', { id: '' }],
+      ['r-ml', { title: 'masť' }],
+      VD(),
+    ]),
+    {},
+    ['recept na OSPEN neobsahuje počet balení', /^recept na OSPEN nemá diagnózu/, /^recept na masť nemá diagnózu/],
+  ],
+  ['validatePP', entryOf([['pp', { id: 'barle', qty: '1' }], VD()]), {}, [/^poukaz na barle nemá diagnózu/]],
+
   // Procedures.
   ['validateVvEmpty', entryOf([]), {}, ['chýba vykázaný výkon']],
   ['validateVvEmpty', entryOf([VV('62', { count: '0' })]), {}, [/^VV 62: nesprávny počet/, 'chýba vykázaný výkon']],

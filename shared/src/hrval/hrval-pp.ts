@@ -1,8 +1,9 @@
-import { isEmptyField, sectionsOf, validator } from './validator.ts';
+import { isEmptyField, sectionsOf, validator, withoutDiagnosis } from './validator.ts';
 
 export default validator('validatePP', ({ helper }) =>
   sectionsOf(helper, 'pp').flatMap((section) => {
     if (isEmptyField(section, 'id')) return ['poukaz neobsahuje zdravotnú pomôcku'];
-    return isEmptyField(section, 'qty') ? [`poukaz na ${section.getValueFromField('id')} neobsahuje počet`] : [];
+    const what = `poukaz na ${section.getValueFromField('id')}`;
+    return [...(isEmptyField(section, 'qty') ? [`${what} neobsahuje počet`] : []), ...withoutDiagnosis(helper, section, what)];
   }),
 );

@@ -91,3 +91,10 @@ export const sectionsOf = (helper: HrHelper, code: string): readonly SectionHelp
 export const codeIn = (section: SectionHelper, field = 'id'): string => String(section.getIdFromField('id', field) ?? '').trim();
 
 export const isEmptyField = (section: SectionHelper, field: string): boolean => !section.getValueFromField(field)?.trim();
+
+/** What is prescribed goes out with the nearest diagnosis above it. One that was sent already can't get any. */
+export function withoutDiagnosis(helper: HrHelper, section: SectionHelper, what: string): string[] {
+  const diagnosis = helper.findBefore('vd', section);
+  const isWell = !isEmptyField(section, 'barcode') || (diagnosis && codeIn(diagnosis));
+  return isWell ? [] : [`${what} nemá diagnózu, tá musí byť v dekurze nad ním`];
+}
