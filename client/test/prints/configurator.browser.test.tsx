@@ -9,9 +9,12 @@ import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { Poucho } from '../../libs/poucho.ts';
 import EditorPage from '../../pages/editor.tsx';
 import { sagaExportPrintConfigs, sagaImportPrintConfigs } from '../../reducers/app.ts';
+import { redSetAppointmentCals } from '../../reducers/appointments.ts';
 import { entryAppData } from '../../resources/entry/app-data.ts';
 import type { PrintItem, SetupDefinition } from '../../sagas/apis/prints/descriptor.ts';
 import { openSettings } from '../../sagas/apis/prints/stored-settings.ts';
+import { addTaskAppointments } from '../../sagas/apis/prints/task-add.ts';
+import { templatesRepo } from '../../sagas/apis/templates.ts';
 import watchPrintSettings from '../../sagas/print-settings-sagas.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { PrintConfigurator } from '../../services/PrintConfigurator.ts';
@@ -204,4 +207,22 @@ test('what an earlier version of the program kept under another name comes along
   expect(await records.getDoc('print-preset|sestra|opis|S')).toMatchObject({ unsent: true }); // until she logs in
   expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain('_pouch_settings');
   expect(await new Poucho('settings-backup').getDoc('doktor|printX')).toMatchObject({ y: 1 });
+});
+
+test('a reminder that lacks something stays open with what was written', async () => {
+  const { store } = await show(<EditorPage />);
+  store.dispatch(redSetAppointmentCals({ a: { label: 'Ordinácia' } }));
+  vi.spyOn(templatesRepo, 'findAll').mockResolvedValue([]);
+  const { setup, title } = addTaskAppointments;
+  if (!setup) throw new Error('nothing is asked');
+  const definitionOf = (templates: unknown) => setup.editorDef(title, templates, 'run');
+  const opened = new PrintConfigurator(definitionOf, true, item(), setup.editorData).open(undefined, {});
+  await vi.waitFor(() => expect(field('title')).not.toBeNull());
+  await userEvent.click(field('title'));
+  await userEvent.keyboard('Zajtra očkovanie');
+  await userEvent.click(button('Potvrdiť'));
+  await expect.poll(() => field('cal|a').title).toContain('chýbajú údaje: kalendáre, ');
+  expect(field('title').textContent).toBe('Zajtra očkovanie');
+  await userEvent.click(button('Zrušiť'));
+  expect((await opened).wasCancelled).toBe(true);
 });

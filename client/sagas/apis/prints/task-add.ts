@@ -13,7 +13,7 @@ import { TEMPLATE_TAGS } from '#sagas/apis/message-templates';
 import { templatesRepo } from '#sagas/apis/templates';
 import { Busy } from '#services/Busy';
 import { offered, settingsOf } from './action.ts';
-import type { PrintDescriptor } from './descriptor.ts';
+import type { PrintDescriptor, SetupDefinition } from './descriptor.ts';
 import { dialogWith } from './options.ts';
 
 // Reminders that the practice's server sends to patients by itself.
@@ -135,13 +135,28 @@ export function taskOf(
   return { ...task, daysInAdvance: Number(task.daysInAdvance) || 0 };
 }
 
-/** What a task lacks, in the words of the dialog. */
-export const missingIn = (task: Readonly<Record<string, unknown>>): readonly string[] =>
-  NEEDED.flatMap(([member, name]) => {
+const lackingIn = (task: Readonly<Record<string, unknown>>) =>
+  NEEDED.filter(([member]) => {
     const value = task[member];
     const isOther = Object.values(LISTS).includes(member) && value === undefined;
-    return isOther || (Array.isArray(value) ? value.length > 0 : value) ? [] : [name];
+    return !isOther && !(Array.isArray(value) ? value.length > 0 : value);
   });
+
+/** What a task lacks, in the words of the dialog. */
+export const missingIn = (task: Readonly<Record<string, unknown>>): readonly string[] => lackingIn(task).map(([, name]) => name);
+
+const tellMissing = (missing: readonly string[]): string => `Nastaveniam pripomienky chýbajú údaje: ${missing.join(', ')}`;
+
+/** Keeps the dialog open, with what is written there, at the first field that is missing. */
+const problemIn =
+  (kind: Kind): NonNullable<SetupDefinition['findProblem']> =>
+  ({ settings }) => {
+    const fields = settings?.[0]?.value ?? {};
+    const task = taskOf(kind, undefined, fields);
+    const [first] = lackingIn(task);
+    const field = Object.keys(fields).find((name) => first && (LISTS[name.split('|')[0] ?? ''] ?? name) === first[0]);
+    return field === undefined ? undefined : { field, text: tellMissing(missingIn(task)) };
+  };
 
 const newReminder = (kind: Kind, id: string, title: string): PrintDescriptor => ({
   id,
@@ -152,7 +167,11 @@ const newReminder = (kind: Kind, id: string, title: string): PrintDescriptor => 
     storageKey: true,
     editorData: templatesToSend,
     editorDef: (own, templates) =>
-      dialogWith(sectionsOf(kind, (templates as readonly Template[] | undefined) ?? []), { title: own, dontSave: true }),
+      dialogWith(sectionsOf(kind, (templates as readonly Template[] | undefined) ?? []), {
+        title: own,
+        dontSave: true,
+        findProblem: problemIn(kind),
+      }),
   },
   executeReport: async (item) => {
     const { value } = await settingsOf(item);
@@ -162,7 +181,7 @@ const newReminder = (kind: Kind, id: string, title: string): PrintDescriptor => 
     const whole = { ...task, template: found };
     const missing = missingIn(whole);
     if (missing.length > 0) {
-      await openPrompt({ body: `Nastaveniam pripomienky chýbajú údaje: ${missing.join(', ')}`, hasCancel: false });
+      await openPrompt({ body: tellMissing(missing), hasCancel: false });
       return;
     }
     Busy.on();
