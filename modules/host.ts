@@ -5,7 +5,7 @@ import type { DataServer } from '#data-server';
 import type { Log } from '#log';
 import type { MainWindow } from '#main-window';
 import type { Options } from '#options';
-import type { Desktop, Shell } from '#shell/types';
+import type { Desktop, MenuItem, Shell } from '#shell/types';
 
 /** What every module of the running program is started with. */
 export interface Host {
@@ -29,6 +29,8 @@ export interface Host {
   readonly pdfProgram: string | undefined;
   /** The data server that this program started. */
   readonly server: DataServer | undefined;
+  /** What comes to the tray icon's menu while the program runs; `changed` shows it there. */
+  readonly trayItems: { readonly items: MenuItem[]; changed(): void };
   /** The program's one lasting window, once it is open. */
   readonly mainWindow: Promise<MainWindow>;
   /** Ends the program at once. */

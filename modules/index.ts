@@ -138,6 +138,7 @@ const MODULES: Readonly<Record<string, Module>> = {
   'messages of the pages': registerChannels,
   'local settings': registerLocalSettings,
   'remote support': registerRemoteSupport,
+  updates: async (host) => (await import('#qvupdater')).registerUpdates(host),
   'server discovery': async (host) => (await import('#find-md')).registerDiscovery(host),
   "patients' documents and printing": (host) => registerPrinting(host, initDocuments(host)),
   'outside sites': async (host) => (await import('#sites')).registerSites(host),
@@ -253,6 +254,7 @@ async function start({ logs, config, options, userData, program, launch }: Start
     ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, pdfProgram, server, certificates, end },
     desktop: initAdc({ shell, desktop: withMessageWindows(desktop, shell), config, log }),
     helloInfo: {},
+    trayItems: { items: [], changed: () => {} },
     atEnd: (close: () => Promise<unknown>, longest = 0) => {
       closing.push(close);
       longestEnd = Math.max(longestEnd, longest);

@@ -64,6 +64,8 @@ export interface MainWindow {
   quit(): void;
   /** The same without a question, as the system shuts down. */
   quitUnasked(): void;
+  /** Has the page save, does what else is to be done, and ends the program if that says so. Else the program goes on. */
+  quitAfter(lastStep: () => Promise<boolean>): void;
   /** Runs when the user has logged out, before the login page is there. */
   onLogout(handler: () => void): void;
   /** Takes the page's answer to the question whether the program may end. */
@@ -127,6 +129,7 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     await window.load(start);
   };
 
+  let lastStep: (() => Promise<boolean>) | undefined;
   let crashed = false;
   let lastCrash = 0;
   window.on('crashed', () => {
@@ -158,9 +161,14 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
           kind: 'question',
         })) === 0,
       endProgram: async () => {
-        if (window.closed || (await quit.closing())) end();
+        if (!window.closed && !(await quit.closing())) return;
+        const step = lastStep;
+        lastStep = undefined;
+        if (!step || (await step())) end();
+        else quit.goOn();
       },
       cancelled: () => {
+        lastStep = undefined;
         if (loggedOut) void showLogin();
       },
     },
@@ -210,6 +218,10 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     onLogout: (handler) => void logoutHandlers.push(handler),
     quit: quit.request,
     quitUnasked: () => quit.request({ unasked: true }),
+    quitAfter: (step) => {
+      lastStep = step;
+      quit.request({ unasked: true });
+    },
     pageAnswersQuit: quit.answer,
   };
 }

@@ -40,7 +40,7 @@ const OPTIONS = {
   insecure: { type: 'boolean', default: true },
   hostname: { type: 'text', default: hostname() },
   'ui.url': { type: 'text', help: 'URL to load UI from' },
-  'updater.enable': { type: 'boolean', default: true, help: 'enable/disable automatic application update', ...onlyAccepted },
+  'updater.enable': { type: 'boolean', default: true, help: 'enable/disable automatic application update' },
   'autolaunch.menu': { type: 'boolean', default: false, help: 'show/hide auto launch item in tray menu' },
   'autolaunch.set': { type: 'boolean', help: 'enable/disable application launch on OS login from command line' },
   'clear.onstart': { type: 'boolean', default: false },

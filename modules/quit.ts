@@ -53,6 +53,8 @@ export function createQuit(steps: QuitSteps, log: Log) {
 
   return {
     answer,
+    /** What was to be done before the end has failed. */
+    goOn: startAgain,
     get quitting() {
       return quitting;
     },

@@ -85,7 +85,7 @@ function offerDeveloperTools({ shell, options, log }: Host): void {
 
 /** Shows the tray icon with its menu, where the desktop has a place for it and the user wants it. */
 export async function openTray(host: Host): Promise<void> {
-  const { shell, desktop, options, log, server, applicationFolder, end } = host;
+  const { shell, desktop, options, log, server, applicationFolder, trayItems, end } = host;
   if (options['systray.disable']) return;
   const mainWindow = await host.mainWindow;
   const { window } = mainWindow;
@@ -135,6 +135,8 @@ export async function openTray(host: Host): Promise<void> {
       ...(server?.running ? serverItems(host, server) : []),
       { label: 'O aplikácii VeskUI', click: about },
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
+      ...trayItems.items,
     ]);
+  trayItems.changed = showMenu;
   showMenu();
 }

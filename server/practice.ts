@@ -23,8 +23,8 @@ export interface Practice {
   /** The name under which the server announces itself. */
   readonly name: string;
   readonly version: string;
-  /** What the practice has for its desktop programs to update themselves with. */
-  upgrade(): HelloAnswer['upgrade'];
+  /** What the practice has for a desktop program, given by name and version, to update itself with. */
+  upgrade(program: string | undefined): HelloAnswer['upgrade'];
   readonly db: Database;
   readonly accounts: Accounts;
   readonly records: Records;

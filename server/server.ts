@@ -165,7 +165,7 @@ async function run(options: Options): Promise<void> {
   const practice: Practice = {
     name: `vesk-md@${hostname()}`,
     version: about.version,
-    upgrade: () => readUpgrade(options.data, log),
+    upgrade: (program) => readUpgrade(options.data, log, program),
     db,
     accounts,
     records,

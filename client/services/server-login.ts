@@ -5,6 +5,7 @@ import { environment } from '#configs/environment';
 import { serverInfo } from '#configs/serverInfo';
 import { normalizeError } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
+import { offerUpgrade } from '#libs/offer-upgrade';
 import { uiVersion } from '#libs/version';
 import { auth, path } from '#services/endpoints';
 import { forgetLogin, storeLogin } from '#services/stored-login';
@@ -240,11 +241,7 @@ export class ServerLogin {
     }
     if (hello.upgrade?.requireUpgrade && globalThis.host) {
       console.log('upgrade required by MD');
-      try {
-        globalThis.host.sendSync('ui-update-ready', { ...hello.upgrade, baseUrl: `${withoutSlash(address)}/updates` });
-      } catch (error) {
-        console.error('the host could not take the upgrade', error); // who must work can do so with the old program
-      }
+      offerUpgrade(hello.upgrade, address);
     }
     this.#checkNews(hello.news);
   }

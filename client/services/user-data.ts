@@ -3,6 +3,7 @@ import { initClassOptions } from '#configs/class-options';
 import { serverInfo } from '#configs/serverInfo';
 import { createError } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
+import { offerUpgrade } from '#libs/offer-upgrade';
 import type { CurrentUser, TemplateFilter } from '#reducers/current-user';
 import { apiS, path, setIdentityHeader } from '#services/endpoints';
 import { prolongLogin } from '#services/stored-login';
@@ -35,6 +36,9 @@ function templateFilterOf({ userName, identities }: CurrentUser): TemplateFilter
   };
 }
 
+/** Who has put an update off isn't asked again before the page is loaded anew. */
+let isUpgradeOffered = false;
+
 /**
  * Asks the server who is logged in, and tells the host. The answer names the user as he works under the given identity, or under
  * the one that he chose last.
@@ -45,7 +49,7 @@ export async function fetchUserData(identity = localStorage.getItem(identityKey(
   const query = { ci: identity, uiVer: version, uiHostname: hostname };
   const {
     updates: _updates,
-    upgrade: _upgrade,
+    upgrade,
     classOptions,
     news: _news,
     ttl,
@@ -56,6 +60,8 @@ export async function fetchUserData(identity = localStorage.getItem(identityKey(
   setIdentityHeader(hello.user.ci);
   initClassOptions(classOptions);
   const local = globalThis.host?.sendSync('ui-user-info', { ...hello, serverInfo });
+  if (!isUpgradeOffered) offerUpgrade(upgrade, serverInfo.endpointUrl);
+  isUpgradeOffered = true;
   const user = { ...hello.user, serverName: hello.serverName, serverVersion: hello.serverVersion, ui: { version, hostname } };
   return { ...user, templateFilter: templateFilterOf(user), ...(local && { _local: local }) };
 }

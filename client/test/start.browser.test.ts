@@ -52,9 +52,13 @@ test('the login that the host kept opens the application, and a reload too', asy
   inHost({ uiUrl: '', auth: login, lastLogin, remember: true });
   expect(await start()).toMatchObject({ root: 'app', currentUser: { userName: 'doktor', serverName: 'vesk-md@pc' } });
   expect(requests).toEqual([{ address: `${SERVER}api/hello`, token: 'token' }]);
-  expect(sent.at(-1)).toEqual(['ui-user-info', { user: hello.user, serverName: 'vesk-md@pc', serverVersion: '1', serverInfo }]);
+  expect(sent.slice(-2)).toEqual([
+    ['ui-user-info', { user: hello.user, serverName: 'vesk-md@pc', serverVersion: '1', serverInfo }],
+    ['ui-update-ready', { ...hello.upgrade, baseUrl: `${SERVER}updates` }],
+  ]);
   expect(localStorage.getItem('keep_login')).toBe('1');
   expect(await start()).toMatchObject({ root: 'app' });
+  expect(sent.filter(([channel]) => channel === 'ui-update-ready')).toHaveLength(1);
 });
 
 test('a login ends when the server says so; each start prolongs it where the server does', async () => {

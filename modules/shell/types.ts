@@ -223,6 +223,8 @@ export interface Dialogs {
     readonly text: string;
     readonly buttons: readonly string[];
     readonly cancel?: number;
+    /** The button that the keyboard is on at first, where the program shows the box itself; else the first one. */
+    readonly focus?: number;
     readonly kind?: 'info' | 'question' | 'error';
     /** The box goes away by itself, as if it had been closed, when there is nothing left to ask. */
     readonly until?: Promise<unknown>;

@@ -27,8 +27,9 @@ async function start({ options = {}, server, screen = LARGE }: { options?: objec
     setState: async (state: WindowState) => Object.assign(place, { state }),
     reload: async () => happened.push('reload'),
   };
+  const trayItems: Host['trayItems'] = { items: [], changed: () => {} };
   const host = {
-    ...{ config, options, server, log: () => {}, applicationFolder: '/app' },
+    ...{ config, options, server, log: () => {}, applicationFolder: '/app', trayItems },
     shell: { displays: async () => [{ workArea: screen }], workArea: async () => screen },
     desktop: {
       launchesAtLogin: async () => true,
@@ -57,6 +58,7 @@ async function start({ options = {}, server, screen = LARGE }: { options?: objec
     place,
     happened,
     config,
+    trayItems,
     labels,
     sizes: () => labels(sizes()),
     viewers: () => viewers().map(({ label, checked }) => `${checked ? '*' : ''}${label}`),
@@ -136,4 +138,11 @@ test('the user chooses where PDFs are shown', async () => {
   expect((await start()).viewers()).toEqual(['*Interný', 'Systémový PDF prehliadač']);
   await click('Systémový PDF prehliadač');
   expect([config.get('pdfviewer'), viewers()]).toEqual(['system', ['Interný', '*Systémový PDF prehliadač']]);
+});
+
+test('what comes while the program runs is at the end of the menu', async () => {
+  const { labels, trayItems } = await start();
+  trayItems.items.push({ label: 'Aktualizovať' });
+  trayItems.changed();
+  expect(labels().slice(-2)).toEqual(['Ukončiť', 'Aktualizovať']);
 });

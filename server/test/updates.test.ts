@@ -6,7 +6,7 @@ import { newFolder, startServer } from './server-process.ts';
 test('hello offers the updates that lie beside the data, and nothing else is handed out', async () => {
   const data = newFolder();
   const { url, call } = await startServer(data);
-  const offered = async () => (await call('GET', '/api/hello')).body.upgrade;
+  const offered = async (version = '7.15.2') => (await call('GET', `/api/hello?uiVer=VeskUI%20${version}`)).body.upgrade;
   expect(await offered()).toEqual({ requireUpgrade: false, updates: {} });
 
   mkdirSync(join(data, 'updates'));
@@ -14,6 +14,7 @@ test('hello offers the updates that lie beside the data, and nothing else is han
   writeFileSync(join(data, 'updates', 'manifest.json'), `\ufeff${JSON.stringify({ requireUpgrade: true, updates })}`);
   writeFileSync(join(data, 'updates', 'veskui 8.exe'), 'installer');
   expect(await offered()).toEqual({ requireUpgrade: true, updates });
+  expect(await offered('8.0.0')).toEqual({ requireUpgrade: false, updates });
   const get = async (path: string) => {
     const answer = await fetch(`${url}/${path}`);
     return answer.ok ? answer.text() : answer.status;

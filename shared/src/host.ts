@@ -139,8 +139,17 @@ export interface HostCalls {
   /** Seals a text with the computer's key, for the exchange service unless another public key is named. False when it can't. */
   'ui-encrypt-for': (text: { readonly message: string; readonly pub?: string }) => Uint8Array | false;
 
-  // No module of the host answers these yet.
-  'ui-update-ready': (upgrade: { readonly baseUrl: string }) => unknown;
+  /** Offers the user what a data server has to update the program with. Answers an empty text when he has decided. */
+  'ui-update-ready': (upgrade: Upgrade) => string;
+  /** Whether the user can install what was offered last. */
+  'ui-update-offered': () => boolean;
+}
+
+/** The upgrade record of a data server's hello. */
+export interface Upgrade {
+  /** Where the server has the files, without a slash at the end. */
+  readonly baseUrl: string;
+  readonly updates?: unknown;
 }
 
 export interface NewCertificate {

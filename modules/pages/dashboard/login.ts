@@ -7,17 +7,15 @@ import { forgetLogin, getRememberedLogin, type RememberedLogin, rememberLogin } 
 
 const UNREACHABLE = 'Server je nedostupný, prosím počkajte kým sa server naštartuje a skúste znova.';
 
-const UPGRADE = [
-  'Používate nekompatibilnú verziu VeskUI s verziou VeskMD (serverový komponent).',
-  'Ponúkaná aktualizácia sa vykoná za niekoľko sekúnd.',
-];
+const INCOMPATIBLE = 'Používate nekompatibilnú verziu VeskUI s verziou VeskMD (serverový komponent).';
+const UPGRADE_FOLLOWS = 'Ponúkaná aktualizácia sa vykoná za niekoľko sekúnd.';
 const UPGRADE_BY_HAND = 'Pokiaľ sa Vám neponúka automatická inštalácia, postupujte podľa návodu na';
 
 /** Where the host knows no web site of the maker, the notice names no instructions. */
-function showUpgradeNotice(servers: Servers): void {
+function showUpgradeNotice(servers: Servers, isOffered: boolean): void {
   const site = globalThis.host?.shared.get<string>('makerSite');
   const instructions = site && `${site}/o/aktualizacii`;
-  const lines = instructions ? [...UPGRADE, UPGRADE_BY_HAND] : UPGRADE;
+  const lines = [INCOMPATIBLE, ...(isOffered ? [UPGRADE_FOLLOWS] : []), ...(instructions ? [UPGRADE_BY_HAND] : [])];
   servers.update({ message: { text: lines.join('\n'), style: 'error', ...(instructions && { link: instructions }) } });
 }
 
@@ -68,17 +66,23 @@ async function requestHello({ appInfo }: Servers, server: ServerEntry, signal: A
   return answer;
 }
 
-/** Hands an upgrade that the server demands to the host, which offers and installs it. */
-function checkUpgradeRequired(server: ServerEntry, { upgrade }: StartData): boolean {
+/**
+ * Hands an upgrade that the server demands to the host, which offers and installs it. Answers whether the login has to wait for it:
+ * where nothing can be installed, who must work can do so with the old program.
+ */
+function needsUpgrade(servers: Servers, server: ServerEntry, { upgrade }: StartData): boolean {
   const { host } = globalThis;
   if (!host || !upgrade?.requireUpgrade) return false;
   console.info('upgrade required by MD');
+  let isOffered = false;
   try {
     host.sendSync('ui-update-ready', { ...upgrade, baseUrl: `${withTrailingSlash(server.id)}updates` });
+    isOffered = host.sendSync('ui-update-offered');
   } catch (error) {
     console.error('the host could not take the upgrade', error);
   }
-  return true;
+  showUpgradeNotice(servers, isOffered);
+  return isOffered;
 }
 
 /** Gives the login to the UI page of the server: through the host, or in a plain browser through the storage that both share. */
@@ -117,15 +121,15 @@ export async function selectServer(servers: Servers, server: ServerEntry, isLast
       return;
     }
     if (signal.aborted) return;
-    const upgrade = checkUpgradeRequired(server, hello);
+    const mustWait = needsUpgrade(servers, server, hello);
     const login = hello.ttl ? { ...remembered, expires: now() + hello.ttl } : remembered;
-    if (!upgrade && hello.user && !endsToday(login)) {
+    if (!mustWait && hello.user && !endsToday(login)) {
       if (login !== remembered) rememberLogin(servers.settings, server, login);
       const { email, issuedBy: _issuedBy, ...auth } = login;
       return completeLogin(server, auth, email, false);
     }
     forgetLogin(servers.settings, server);
-    if (upgrade) return showUpgradeNotice(servers);
+    if (mustWait) return;
     const reason = hello.user ? 'Platnosť trvalého prihlásenia sa končí' : 'Zapamätané prihlásenie nie je platné';
     servers.showDashboardMessage(`${reason}, zadajte prihlasovacie údaje`);
   }
@@ -164,7 +168,7 @@ export async function submitLogin(servers: Servers, login: { email: string; pass
   servers.update({ message: { text: 'Prihlásenie...', style: 'warning' } });
   try {
     const hello = await requestHello(servers, server, signal);
-    if (checkUpgradeRequired(server, hello)) return showUpgradeNotice(servers);
+    if (needsUpgrade(servers, server, hello)) return;
   } catch {
     if (!signal.aborted && !askAboutCertificate(servers, server)) servers.showDashboardMessage(UNREACHABLE);
     return;

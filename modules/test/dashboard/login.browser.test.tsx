@@ -152,12 +152,23 @@ test('a late answer does not open a practice that the user has left for another'
 test('an upgrade that the server demands goes to the host, and the remembered login is forgotten', async () => {
   const upgrade = { requireUpgrade: true, updates: { a: 1 } };
   servers[HOME] = { hello: () => json({ upgrade, user: {} }) };
+  host.isUpdateOffered = true;
   await openWithServer(remembered);
   await userEvent.keyboard('{Enter}');
   await status().toHaveTextContent('Používate nekompatibilnú verziu VeskUI s verziou VeskMD');
   expect(host.lastSent('ui-update-ready')).toEqual({ ...upgrade, baseUrl: `${HOME}/updates` });
   expect(host.kept.tokens).toEqual({});
   expect(host.lastSent('md-login-success')).toBeUndefined();
+});
+
+test('where no upgrade can be installed, the user learns of it and is let in', async () => {
+  servers[HOME] = { hello: () => json({ upgrade: { requireUpgrade: true }, user: {} }) };
+  host.values.makerSite = 'https://vesk.example';
+  await openWithServer(remembered);
+  await userEvent.keyboard('{Enter}');
+  await status().toHaveTextContent('postupujte podľa návodu na https://vesk.example/o/aktualizacii');
+  await status().not.toHaveTextContent('sa vykoná za niekoľko sekúnd');
+  expect(host.lastSent('md-login-success')).toBeDefined();
 });
 
 test('another user name for a server forgets its login, another label keeps it', async () => {

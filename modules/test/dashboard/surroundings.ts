@@ -15,6 +15,8 @@ export class FakeHost {
   readonly values: Record<string, unknown> = {};
   /** Certificates that the host refuses, by the address of their server. */
   refused: Record<string, NewCertificate> = {};
+  /** Whether the user can install what the last server had to offer. */
+  isUpdateOffered = false;
   readonly answers: Record<string, unknown> = { 'ui-version-info': { versionInfo: 'VeskUI 7.15.2' } };
   readonly #listeners = new Map<string, Set<Listener>>();
 
@@ -26,6 +28,7 @@ export class FakeHost {
     },
     sendSync: (channel: string, payload: { key: string; value?: unknown } | string) => {
       if (channel === 'certificate-refused') return this.refused[payload as string];
+      if (channel === 'ui-update-offered') return this.isUpdateOffered;
       if (typeof payload === 'string') return channel === 'protect' ? btoa(payload) : atob(payload);
       if (channel !== 'local-setting') this.sent.push([channel, payload]);
       else if (payload.value === undefined) return this.settings[payload.key];
