@@ -3,10 +3,13 @@ import type { DekurzSectionRecord } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
 import type { Database } from '#database';
 import { notFound, told } from '#errors';
+import { nextStamp } from '#stamps';
 
 /** A term of the calendar. What the server doesn't read itself it keeps as it came. */
 export interface Appointment {
   readonly id: string;
+  /** When it was last changed. */
+  readonly mt?: string;
   readonly title?: string | null;
   readonly start: string;
   readonly end?: string | null;
@@ -92,9 +95,9 @@ export class Appointments {
     const { start, end } = given;
     if (typeof start !== 'string' || Number.isNaN(Date.parse(start))) throw told(422, 'Termín nemá začiatok.');
     const content = Object.entries(given).filter(([name]) => !SHOWN_ONLY.has(name));
-    const appointment = { ...Object.fromEntries(content), id, start } as Appointment;
+    const former = this.find(id);
+    const appointment = { ...Object.fromEntries(content), id, start, mt: nextStamp(former?.mt) } as Appointment;
     const { objId, patientId } = appointment.ref ?? {};
-    const former = this.find(id)?.ref?.patientId;
     this.#db.run(
       `INSERT INTO appointment (id, objId, patientId, start, finish, record) VALUES (?, ?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET objId = excluded.objId, patientId = excluded.patientId, start = excluded.start,
@@ -106,7 +109,7 @@ export class Appointments {
       typeof end === 'string' && !Number.isNaN(Date.parse(end)) ? new Date(end).toISOString() : null,
       JSON.stringify(appointment),
     );
-    for (const each of new Set([former, patientId])) this.#tell(each);
+    for (const each of new Set([former?.ref?.patientId, patientId])) this.#tell(each);
     return appointment;
   }
 

@@ -6,6 +6,7 @@ import type { Database, Value } from '#database';
 import { ApiError, notFound, told } from '#errors';
 import { writeJournal } from '#journal';
 import { forgetPatient, indexPatient } from '#search';
+import { nextStamp } from '#stamps';
 
 /** A stored patient, entry or reporting copy. */
 export interface Stored {
@@ -76,11 +77,6 @@ export const sectionsOf = (list: unknown): DekurzSectionRecord[] =>
   Array.isArray(list) ? list.filter((section) => typeof section === 'object' && section !== null) : [];
 
 export const isMemo = ({ type }: Incoming): boolean => type === hrTypes.memo;
-
-function nextStamp(last?: string, changed?: unknown): string {
-  const elsewhere = Date.parse(String(changed)) || Number.POSITIVE_INFINITY;
-  return new Date(Math.max(Math.min(Date.now(), elsewhere), last ? Date.parse(last) + 1 : 0)).toISOString();
-}
 
 const SAVE_AS_COPY = {
   id: 'save-as',

@@ -155,9 +155,15 @@ async function withOthersChanges(data: Appointment, former: Appointment | undefi
 }
 
 async function saveInCalendar({ data, former }: ReturnType<typeof sagaSaveAppointment>['payload']) {
-  const whole = await withOthersChanges(data, former);
-  return 'err' in whole ? whole : mdUpsertAppointment(whole, 'calendar');
+  for (let attempt = 1; ; attempt++) {
+    const whole = await withOthersChanges(data, former);
+    const answer = 'err' in whole ? whole : await mdUpsertAppointment(whole, 'calendar');
+    // A colleague has saved in between: it is laid over what he has made of it.
+    const isOutdated = 'err' in answer && (answer.err as Partial<Failure>).details?.context === 'appointment-conflict';
+    if (!isOutdated || attempt === MOST_ATTEMPTS) return answer;
+  }
 }
+const MOST_ATTEMPTS = 3;
 
 /** A change goes out at once, and the user sees what became of it. One that failed must not be stored later. */
 function* workCalendarChange(change: Change): Generator<unknown, void> {

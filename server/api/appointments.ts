@@ -98,8 +98,12 @@ export function appointmentRoutes(api: FastifyInstance, practice: Practice): voi
   });
   api.put<{ Params: { id: string } }>('/appointments/calendar/:id', async (request) =>
     db.transaction(() => {
-      const { id } = appointments.get(request.params.id);
-      const appointment = appointments.put(recordOf(request.body), id);
+      const { id, mt } = appointments.get(request.params.id);
+      const incoming = recordOf(request.body);
+      // It was put together from what was here a moment ago, and would undo a colleague's change.
+      if (mt && incoming.mt && incoming.mt !== mt)
+        throw told(409, 'Termín medzitým zmenil niekto iný.', { context: 'appointment-conflict' });
+      const appointment = appointments.put(incoming, id);
       const section = isTrue(appointment.ref?.sync) && sectionOf(appointment);
       // A closed entry tells what was agreed then, and others write their own. The term itself is everybody's to move.
       if (section && !refusalFor(request, section.entry)) changeSection(request, section, (former) => withTermOf(former, appointment));

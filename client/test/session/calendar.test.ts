@@ -75,7 +75,20 @@ test('a change that fails is told, undone and never stored later; one that arriv
   const noted = { ...former, description: 'nalačno' };
   await line.server.call('PUT', `/api/appointments/calendar/${former.id}`, { token, body: noted });
   store.dispatch(sagaSaveAppointment({ data: moved, former, source: 'calendar' }));
-  await vi.waitFor(() => expect(state().appointments.events).toEqual([{ ...moved, description: 'nalačno' }]));
+  await vi.waitFor(() => expect(state().appointments.events).toEqual([{ ...moved, description: 'nalačno', mt: expect.any(String) }]));
+
+  // He saves between the page's last look and its own save.
+  const [noticed] = state().appointments.events as [Appointment];
+  let isFirst = true;
+  line.fate = async ({ method }): Promise<Fate> => {
+    if (method === 'PUT' && isFirst) {
+      isFirst = false;
+      await line.server.call('PUT', `/api/appointments/calendar/${former.id}`, { token, body: { ...noticed, description: 'poobede' } });
+    }
+    return 'answered';
+  };
+  store.dispatch(sagaSaveAppointment({ data: { ...noticed, title: 'Kontrola' }, former: noticed, source: 'calendar' }));
+  await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ title: 'Kontrola', description: 'poobede' }]));
   expect(messages()).toEqual([]);
 });
 
