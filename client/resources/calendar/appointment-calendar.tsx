@@ -65,6 +65,7 @@ function usualOptions(): CalendarOptions {
     slotDuration: { minutes: slot },
     ...(hasAllLabels && { slotHeaderInterval: { minutes: slot } }),
     scrollTime: minTime,
+    displayEventTime: false, // the content has it already, in fewer steps
     eventClass: 'appointment',
     eventContent: (info) => <AppointmentContent {...info} slot={slot} />,
     backgroundEventContent: (info) => <PeriodContent {...info} />,

@@ -23,7 +23,8 @@ const defaults: CalendarOptions = {
   locale: { ...slovak, weekTextShort: 'T' },
   weekNumbers: true,
   weekNumberCalculation: 'ISO',
-  slotHeaderFormat: { hour: 'numeric', minute: '2-digit' },
+  // With a record of options each slot would make itself a formatter at every change of an appointment.
+  slotHeaderFormat: ({ date: { hour, minute } }) => `${hour}:${String(minute).padStart(2, '0')}`,
   height: '100%',
   eventMinHeight: 23,
   eventDisplay: 'block', // of a single view it counts for nothing
