@@ -8,6 +8,7 @@ import { createCbGotoCalendarAtDate, createCbNavigateTo } from '#libs/callback-r
 import { type Failure, isGone } from '#libs/errors';
 import { idsOf } from '#libs/record-ids';
 import { buildRefKey } from '#libs/ref-helpers';
+import { globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
 import {
   type AppointmentsState,
@@ -31,6 +32,7 @@ import {
   sagaGoToCalendarDate,
   sagaSaveAppointment,
   selAppointments,
+  selAppointmentType,
   selCalendarDateRange,
   selDefaultAppoType,
 } from '#reducers/appointments';
@@ -38,6 +40,7 @@ import { cuIdentityChanged, cuLoaded, redCuUpdate, selCurrentUser, selCurrentUse
 import { selCurrentPatient, selCurrentPatientId, serSwitchCurrentPatientDone } from '#reducers/patient';
 import type { Action } from '#reducers/slice';
 import { sagaStoreForceProcessing } from '#reducers/store-changes';
+import { lasting, titleOf } from '#resources/calendar/appointments';
 import type { ErrorRecord } from '#sagas/apis/api-helpers';
 import {
   mdCloneAppointments,
@@ -144,14 +147,40 @@ function* workPlannedVv(): Generator<unknown, void> {
   if (!isFailure && (yield* select(selCurrentPatientId)) === patientId) yield* put(redSetPlannedVv(planned));
 }
 
+const termOf = ({ start, end }: Appointment) => ({
+  start: Date.parse(String(start)),
+  length: Date.parse(String(end)) - Date.parse(String(start)),
+});
+
+/** Who moves it leaves the length that a colleague has given it, and who changes the length leaves it where he has moved it. */
+function mergedTerm(data: Appointment, former: Appointment, stored: Appointment): Pick<Appointment, 'start' | 'end'> {
+  const [mine, before, theirs] = [termOf(data), termOf(former), termOf(stored)];
+  const [isMoved, isStretched] = [mine.start !== before.start, !Object.is(mine.length, before.length)];
+  if (!isMoved && !isStretched) return {};
+  const { start } = isMoved ? mine : theirs;
+  const { length } = isStretched ? mine : theirs;
+  const isMine = start === mine.start && length === mine.length;
+  if (!isMine && !Number.isNaN(start + length)) return lasting(new Date(start), length / 60_000);
+  return { ...(data.start && { start: data.start }), ...(data.end && { end: data.end }) };
+}
+
 /** What was changed, laid over what the server has by now: a colleague may have written a note meanwhile. */
 async function withOthersChanges(data: Appointment, former: Appointment | undefined): Promise<Appointment | ErrorRecord> {
   if (!data.id || !former) return data;
   const stored = await mdFetchAppointment(data.id);
   if ('err' in stored) return stored;
-  const isChanged = (name: string) => JSON.stringify(data[name]) !== JSON.stringify(former[name]);
-  const changes = [...new Set([...Object.keys(data), ...Object.keys(former)])].filter(isChanged).map((name) => [name, data[name]]);
-  return { ...stored, ...Object.fromEntries(changes) };
+  const textOf = (value: unknown) => JSON.stringify(value ?? null);
+  const isChanged = (name: string) => textOf(data[name]) !== textOf(former[name]);
+  const { start: _start, end: _end, ...others } = { ...former, ...data };
+  const changes = Object.keys(others)
+    .filter(isChanged)
+    .map((name) => [name, data[name]]);
+  const whole: Appointment = { ...stored, ...Object.fromEntries(changes), ...mergedTerm(data, former, stored) };
+  // It is made of the patient and what he comes for, of which the colleague may have changed the other one.
+  const isMade = isChanged('title') && !whole.customTitle;
+  return isMade
+    ? { ...whole, title: titleOf(whole.patient, whole.typeText ?? undefined, selAppointmentType(globalState(), whole.type)) }
+    : whole;
 }
 
 async function saveInCalendar({ data, former }: ReturnType<typeof sagaSaveAppointment>['payload']) {

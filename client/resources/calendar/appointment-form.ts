@@ -50,6 +50,8 @@ export interface FormOptions {
 export interface FormResult {
   readonly wasNavigatedAway: boolean;
   readonly saved?: Appointment;
+  /** The edited one as the form would tell it untouched: what `saved` has else is the user's. */
+  readonly former?: Appointment;
   readonly createHr: CreateHr;
   readonly deleted?: { readonly sync: boolean };
 }
@@ -197,10 +199,12 @@ export async function askForAppointment(values: FormValues, options: FormOptions
     ...(options.searchesPatient && { onAttached: () => void setTimeout(searchPatient, AFTER_FOCUS) }),
   });
   const saved = result.wasCancelled || deleted ? undefined : appointmentFrom(result.output, appointment);
+  const former = appointment && (appointmentFrom(value, appointment) ?? appointment);
   return {
     wasNavigatedAway: Boolean(result.wasNavigatedAway),
     createHr: ways[result.action ?? '']?.() ?? DONT_CREATE_HR,
     ...(saved && { saved }),
+    ...(former && { former }),
     ...(deleted && { deleted }),
   };
 }

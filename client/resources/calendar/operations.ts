@@ -126,9 +126,9 @@ export async function editAppointment(appointment: Appointment, { redirect, ...o
     patient,
     patientId: ref?.patientId,
   };
-  await inForm(values, { ...options, appointment }, redirect, ({ saved, deleted }) => {
+  await inForm(values, { ...options, appointment }, redirect, ({ saved, former, deleted }) => {
     if (deleted) removeAppointment(appointment, deleted.sync);
-    else if (saved) saveAppointment(saved, appointment);
+    else if (saved) saveAppointment(saved, former);
   });
 }
 

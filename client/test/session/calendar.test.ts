@@ -1,3 +1,4 @@
+import { formatDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder } from '../../../server/test/server-process.ts';
@@ -87,9 +88,29 @@ test('a change that fails is told, undone and never stored later; one that arriv
     }
     return 'answered';
   };
-  store.dispatch(sagaSaveAppointment({ data: { ...noticed, title: 'Kontrola' }, former: noticed, source: 'calendar' }));
-  await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ title: 'Kontrola', description: 'poobede' }]));
+  store.dispatch(sagaSaveAppointment({ data: { ...noticed, style: 2 }, former: noticed, source: 'calendar' }));
+  await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ style: 2, description: 'poobede' }]));
   expect(messages()).toEqual([]);
+});
+
+test('of two who change one appointment each keeps what he has changed, also where it hangs together', async () => {
+  const { store, state, line, shows, turnTo } = await openCalendar();
+  turnTo(1);
+  store.dispatch(sagaSaveAppointment({ data: on(2, { patient: 'Malá', typeText: 'Kontrola' }), source: 'calendar' }));
+  await shows('2.');
+  const [former] = state().appointments.events as [Appointment];
+  const at = (hour: number, minute = 0) => new Date(2035, 0, 2, hour, minute).toISOString();
+  const colleague = { ...former, start: at(10), end: at(10, 10), patient: 'Nová', title: 'Nová - Kontrola' };
+  const token = (await line.server.login()).id;
+  await line.server.call('PUT', `/api/appointments/calendar/${former.id}`, { token, body: colleague });
+  // The same start written in another way, and nothing where nothing was, are no changes.
+  const start = formatDate(new Date(at(8)), 'YYYY-MM-DDTHH:mm:ssZ');
+  const data = { ...former, start, end: at(8, 25), description: null, typeText: 'Odber', title: 'Malá - Odber' };
+  store.dispatch(sagaSaveAppointment({ data, former, source: 'calendar' }));
+  await shows('Nová - Odber');
+  const [{ start: begin, end, patient }] = state().appointments.events as [Appointment];
+  expect([begin, end].map((date) => new Date(String(date)).toISOString())).toEqual([at(10), at(10, 25)]);
+  expect(patient).toBe('Nová');
 });
 
 test('what a colleague has deleted meanwhile goes from the calendar, whatever is done with it', async () => {
