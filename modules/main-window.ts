@@ -129,7 +129,6 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     await window.load(start);
   };
 
-  let lastStep: (() => Promise<boolean>) | undefined;
   let crashed = false;
   let lastCrash = 0;
   window.on('crashed', () => {
@@ -161,14 +160,9 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
           kind: 'question',
         })) === 0,
       endProgram: async () => {
-        if (!window.closed && !(await quit.closing())) return;
-        const step = lastStep;
-        lastStep = undefined;
-        if (!step || (await step())) end();
-        else quit.goOn();
+        if ((window.closed || (await quit.closing())) && (await quit.finish())) end();
       },
       cancelled: () => {
-        lastStep = undefined;
         if (loggedOut) void showLogin();
       },
     },
@@ -216,12 +210,9 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     },
     openLink,
     onLogout: (handler) => void logoutHandlers.push(handler),
-    quit: quit.request,
+    quit: () => quit.request(),
     quitUnasked: () => quit.request({ unasked: true }),
-    quitAfter: (step) => {
-      lastStep = step;
-      quit.request({ unasked: true });
-    },
+    quitAfter: (last) => quit.request({ unasked: true, last }),
     pageAnswersQuit: quit.answer,
   };
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Host } from '#host';
 import { powershell } from '#shell/desktop/powershell';
-import { computer, mustRun } from '#shell/desktop/system';
+import { computer, mustRun, type System } from '#shell/desktop/system';
 
 /** An argument as Windows programs take their command line apart. */
 const quoted = (argument: string) =>
@@ -33,9 +33,14 @@ export async function runElevated(
 const SIGNER = `$signature = Get-AuthenticodeSignature -LiteralPath $request.file
 if ($signature.Status -eq 'Valid') { $answer = $signature.SignerCertificate.GetNameInfo('SimpleName', $false) }`;
 
-/** Whether a downloaded program is unchanged from the publisher that is set. Only Windows can tell; without a publisher nothing is. */
-export async function verifyProgram({ config }: Pick<Host, 'config'>, file: string, system = computer): Promise<boolean> {
+/** Whose downloaded programs are started here. Only Windows can tell, and where nobody is set, none is. */
+export function trustedPublisher({ config }: Pick<Host, 'config'>, { platform }: System): string | undefined {
   const publisher = config.get('publisher');
-  if (system.platform !== 'win32' || typeof publisher !== 'string' || !publisher) return false;
-  return (await powershell<string | null>(system, SIGNER, { file })) === publisher;
+  return platform === 'win32' && typeof publisher === 'string' && publisher ? publisher : undefined;
+}
+
+/** Whether a downloaded program is unchanged from the publisher that is set. */
+export async function verifyProgram(host: Pick<Host, 'config'>, file: string, system = computer): Promise<boolean> {
+  const publisher = trustedPublisher(host, system);
+  return publisher !== undefined && (await powershell<string | null>(system, SIGNER, { file })) === publisher;
 }

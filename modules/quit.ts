@@ -22,8 +22,10 @@ export function createQuit(steps: QuitSteps, log: Log) {
   let quitting = false;
   let dontConfirm = false;
   let questionOpen = false;
+  let lastStep: (() => Promise<boolean>) | undefined;
 
   const startAgain = () => {
+    lastStep = undefined;
     pageAgreed = false;
     quitting = false;
     steps.cancelled();
@@ -53,8 +55,6 @@ export function createQuit(steps: QuitSteps, log: Log) {
 
   return {
     answer,
-    /** What was to be done before the end has failed. */
-    goOn: startAgain,
     get quitting() {
       return quitting;
     },
@@ -78,8 +78,21 @@ export function createQuit(steps: QuitSteps, log: Log) {
       return pageAgreed;
     },
 
-    /** The program is asked to end from elsewhere than its main window; `unasked` spares the user the question. */
-    request({ unasked = false } = {}): void {
+    /** Everybody has agreed: does what is left to be done, and answers whether the program ends. */
+    async finish(): Promise<boolean> {
+      const step = lastStep;
+      lastStep = undefined;
+      if (!step || (await step())) return true;
+      startAgain();
+      return false;
+    },
+
+    /**
+     * The program is asked to end from elsewhere than its main window; `unasked` spares the user the question. `last` comes after the
+     * page has saved, and the program goes on when it answers false.
+     */
+    request({ unasked = false, last }: { readonly unasked?: boolean; readonly last?: () => Promise<boolean> } = {}): void {
+      lastStep = last;
       dontConfirm ||= unasked;
       if (pageAgreed || quitting) steps.endProgram();
       else void askPage();

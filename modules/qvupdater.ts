@@ -7,7 +7,7 @@ import { download, orTellUser } from '#download';
 import { showDummyWindow } from '#dummy';
 import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
-import { runElevated, verifyProgram } from '#programs';
+import { runElevated, trustedPublisher, verifyProgram } from '#programs';
 import { computer } from '#shell/desktop/system';
 
 const MAIN = ['main'];
@@ -16,10 +16,10 @@ const FAILED = 'Problém stiahnutia aktualizácie';
 const innerOf = (value: unknown, name: string) => (isRecord(value) && isRecord(value[name]) ? value[name] : {});
 
 /** The installers in a server's list that are newer than this program and can be started here; each with what the user reads of it. */
-function newerInstallers({ config, log, versionInfo }: Host, updates: unknown, { platform }: typeof computer): Map<string, string> {
+function newerInstallers(host: Host, updates: unknown, system: typeof computer): Map<string, string> {
+  const { log, versionInfo } = host;
   const found = new Map<string, string>();
-  // Elsewhere nothing can be installed, nor where no installer would be trusted.
-  if (platform !== 'win32' || !config.get('publisher')) return found;
+  if (!trustedPublisher(host, system)) return found;
   const files = ['win', `win${process.arch}`].flatMap((code) => Object.entries(innerOf(updates, `ui-${code}`)));
   for (const [file, definition] of files) {
     if (!file.includes('veskui')) {

@@ -5,7 +5,7 @@ import { showDummyWindow } from '#dummy';
 import type { Host } from '#host';
 import { makerAddress } from '#maker';
 import { getDownloadLink } from '#platforms';
-import { verifyProgram } from '#programs';
+import { trustedPublisher, verifyProgram } from '#programs';
 import { computer, mustRun } from '#shell/desktop/system';
 
 /** A downloaded program is used again for a day. */
@@ -42,8 +42,8 @@ async function startProgram(host: Host, link: string, system: typeof computer): 
 const underWay = new Set<string>();
 
 /**
- * Starts the program with which the support sees this screen. Where it can't be started, and where nobody can tell whose program
- * it is, its page opens in the user's browser.
+ * Starts the program with which the support sees this screen. Where it can't be started, and where none would be trusted, its
+ * page opens in the user's browser.
  */
 export async function callRemoteSupport(host: Host, keyword = 'podpora', system = computer): Promise<void> {
   const { desktop, log } = host;
@@ -57,7 +57,7 @@ export async function callRemoteSupport(host: Host, keyword = 'podpora', system 
   if (underWay.has(link)) return;
   underWay.add(link);
   try {
-    if (system.platform === 'win32') return await startProgram(host, link, system);
+    if (trustedPublisher(host, system)) return await startProgram(host, link, system);
   } catch (error) {
     log('error', 'the program for remote support was not started', error);
   } finally {

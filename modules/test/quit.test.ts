@@ -17,7 +17,7 @@ function program({ page = true, onLoginPage = false }: { page?: boolean; onLogin
         return answers.user;
       },
       endProgram: async () => {
-        if (await quit.closing()) events.push('ended');
+        if ((await quit.closing()) && (await quit.finish())) events.push('ended');
       },
       cancelled: () => events.push('goes on'),
     },
@@ -75,4 +75,26 @@ test('closing again while the question is open asks nothing more', async () => {
   const { quit, events } = program();
   await Promise.all([quit.closing(), quit.closing()]);
   expect(events).toEqual(['user asked', 'page asked']);
+});
+
+test('what is to be done last comes after the page has saved, and the program goes on when it fails', async () => {
+  const { quit, events, settle } = program();
+  const end = async (succeeds: boolean, saves = true) => {
+    const last = async () => {
+      events.push('last step');
+      return succeeds;
+    };
+    quit.request({ unasked: true, last });
+    await settle();
+    quit.answer({ allGood: saves });
+    await settle();
+    return events.splice(0);
+  };
+  expect(await end(false)).toEqual(['page asked', 'last step', 'goes on']);
+  expect(await end(true, false)).toEqual(['page asked', 'goes on']);
+  quit.request(); // the failed step is not made up for by a later end
+  await settle();
+  quit.answer({ allGood: true });
+  await settle();
+  expect(events.splice(0)).toEqual(['page asked', 'ended']);
 });
