@@ -15,7 +15,7 @@ import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, keepTypingFor } from '#libs/type-ahead';
 import { blurActiveElement, flushEditors, getVmRef } from '#libs/view-models';
-import { selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
+import { sagaShowStoreStateInfo, selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import { sagaMemoEdit, sagaMemoView } from '#reducers/memo';
 import {
@@ -310,6 +310,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   }),
   globalEscape: keys('globalEscape', { isEnabled: isInWaitingRoom, exec: focusWaitingRoom }),
   showSessionJson: keys('showSessionJson', { exec: () => eventAggregator.publish('toggleSessionJson', undefined) }),
+  showStoreState: keys('showStoreState', { exec: () => dispatch(sagaShowStoreStateInfo()) }),
   userLogout: keys('userLogout', { caption: 'Odhlásiť', exec: () => dispatch(serCuLogout()) }),
   devicesGetData: keys('devicesGetData', { caption: 'Zoznam zariadení', category: 'Verozi editor', exec: searches('zdroj') }),
   documentOpenFolder: keys('documentOpenFolder', {

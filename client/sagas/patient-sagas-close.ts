@@ -6,6 +6,7 @@ import type { SessionEnd } from 'shared/md';
 import type { HrDocument } from 'shared/records';
 import { call, delay, fork, join, put, race, select, spawn, take } from 'typed-redux-saga';
 import { prefDefaults } from '#configs/defaults';
+import { logOutside } from '#libs/debug';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { firstIdOf } from '#libs/record-ids';
 import { buildRef, buildRefKey } from '#libs/ref-helpers';
@@ -219,7 +220,9 @@ function* listenFor(end: End, id: string) {
     while (true) {
       const action = (yield* take(end)) as EndAction;
       const isOwn = idOf(action) === id || (!idOf(action) && action.payload.emitterSparkId === globalThis.qvSparkId);
-      if (isOwn) return action.payload;
+      if (!isOwn) continue;
+      logOutside({ workSagaRemoteSessionClosedWe: action.payload });
+      return action.payload;
     }
   });
 }

@@ -4,6 +4,7 @@ import { call, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { sortResults } from '#configs/search-orders';
 import { defaultTags, validSourceTags } from '#configs/search-tags';
+import { traceSearch } from '#libs/debug';
 import { handleErrorFromApi } from '#libs/report-error';
 import { globalState } from '#libs/store';
 import { redSetAppointmentPatientSearch } from '#reducers/appointments';
@@ -198,6 +199,7 @@ export function* workSagaSearchEmit({ payload = {} }: Emit): Generator<unknown, 
     yield* workAnswer(undefined);
     return;
   }
+  traceSearch(textOf(query));
   try {
     const queries = [query].flat().flatMap(analyzeQuery);
     const valid = queries.filter((each) => each.valid !== false);
@@ -245,11 +247,17 @@ function* workSagaSearchPopupDetail({ payload }: ReturnType<typeof sagaSearchPop
   yield* put(redSearchSaveUi({ focusEditor: true }));
 }
 
+function delayOf(action: Emit, gaps: readonly number[]): number {
+  const wait = searchDelay(action, gaps);
+  if (wait) traceSearch(textOf(action.payload?.query), wait, gaps);
+  return wait;
+}
+
 /** A later search takes the place of one that waits or is under way, so no answer comes to an earlier text. */
 export default function* searchSagas(): Generator<unknown, void> {
   yield* takeEach(sagaEnrichSearchResults, workEnrichSearchResults);
   yield* takeLeading(sagaSearchPopupDetail, (action) => runSafely(action.type, () => workSagaSearchPopupDetail(action)));
   yield* call(() =>
-    debounceWorkerLeading(sagaSearchEmit, workSagaSearchEmit, undefined, (action: Action, gaps) => searchDelay(action as Emit, gaps)),
+    debounceWorkerLeading(sagaSearchEmit, workSagaSearchEmit, undefined, (action: Action, gaps) => delayOf(action as Emit, gaps)),
   );
 }

@@ -1,7 +1,7 @@
 import { call, select } from 'typed-redux-saga';
 import { buildRefKey } from '#libs/ref-helpers';
 import { ticketLog } from '#libs/ticket-log';
-import { analyzeVeskIssues, sendLogForTicket } from '#reducers/app';
+import { analyzeVeskIssues, sagaShowStoreStateInfo, sendLogForTicket } from '#reducers/app';
 import { mdAnalyzeVeskIssues } from '#sagas/apis/md-admin';
 import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 
@@ -16,5 +16,9 @@ export default function* watchSupport(): Generator<unknown, void> {
     } catch (error) {
       yield* handleErrorFromSaga(buildRefKey('workAnalyzeVeskIssues'), error);
     }
+  });
+  yield* takeEach(sagaShowStoreStateInfo, function* () {
+    const { showStoreState } = yield* call(() => import('#resources/navigation/store-state.tsx'));
+    yield* call(showStoreState);
   });
 }

@@ -111,7 +111,8 @@ export interface HelloUser {
   /** Id of the installation; part of the names of local databases. */
   readonly customerInst: string;
   readonly configVersion: string;
-  readonly dbInfo: { readonly stackDb: string; readonly templateDbSuffix: string };
+  /** Where the practice's records are documents, also the databases of patients with their entries and of what is known about them. */
+  readonly dbInfo: { readonly stackDb: string; readonly templateDbSuffix: string; readonly ambData?: string; readonly ambInfo?: string };
   /** How templates are replicated, whatever the user prefers: "auto", "once" or "manual". */
   readonly templateSyncMode?: string;
   /** Doctors of a company are closed in groups, each with invoices of its own. */

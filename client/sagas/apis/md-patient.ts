@@ -1,6 +1,7 @@
 import { isTempSessionId, prepareDummyPatient } from 'shared/cleverData';
 import { letterPerByte } from 'shared/letter-per-byte';
 import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from 'shared/records';
+import { logOutside } from '#libs/debug';
 import { createError, isGone } from '#libs/errors';
 import { globalState } from '#libs/store';
 import { type HrAlteration, isPatientEdited, type LogRecord } from '#reducers/patient';
@@ -222,8 +223,10 @@ export const mdMultiplyHrs = (dates: readonly (Date | string)[], hrTemplate: HrD
   orError(async () => apiToValues(await apiS.post<object>(path`hrs/multiply`, { dates, hrTemplate })));
 
 /** Changes sections of stored entries. The server tells all pages of the entries that it changed. */
-export const mdAlterHr = (bulkPayload: readonly HrAlteration[]): Promise<unknown> =>
-  apiS.post(path`hrs/alter`, { bulkPayload, speakToUi: true });
+export function mdAlterHr(bulkPayload: readonly HrAlteration[]): Promise<unknown> {
+  logOutside({ mdAlterHr: bulkPayload.map(({ action, hrId }) => ({ action, hrId })) });
+  return apiS.post(path`hrs/alter`, { bulkPayload, speakToUi: true });
+}
 
 export const mdRefactorHrs = (config: Body) => orError(() => apiS.post(path`hrs/refactor`, { config, speakToUi: true }));
 export const mdFixHrs = () => orError(() => apiS.post(path`hrs/fix`));

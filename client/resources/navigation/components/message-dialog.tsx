@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core';
+import type { ReactNode } from 'react';
 import type { MessageAction, UiMessage } from 'shared/md';
 import { isOffered } from '#libs/message-buttons';
 import { eventAggregator } from '#libs/page-events';
@@ -8,7 +9,11 @@ import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
 import type { DialogProps } from '#services/dialogs';
 
-export type MessageDialogModel = Pick<UiMessage, 'id' | 'hasCancel' | 'actions' | 'download' | 'grid'> & { readonly body?: string };
+export interface MessageDialogModel extends Pick<UiMessage, 'id' | 'hasCancel' | 'actions' | 'download' | 'grid'> {
+  /** A text is HTML. */
+  readonly body?: ReactNode;
+  readonly className?: string;
+}
 
 interface DialogButton {
   readonly title: string;
@@ -18,7 +23,7 @@ interface DialogButton {
 
 /** One message with everything that can be done about it. The chosen action is the dialog's output; it runs elsewhere. */
 export function MessageDialog({ model, dialog }: DialogProps<MessageDialogModel, MessageAction>) {
-  const { id, body = '', hasCancel = true, actions = [], download, grid } = model;
+  const { id, body = '', className, hasCancel = true, actions = [], download, grid } = model;
   const buttons: DialogButton[] = actions.filter(isOffered).map((action) => ({
     title: action.title,
     focus: action.focus,
@@ -51,8 +56,8 @@ export function MessageDialog({ model, dialog }: DialogProps<MessageDialogModel,
     </Button>
   ));
   return (
-    <Dialog dialog={dialog} footer={footer.length > 0 && footer}>
-      <Html text={body} />
+    <Dialog dialog={dialog} className={className} footer={footer.length > 0 && footer}>
+      {typeof body === 'string' ? <Html text={body} /> : body}
     </Dialog>
   );
 }

@@ -1,10 +1,12 @@
 import './summary.css';
-import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, Fragment, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { getSpecLekara } from 'shared/cleverUtils';
 import type { PatientSummary } from 'shared/patient-summary';
 import hotkeyMap from '#configs/hotkeyMap';
+import { debugOpts } from '#libs/debug';
+import { uiInspect } from '#libs/dialogs';
 import { FocusGroup } from '#libs/focus-group';
 import { eventAggregator } from '#libs/page-events';
 import { documentsAreLocal } from '#libs/plugin-data';
@@ -16,6 +18,7 @@ import { selLayout, setSummarySpeeddial } from '#reducers/app';
 import { selConfigSumar, selCurrentUserIdentity, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import {
+  sagaCalculatePatientSummary,
   sagaOpenPatientOverview,
   selCurrentPatient,
   selCurrentPatientId,
@@ -165,10 +168,25 @@ function ChipButton({ chip }: { readonly chip: Chip }) {
   );
 }
 
+function switchDebugging(): void {
+  debugOpts.chips = !debugOpts.chips;
+  debugOpts.search = !debugOpts.search;
+  dispatch(sagaCalculatePatientSummary({ patient: false, sessions: true, dbgRef: { ref: 'DEBUG UI' } }));
+}
+
 function openSummaryMenu(anchor: Element | null): void {
   const overview = { label: 'Prehľad dát pacienta', icon: 'accessibility', keyShortcut: hotkeyMap.openPatientOverview as string };
-  actionDropdown.open(anchor, [{ ...overview, callback: () => dispatch(sagaOpenPatientOverview({})) }], { search: true });
+  const debugging = import.meta.env.DEV ? [{ label: 'DEBUG UI', icon: 'bug_report', callback: switchDebugging }] : [];
+  actionDropdown.open(anchor, [{ ...overview, callback: () => dispatch(sagaOpenPatientOverview({})) }, ...debugging], { search: true });
 }
+
+/** Shows developers what a chip or a group was made of. */
+const Bug = ({ json }: { readonly json: unknown }) =>
+  import.meta.env.DEV && debugOpts.chips ? (
+    <button type="button" className="icon" aria-label="debug" onClick={() => uiInspect({ json })}>
+      bug_report
+    </button>
+  ) : null;
 
 /** Puts dropped files with those of the patient who is open now. */
 async function takeFiles(files: readonly File[]): Promise<void> {
@@ -253,9 +271,13 @@ export function Summary() {
             <span className="code" title={title.replace(/<[^>]*>/g, '')}>
               {code}
             </span>
+            <Bug json={{ group: { code, title, size: chips.length } }} />
             {chips.map((chip, position) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: each summary brings all chips anew
-              <ChipButton key={`${chip.tag}${position}`} chip={chip} />
+              <Fragment key={`${chip.tag}${position}`}>
+                <ChipButton chip={chip} />
+                <Bug json={{ chip }} />
+              </Fragment>
             ))}
           </div>
         ))}

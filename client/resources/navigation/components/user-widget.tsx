@@ -1,7 +1,9 @@
+import type { MouseEvent } from 'react';
 import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { dispatch } from '#libs/store';
+import { sagaShowStoreStateInfo } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity, serCuLogout, serQuit } from '#reducers/current-user';
 import { Icon } from '#resources/components/icon.tsx';
 import { Hotkeys } from '#resources/hotkeys/hotkeys';
@@ -34,10 +36,13 @@ function offeredLinks(): readonly Link[] {
 export function UserWidget({ close }: { readonly close: () => void }) {
   const { display, userName, ci } = useSelector(selCurrentUser);
   const identity = useSelector(selCurrentUserIdentity);
-  const run = (link: Link) => () => {
-    close();
-    link.run();
-  };
+  const run =
+    (link: Link) =>
+    ({ ctrlKey, shiftKey }: MouseEvent) => {
+      close();
+      if (link === help && ctrlKey && shiftKey) dispatch(sagaShowStoreStateInfo());
+      else link.run();
+    };
   return (
     <header className="user-widget">
       <h2>{display ?? userName}</h2>
