@@ -18,7 +18,7 @@ import { patientData } from '#resources/models/print-data';
 import { PromptSendPatientMessage, type SendMessageModel } from '#resources/patient/send-message.tsx';
 import { findMessageTemplates } from '#sagas/apis/message-templates';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
-import { abortAllDialogs, openDialog } from '#services/dialogs';
+import { openDialog } from '#services/dialogs';
 
 const NOTED = 1500;
 
@@ -41,7 +41,6 @@ export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaP
     templates: yield* call(findMessageTemplates),
     password: (info && getAttachmentPassword(info as IdentityInfo, patient)) || '',
   };
-  abortAllDialogs();
   for (;;) {
     const { wasCancelled, output } = yield* call(() => openDialog(PromptSendPatientMessage, { ...model, message }));
     if (wasCancelled || !output) return;

@@ -1,6 +1,7 @@
 import { takeEvery } from 'typed-redux-saga';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { openPrompt } from '../../libs/dialogs.ts';
 import { primusClose, primusOpen, sagaHandleError, sagaRealtimeMessageSend } from '../../reducers/app.ts';
 import {
   type PatientMessage,
@@ -10,6 +11,7 @@ import {
   sagaLoadPatientLog,
   sagaPatientSendMessage,
 } from '../../reducers/patient.ts';
+import { SimpleTextForm } from '../../resources/components/prompt/simple-text-form.tsx';
 import { templatesRepo } from '../../sagas/apis/templates.ts';
 import watchPatientSagas from '../../sagas/patient-sagas.ts';
 import { CI, identity, type user } from '../store.ts';
@@ -66,6 +68,20 @@ test('a text message is made from a template, and nothing of it is lost while th
   await vi.waitFor(() => expect(actions.map(({ type }) => type)).toContain(sagaLoadPatientLog.type), 5000);
   const message = { type: 'sms', to: '0905 111 222', body: 'Príďte & noste\npreukaz', _qvAudit: { patientId: 'a' } };
   expect(sent()[0]?.data).toMatchObject({ data: message, patient: { id: 'a', lastName: 'Malá' } });
+});
+
+test('what is written in another dialog is still there after a message', async () => {
+  const message = { to: 'mala@posta.example' };
+  const { store } = await open(message);
+  await userEvent.keyboard('{Escape}');
+  const other = page.getByRole('textbox', { name: 'Názov' });
+  void openPrompt({ form: { view: SimpleTextForm, fields: { value: { label: 'Názov' } } } });
+  await userEvent.fill(other, 'odpis');
+  store.dispatch(sagaPatientSendMessage({ ...message, _qvAudit: { patientId: 'a' } }));
+  await userEvent.click(field('Predmet'));
+  await userEvent.keyboard('{Escape}');
+  await expect.element(send).not.toBeInTheDocument();
+  await expect.element(other).toHaveValue('odpis');
 });
 
 test('attachments go with the password of the practice, and no more of them than can be sent', async () => {
