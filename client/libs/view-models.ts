@@ -24,6 +24,7 @@ export const vmRegister = {
   editor: 'editor',
   template: 'template',
   mask: 'mask',
+  settings: 'settings',
 } as const;
 export type VmName = keyof typeof vmRegister;
 
@@ -40,6 +41,8 @@ export interface ViewModel {
   settled?(): Promise<void> | undefined;
   /** Something is half typed or being chosen for a field of the editor, and must find that field there. */
   isHalfDone?(): boolean;
+  /** Something is written there that only the user's confirmation keeps. */
+  isFilled?(): boolean;
   signalPushModelToMD?(immediately?: boolean, info?: unknown): void;
   focusEditor?(): void;
   /** Leads the keys to what the page is about. */

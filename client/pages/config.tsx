@@ -5,6 +5,7 @@ import hotkeyMap from 'shared/hotkeyMap';
 import { dekurzToJSON, JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
 import { changedSettings, type Providers, settingsSections } from '#libs/settings-form';
 import { dispatch, globalState } from '#libs/store';
+import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { sagaSetSpeedDialItems, selBusy } from '#reducers/app';
 import { type CurrentUser, sagaCuUpdate, selCurrentIdentityCode } from '#reducers/current-user';
 import { AS_FORM, EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
@@ -60,7 +61,10 @@ function Form({ account, providers }: Settings) {
   const before = useRef<ReturnType<typeof contentOf>>({});
   useLayoutEffect(() => {
     before.current = contentOf(editor);
-  }, [editor]);
+    const isFilled = () => Object.keys(changedSettings(before.current, contentOf(editor), account)).length > 0;
+    setVmRef('settings', { viewModel: { isFilled, focusEditor: () => editor.focus() } });
+    return () => unsetVmRef('settings');
+  }, [editor, account]);
 
   const { save, cancel } = useMemo(() => {
     const leave = () => (editor.ctl?.getOpenDropdown() ? editor.closeActiveDropdown() : navigateBack());

@@ -160,15 +160,23 @@ const PAGE_SETTLES = 200;
 
 const UNCONFIRMED = 'Formulár ste nepotvrdili. Odísť a stratiť, čo je v ňom vyplnené?';
 
+/** The page of the settings, when they were changed there and not saved. */
+function getFilledSettings() {
+  const settings = getVmRef('settings') || undefined;
+  return settings?.isFilled?.() ? settings : undefined;
+}
+
 /**
- * Asks before a form is lost that somebody has filled in. Not when a patient opens: he is the current one by now, and what was
- * written for another must not stay before him. An invoice is saved as it is left.
+ * Asks before settings are lost, or a form that somebody has filled in. Of the form not when a patient opens: he is the current one by
+ * now, and what was written for another must not stay before him. An invoice is saved as it is left.
  */
 function* mayLeaveForm(route: string): Generator<unknown, boolean> {
+  const settings = getFilledSettings();
   const request = SectionsEditor.pending();
-  if (route === 'patient' || request?.options.invoice || !request?.isFilled?.()) return true;
+  if (!settings && (route === 'patient' || request?.options.invoice || !request?.isFilled?.())) return true;
   const { wasCancelled } = yield* call(openPrompt, { body: UNCONFIRMED, focusCancel: true });
-  if (wasCancelled) request.focus?.();
+  if (wasCancelled && settings) settings.focusEditor?.();
+  else if (wasCancelled) request?.focus?.();
   return !wasCancelled;
 }
 
@@ -234,7 +242,8 @@ export const hasUnsavedChanges = (): boolean =>
   hasUnsentAppointments() ||
   unsavedTemplates.size > 0 ||
   unsavedInvoices.size > 0 ||
-  SectionsEditor.pending()?.isFilled?.() === true;
+  SectionsEditor.pending()?.isFilled?.() === true ||
+  getFilledSettings() !== undefined;
 
 const LOSS =
   '<p>Nepodarilo sa uložiť všetky zmeny na server. Môže dôjsť k strate údajov.</p><p style="text-align:center">Pokračovať a stratiť údaje ?</p>';

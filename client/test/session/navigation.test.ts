@@ -114,6 +114,19 @@ test('a form that somebody has filled in is lost only if he says so; an invoice 
   }
 });
 
+test('changed settings are lost only if the user says so, also when a patient opens', async () => {
+  const { go, at } = await start();
+  const focusEditor = vi.fn();
+  setVmRef('settings', { viewModel: { isFilled: () => true, focusEditor } });
+  onTestFinished(() => unsetVmRef('settings'));
+  const staying = go('patient');
+  (await vi.waitUntil(() => openDialogs().at(-1)?.dialog)).cancel();
+  expect([await staying, at(), focusEditor.mock.calls.length]).toEqual([expect.any(Error), 'stack', 1]);
+  const leaving = go('home');
+  (await vi.waitUntil(() => openDialogs().at(-1)?.dialog)).ok();
+  expect([await leaving, at()]).toEqual([undefined, 'home']);
+});
+
 test('nobody comes back to a form that is over, neither behind the next one nor from another page', async () => {
   const { go } = await start();
   const entries = ['#/stack'];
