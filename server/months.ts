@@ -183,7 +183,8 @@ export class Months {
       accounts
         .allIdentities()
         .filter(({ info }) => info.pzs.ico === ico)
-        .map(({ code }) => [code, accounts.doctorOf(code)] as const)
+        // A nurse who asks for herself learns what she has reported, and nothing of her doctor's.
+        .map(({ code }) => [code, wanted.includes(accounts.doctorOf(code)) ? accounts.doctorOf(code) : code] as const)
         .filter(([, doctor]) => wanted.includes(doctor)),
     );
     const owners = [...doctorOf.keys()];

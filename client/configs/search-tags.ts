@@ -47,7 +47,7 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
 };
 
 /** Searches of buttons that find nothing yet: whoever builds what they find takes them out here. */
-export const missingSearches: readonly string[] = ['@tlac prehlady', '@tlac id="davka"', '@akcia id="prefilCovid19"'];
+export const missingSearches: readonly string[] = ['@tlac prehlady'];
 
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);

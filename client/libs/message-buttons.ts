@@ -6,7 +6,7 @@ import { environment } from '#configs/environment';
 import hotkeyMap from '#configs/hotkeyMap';
 import { isAnswered } from '#libs/answered-actions';
 import { globalState } from '#libs/store';
-import { selCiHasAnyRoles, selPreferredPatientSessionMode, selSupportsTLL, selUserPrefs } from '#reducers/current-user';
+import { selCiHasAnyRoles, selPreferredPatientSessionMode, selSite, selSupportsTLL, selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { isAddition, isGrid, isValidMessage, type MessageButton, type MessagesContext } from '#reducers/messages';
 import { selCurrentPatient } from '#reducers/patient';
@@ -61,7 +61,9 @@ const covidRequests = (): readonly MessageAction[] => {
   const portal = environment.covidRequestPortal;
   const editorAction = { action: 'append_section', data: { section: 'z-covid', append: true } };
   return [
-    run(`požiadať o vyšetrenie na COVID-19${portal ? ` na ${portal}` : ''}`, '@akcia id="prefilCovid19"'),
+    ...(selSite(state, 'covid')
+      ? [run(`požiadať o vyšetrenie na COVID-19${portal ? ` na ${portal}` : ''}`, '@akcia id="prefilCovid19"')]
+      : []),
     dispatched('SER_SWITCH_CURRENT_PATIENT', 'evidencia požiadavky na vyšetrenie na COVID-19', {
       patientId: state.patient.currentPatient,
       allowEditClosed: false,
