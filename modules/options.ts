@@ -30,8 +30,6 @@ interface RunMode {
 
 const withServer = { offered: (run: RunMode) => run.serverAvailable };
 const inDevelopment = { offered: (run: RunMode) => run.development };
-/** Shortcuts and scripts of installed programs carry it; this program has nothing yet that would follow it. */
-const onlyAccepted = { offered: () => false };
 
 /** Every option by its dotted name. Its environment variable is `environmentName` of it. */
 const OPTIONS = {
@@ -58,7 +56,7 @@ const OPTIONS = {
   'cfg.get': { type: 'text', help: 'print config value from local config' },
   'cfg.del': { type: 'list', help: 'delete one or more local config variables' },
   'cfg.list': { type: 'boolean', help: 'list local config variables' },
-  prepareTicket: { type: 'text', help: 'file name to store data about current system state (folder has to exists)', ...onlyAccepted },
+  prepareTicket: { type: 'text', help: 'file name to store data about current system state (folder has to exists)' },
   'devtools.enable': {
     type: 'boolean',
     default: true,

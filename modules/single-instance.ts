@@ -11,6 +11,8 @@ export interface Launch {
   readonly args: readonly string[];
   /** The folder that relative file names among the arguments start from. */
   readonly cwd: string;
+  /** The file that the running program shall write its ticket data to. */
+  readonly prepareTicket?: string | undefined;
 }
 
 /** Held by the one running program. */

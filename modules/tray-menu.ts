@@ -5,6 +5,7 @@ import type { Host } from '#host';
 import { type MainWindow, resizeToConfig, type SavedWindow, savedWindow } from '#main-window';
 import { getIcon } from '#platforms';
 import type { MenuItem } from '#shell/types';
+import { supportMenu } from '#support';
 
 /** The part of the tray icon's menu that sets the size of the main window. */
 function windowSizeItems(host: Host, { window }: MainWindow, hasLargeScreen: boolean, onSaved: () => void): MenuItem[] {
@@ -124,8 +125,8 @@ export async function openTray(host: Host): Promise<void> {
     if (!hasTools) offerDeveloperTools(host);
     hasTools = true;
   };
-  const showMenu = () =>
-    tray.setMenu([
+  const showMenu = () => {
+    const items: MenuItem[] = [
       ...(options['autolaunch.menu']
         ? [{ type: 'checkbox', label: 'Zapni pri štarte', checked: atLogin, click: toggleAtLogin } as const]
         : []),
@@ -136,7 +137,10 @@ export async function openTray(host: Host): Promise<void> {
       { label: 'O aplikácii VeskUI', click: about },
       { label: 'Ukončiť', accelerator: 'Command+Q', click: mainWindow.quit },
       ...trayItems.items,
-    ]);
+    ];
+    items.splice(2, 0, ...supportMenu(host).reverse());
+    tray.setMenu(items);
+  };
   trayItems.changed = showMenu;
   showMenu();
 }

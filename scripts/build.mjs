@@ -6,10 +6,10 @@ import { build as esbuild } from 'esbuild';
 const OURS = /^(#|shared\/|zavuvavez\/)/;
 
 /** Node programs: our own packages go into the bundle, installed ones are loaded from node_modules. */
-const nodeProgram = (entry, outfile) =>
+const nodeProgram = (outdir, ...entryPoints) =>
   esbuild({
-    entryPoints: [entry],
-    outdir: dirname(outfile),
+    entryPoints,
+    outdir,
     bundle: true,
     splitting: true, // what is imported late is in files of its own: its packages aren't loaded before
     platform: 'node',
@@ -102,7 +102,7 @@ const TARGETS = {
     sources: ['shared/src', 'modules', 'res'],
     output: 'dist/modules/index.js',
     build: async () => {
-      await nodeProgram('modules/index.ts', 'dist/modules/index.js');
+      await nodeProgram('dist/modules', 'modules/index.ts', 'modules/open-archive.ts');
       if (existsSync('res')) cpSync('res', 'dist/res', { recursive: true });
       writeFileSync('dist/licenses.txt', licenses());
     },
@@ -110,7 +110,7 @@ const TARGETS = {
   server: {
     sources: ['shared/src', 'zavuvavez/src', 'server'],
     output: 'dist/server/server.js',
-    build: () => nodeProgram('server/server.ts', 'dist/server/server.js'),
+    build: () => nodeProgram('dist/server', 'server/server.ts'),
   },
   client: {
     sources: ['shared/src', 'zavuvavez/src', 'client'],

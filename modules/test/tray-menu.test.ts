@@ -101,16 +101,27 @@ test.each([
 
 test('items that need a large screen, a server of this program or an option come only then', async () => {
   const plain = await start({ screen: { x: 0, y: 0, width: 1920, height: 1080 } });
-  expect(plain.labels()).toEqual(['Veľkosť okna', 'PDF prehliadač', 'Reset obrazovky!', 'O aplikácii VeskUI', 'Ukončiť']);
+  expect(plain.labels()).toEqual([
+    'Veľkosť okna',
+    'PDF prehliadač',
+    'Test klávesnice',
+    'Reset obrazovky!',
+    'O aplikácii VeskUI',
+    'Ukončiť',
+  ]);
   expect(plain.sizes()).not.toContain('1920x1026');
 
   const full = await start({
     options: { 'autolaunch.menu': true },
-    server: { running: true, logFile: '/data/main.log', backup: async () => '' },
+    server: { running: true, address: 'http://127.0.0.1:1', logFile: '/data/main.log', backup: async () => '' },
   });
   expect(full.labels()).toEqual([
     'Zapni pri štarte',
     'Veľkosť okna',
+    'Test klávesnice',
+    'Vzdialená podpora',
+    'Vzdialená podpora 2',
+    'Nahlásiť problém (Ctrl+Alt+P)',
     'PDF prehliadač',
     'Reset obrazovky!',
     'Zálohovanie servera...',
@@ -122,6 +133,11 @@ test('items that need a large screen, a server of this program or an option come
   await full.click('Zapni pri štarte');
   expect(full.item('Zapni pri štarte')?.checked).toBe(false);
   expect(full.happened).toEqual(['reveal /data/main.log', 'at login: false']);
+
+  full.config.set('support-disable', 1);
+  expect((await start({ server: { running: true, address: 'http://127.0.0.1:1' } })).labels().slice(0, 3)).toEqual([
+    ...['Veľkosť okna', 'PDF prehliadač', 'Reset obrazovky!'],
+  ]);
 });
 
 test('the screen is reset by a click, the program forced to end by one with a key held', async () => {

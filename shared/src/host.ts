@@ -66,13 +66,19 @@ export interface HostChannels {
   /** The server has given a record that is being measured its id; `own` is the page's. */
   'devices-record-id': { readonly own: string; readonly id: string };
 
-  // No module of the host takes these yet.
-  'support-open-dlg': undefined;
+  'ui-support-is-disabled': undefined;
+  /** Opens the form for a ticket of the support, without a picture. */
+  'support-open-dlg': { readonly subject?: string; readonly description?: string } | undefined;
+  /** The user has pressed Ctrl+Alt+P: the same with a picture of what he sees. */
+  'support-key': undefined;
+  /** The form as the user sends it. */
+  submit: SupportReport;
   /** What the page works on, for a ticket of the support: the answer to "give-log-for-ticket" on `e2ui`. */
   'ui-log-for-ticket': Readonly<Record<string, unknown>>;
+
+  // No module of the host takes these yet.
   /** The address of an archive, and the company whose batches are in it. */
   'ui-process-bundle': { readonly url: string; readonly ico?: string; readonly defaultPath: string | null };
-  'ui-support-is-disabled': undefined;
 }
 
 export type HostPayload<K extends keyof HostChannels> = undefined extends HostChannels[K]
@@ -87,6 +93,27 @@ export interface HostAnswers {
   'ui-read-logs': { readonly ui?: string; readonly renderer?: string; readonly ezdravie?: string; readonly ezdravieStats?: string };
   /** The chosen folder, and the files that are not in it. Null when the user has chosen none. */
   'ui-save-files': { readonly folder: string; readonly failed: readonly string[] } | null;
+  /** Anything but 0 takes all of the support away. */
+  'ui-support-is-disabled': { readonly disableBits: unknown };
+}
+
+/** What the user tells the support. */
+export interface SupportReport {
+  readonly fromEmail: string;
+  /** The installation's code; false when the sender was typed. */
+  readonly fromCustomer: string | false;
+  /** The place in the application. */
+  readonly url: string;
+  /** The picture's file. */
+  readonly screenshot: string | false;
+  readonly subject: string;
+  readonly description: string;
+  /** Whether the picture, and the logs, go with it. */
+  readonly attach: boolean;
+  readonly withLogs: boolean;
+  /** Whether the state of the whole system is checked for the ticket. */
+  readonly analyzeIssues: boolean;
+  readonly priority: number;
 }
 
 /** What pages ask the host with `sendSync`, and what it answers. */
@@ -130,6 +157,17 @@ export interface HostCalls {
   'site-login': () => PortalLogin | undefined;
   /** Whether the page is the first one since the user asked for this product. */
   'adc-ready': (request: number) => boolean;
+
+  /** Sends a ticket without the form and answers its address, or false. With `true` a picture is taken now. */
+  'ui-support-send': (
+    ticket: Partial<Pick<SupportReport, 'withLogs' | 'fromCustomer' | 'priority'>> & {
+      readonly subject: string;
+      readonly description: string;
+      readonly screenshot?: string | boolean;
+      readonly fromPlace?: string;
+      readonly fromEmail: string;
+    },
+  ) => string | false;
 
   /** Who is logged in where, for the window that tells about the program. */
   helloInfo: () => HelloInfo;

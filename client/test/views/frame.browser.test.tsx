@@ -76,16 +76,16 @@ test('the menu offers what the desktop program can do, and closes before it is d
     send,
     sendSync: () => undefined,
     on: () => () => {},
-    shared: { get: (key: string) => key === 'qvMdStarting' },
+    shared: { get: (key: string) => ['qvMdStarting', 'tickets'].includes(key) },
   } as never;
   const { store, put } = await start();
-  for (const name of ['Odhlásiť', 'Ukončiť', 'Zálohovať']) {
+  for (const name of ['Odhlásiť', 'Ukončiť', 'Požiadavka (Ctrl+Alt+P)', 'Zálohovať']) {
     store.dispatch(showSidebar(true));
     await button(name).click();
     expect(store.getState().app.sidebar.open).toBe(false);
   }
   expect(put(serCuLogout, serQuit).map(({ type }) => type)).toEqual([serCuLogout.type, serQuit.type]);
-  expect(send.mock.calls).toContainEqual(['ui-backup-dlg']);
+  expect(send.mock.calls).toEqual(expect.arrayContaining([['support-open-dlg', undefined], ['ui-backup-dlg']]));
 });
 
 test('the bar tells of the connection, of the open patient and of writing to the server', async () => {

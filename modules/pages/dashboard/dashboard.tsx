@@ -37,18 +37,19 @@ function useSupport(): boolean {
   return enabled;
 }
 
-/** Whether the host has a place from which the program for it comes. */
-function useRemoteSupport(): boolean {
+/** Whether the host has a helpdesk to write to, or a place from which the program for remote support comes. */
+function useOffer(name: 'tickets' | 'remoteSupport'): boolean {
   const { shared } = globalThis.host ?? {};
-  const isOffered = () => shared?.get<boolean>('remoteSupport') ?? true;
+  const isOffered = () => shared?.get<boolean>(name) ?? true;
   const [offered, setOffered] = useState(isOffered);
-  useEffect(() => shared?.watch('remoteSupport', setOffered), [shared]);
+  useEffect(() => shared?.watch(name, setOffered), [shared, name]);
   return offered;
 }
 
 function AppInfoHeader({ appInfo }: { appInfo: AppInfo }) {
   const support = useSupport();
-  const remoteSupport = useRemoteSupport();
+  const tickets = useOffer('tickets');
+  const remoteSupport = useOffer('remoteSupport');
   const quit = () => (globalThis.host ? window.close() : console.warn('only the desktop program can be ended here'));
   return (
     <header>
@@ -56,27 +57,25 @@ function AppInfoHeader({ appInfo }: { appInfo: AppInfo }) {
       <h1>
         Vesk UI <small className="soft">{appInfo.versionDisplay}</small>
       </h1>
-      {support && (
-        <>
-          <Button
-            variant="default"
-            leftSection={<Icon name="bug_report" />}
-            title="Otvorí dialóg pre nahlásenie chyby v programe."
-            onClick={() => tellHost('support-open-dlg')}
-          >
-            Požiadavka
-          </Button>
-          {remoteSupport && (
-            <Button
-              variant="default"
-              leftSection={<Icon name="desktop_windows" />}
-              title="Použite v prípade, že vás podpora Vesk požiada o umožnenie vzdialeného prístupu."
-              onClick={() => tellHost('ui-remote-support', {})}
-            >
-              Podpora
-            </Button>
-          )}
-        </>
+      {support && tickets && (
+        <Button
+          variant="default"
+          leftSection={<Icon name="bug_report" />}
+          title="Otvorí dialóg pre nahlásenie chyby v programe."
+          onClick={() => tellHost('support-open-dlg')}
+        >
+          Požiadavka
+        </Button>
+      )}
+      {support && remoteSupport && (
+        <Button
+          variant="default"
+          leftSection={<Icon name="desktop_windows" />}
+          title="Použite v prípade, že vás podpora Vesk požiada o umožnenie vzdialeného prístupu."
+          onClick={() => tellHost('ui-remote-support', {})}
+        >
+          Podpora
+        </Button>
       )}
       <Button variant="default" className="quit" leftSection={<Icon name="close" />} title="Ukončí program Vesk." onClick={quit}>
         Ukončiť

@@ -6,6 +6,7 @@ import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { searchBarConfig } from '#configs/searchBarConfig';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch } from '#libs/store';
+import { offersTickets, openTicket } from '#libs/support';
 import { hasTypedAhead } from '#libs/type-ahead';
 import { asRow, availableOf } from '#libs/user-action';
 import { statusBarMessage } from '#reducers/app';
@@ -81,6 +82,8 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
   const { isOpen, results, focusedIndex, status, selectedIds, speedDial, collapseState, error, viewMode } = state;
   const token = state.token || null;
   const isAnswered = status === STATUS_PROCESSED && sameQuery(state.query, line.text);
+  const looksForHelp = isAnswered && line.text.trim().startsWith('@?');
+  const ask = () => openTicket({ subject: 'Hľadám pomoc', description: `Hľadal som "${line.text.trim()}" a očakával som, že nájdem:\n` });
 
   const choose = (item: SearchItem | undefined) => {
     if (!item || item.disabled) return;
@@ -242,6 +245,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, o
         onCollapse={() => dispatch(redSearchSaveUi({ collapseState: !collapseState }))}
         onEnrich={enrich}
         onLeave={onLeave}
+        {...(looksForHelp && offersTickets() && { onAsk: ask })}
       />
       {!collapseState && <SpeedDialDropdown storeKey="search" large />}
     </>

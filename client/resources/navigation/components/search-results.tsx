@@ -34,6 +34,8 @@ interface Results extends RowActions {
   readonly onCollapse: () => void;
   readonly onEnrich: () => void;
   readonly onLeave: () => void;
+  /** Asks the support for what isn't among the instructions. */
+  readonly onAsk?: () => void;
 }
 
 const MORE = 'Našli sme o mnoho viac výsledkov. Upresnite čo hľadáte.';
@@ -84,6 +86,16 @@ export function SearchResults({ state, isAnswered, isFieldSearch, ...given }: Re
           >
             {viewMode === 'normal' ? 'Zhustené' : 'Bežné'}
           </button>
+          {given.onAsk && (
+            <button
+              type="button"
+              tabIndex={-1}
+              title={'Nenašli ste odpoveď na Vašu otázku?\nKliknite sem a pošlite nám tiket, a my Vám pošleme návod, alebo Vám zavoláme.'}
+              onClick={given.onAsk}
+            >
+              Nenašli ste odpoveď na Vašu otázku? Kliknite sem.
+            </button>
+          )}
           <p role="status">{error ? `${error} [vyhľadávanie]` : isAnswered && info.join(' ')}</p>
           {isEnrichable && (
             <button type="button" tabIndex={-1} title={qvTooltip('sbEnrichResults', 'Zobraziť viac informácií')} onClick={given.onEnrich}>

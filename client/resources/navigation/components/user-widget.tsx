@@ -3,6 +3,7 @@ import { useSelector } from 'react-redux';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { dispatch } from '#libs/store';
+import { offersTickets, openTicket } from '#libs/support';
 import { sagaShowStoreStateInfo } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity, serCuLogout, serQuit } from '#reducers/current-user';
 import { Icon } from '#resources/components/icon.tsx';
@@ -11,6 +12,7 @@ import { Hotkeys } from '#resources/hotkeys/hotkeys';
 interface Link {
   readonly icon: string;
   readonly label: string;
+  readonly keys?: string;
   readonly run: () => void;
 }
 
@@ -22,6 +24,7 @@ export function openHelp(): void {
 const help: Link = { icon: 'help_outline', label: 'Nápoveda', run: openHelp };
 const logout: Link = { icon: 'exit_to_app', label: 'Odhlásiť', run: () => dispatch(serCuLogout()) };
 const quit: Link = { icon: 'close', label: 'Ukončiť', run: () => dispatch(serQuit()) };
+const ticket: Link = { icon: 'bug_report', label: 'Požiadavka', keys: '(Ctrl+Alt+P)', run: () => openTicket() };
 const remoteSupport: Link = { icon: 'desktop_windows', label: 'Podpora', run: callRemoteSupport };
 const backup: Link = { icon: 'backup', label: 'Zálohovať', run: () => globalThis.host?.send('ui-backup-dlg') };
 
@@ -29,7 +32,12 @@ const backup: Link = { icon: 'backup', label: 'Zálohovať', run: () => globalTh
 function offeredLinks(): readonly Link[] {
   const { host } = globalThis;
   if (!host) return [help, logout];
-  return [help, logout, quit, ...(offersRemoteSupport() ? [remoteSupport] : []), ...(host.shared.get('qvMdStarting') ? [backup] : [])];
+  return [
+    ...[help, logout, quit],
+    ...(offersTickets() ? [ticket] : []),
+    ...(offersRemoteSupport() ? [remoteSupport] : []),
+    ...(host.shared.get('qvMdStarting') ? [backup] : []),
+  ];
 }
 
 /** Who works here, and how he leaves. `close` closes the menu before something is done. */
@@ -58,6 +66,7 @@ export function UserWidget({ close }: { readonly close: () => void }) {
           <button key={link.label} type="button" onClick={run(link)}>
             <Icon name={link.icon} />
             {link.label}
+            {link.keys && <small>{link.keys}</small>}
           </button>
         ))}
       </div>
