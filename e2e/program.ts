@@ -131,6 +131,7 @@ export class TestUser {
     });
     failed.catch(() => {});
     const { browser, page } = await Promise.race([failed, this.attach()]);
+    await page.addInitScript(knowProgram);
     return new Program(this, launch, browser, page);
   }
 
@@ -227,6 +228,11 @@ export class TestUser {
 
 /** The button at the corner of the UI page: who sees it is logged in. */
 export const mainMenu = (page: Page) => page.getByRole('button', { name: 'Hlavné menu' });
+
+/** Runs in a page before its own scripts: the user has seen the tour for newcomers. */
+export function knowProgram(): void {
+  if (location.protocol.startsWith('http')) localStorage.setItem('helloTour', 'seen');
+}
 
 /** Finds a patient by a few letters and opens him. Answers his name when the caret is in his entry. */
 export async function openPatient(page: Page, letters: string): Promise<string> {

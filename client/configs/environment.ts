@@ -8,6 +8,10 @@ export const environment = {
   kbHost: import.meta.env.VITE_KB_HOST as string | undefined,
   /** What the exchange service there asks of who books with it; a setting of the build. */
   kbExchangeToken: import.meta.env.VITE_KB_EXCHANGE_TOKEN as string | undefined,
+  /** Addresses of the maker's web site, of its frequent questions and of its list of changes; settings of the build. */
+  makerSite: import.meta.env.VITE_MAKER_SITE as string | undefined,
+  makerQuestions: import.meta.env.VITE_MAKER_QUESTIONS as string | undefined,
+  makerChanges: import.meta.env.VITE_MAKER_CHANGES as string | undefined,
   /** Address and name of the public drug database; settings of the build. Without an address no result leads there. */
   drugDatabase: import.meta.env.VITE_DRUG_DATABASE as string | undefined,
   drugDatabaseName: import.meta.env.VITE_DRUG_DATABASE_NAME as string | undefined,

@@ -200,6 +200,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   showCalendar: keys('pageCalendar', { caption: 'Kalendár', category: 'Obrazovky', exec: toggleCalendar }),
   _showCalendar: keys('_pageCalendar', { exec: toggleCalendar }),
   showHelp: keys('pageHelp', { caption: 'Nástenka', category: 'Obrazovky', exec: createCbNavigateTo('home') }),
+  showPodpora: keys('pagePodpora', { caption: 'Podpora', category: 'Obrazovky', exec: createCbNavigateTo('support') }),
   searchPatientAppoList: keys('searchAppoList', {
     caption: 'Zobraziť termíny objednania',
     category: 'Kalendár',

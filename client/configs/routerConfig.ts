@@ -44,6 +44,13 @@ const routes: readonly RouteRecord[] = [
     menu: { icon: 'settings', size: 'small', separator: true },
     page: () => import('#pages/config.tsx'),
   },
+  {
+    name: 'support',
+    route: 'support',
+    title: 'Podpora',
+    menu: { icon: 'help_outline', size: 'small' },
+    page: () => import('#pages/support.tsx'),
+  },
   { name: 'template', route: 'template/:id?/:title?', title: 'Vzory', page: () => import('#pages/template.tsx') },
   { name: 'mask', route: 'mask/:id?/:title?', title: 'Masky', page: () => import('#pages/mask.tsx') },
   { name: 'editor', route: 'editor/:id?', title: 'Editor', isQuestion: true, page: () => import('#pages/editor.tsx') },

@@ -1,6 +1,7 @@
 import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
 import { openUrl } from '#libs/open-url';
+import { loadPart } from '#libs/report-error';
 import { openPracticeReport } from '#sagas/apis/md-report';
 import { executeWithOutSetup, executeWithSetup, reportPrintFailure } from '#sagas/apis/prints/execute';
 
@@ -19,6 +20,12 @@ async function print(src: string, hrId: string, asksFirst: boolean): Promise<voi
   }
 }
 
+/** Most of what it shows is around the waiting room. */
+async function showTour(): Promise<void> {
+  createCbNavigateTo('stack')();
+  (await loadPart(() => import('#tours/hello.tsx')))?.startHelloTour();
+}
+
 /**
  * What a link of the program's own scheme does with the text behind its "#", or with the names between its "/"; false when the
  * program can't do it.
@@ -28,6 +35,7 @@ const kinds: Readonly<Record<string, (target: string, names: readonly string[]) 
   query: (query) => query !== '' && isAnswered('SAGA_SEARCH_EMIT', { query }) && createCbDispatchSearch(query)(),
   open: (url) => url !== '' && openUrl(url),
   report: (_target, [id]) => (id ? void openPracticeReport(id) : false),
+  tour: () => void showTour(),
   print: (target, [src, hrId]) => (src && hrId ? void print(src, hrId, target === 'settings') : false),
 };
 

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
+import { environment } from '#configs/environment';
 import { forHotkeyHelp } from '#configs/hotkeyConfig';
 import { isAnswered } from '#libs/answered-actions';
-import { loadPart } from '#libs/report-error';
 import { dispatch } from '#libs/store';
 import { changeLayout } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
-import { Html } from '#resources/components/html.tsx';
+import { followLink, HelpText } from '#resources/components/help-text.tsx';
 import { HotkeyHelp } from '#resources/hotkeys/hotkey-help.tsx';
 import { apiS, path } from '#services/endpoints';
 
@@ -29,10 +29,11 @@ const PLACES: readonly (HomeAction & { readonly query?: string; readonly route?:
 ];
 const UNREAD: HomeAction = { title: 'Neprečítané lab. výsledky za 3 mesiace', href: 'vesk:report/lv' };
 
+const { makerQuestions } = environment;
+const QUESTIONS: readonly HomeAction[] = makerQuestions ? [{ title: 'FAQ', href: makerQuestions }] : [];
+
 const isOffered = ({ query, route }: (typeof PLACES)[number]) =>
   query ? isAnswered('SAGA_SEARCH_EMIT', { query }) : isAnswered('SER_NAVIGATE_TO', { route });
-
-const follow = async (link: string) => (await loadPart(() => import('#libs/vesk-link')))?.execProtocol(link);
 
 /** What the user and his practice have put here; of two buttons that lead to one place the first stays. */
 function useOwnActions(): readonly HomeAction[] {
@@ -73,7 +74,7 @@ function Introduction() {
       .then(setText)
       .catch((error: unknown) => console.error('the introduction can not be read', error));
   }, []);
-  return text && <Html text={text} />;
+  return text && <HelpText html={text} />;
 }
 
 /** Ways to all places, what there is today, and how the program is used. */
@@ -82,14 +83,14 @@ export default function Home() {
   const [keys] = useState(forHotkeyHelp);
   useEffect(() => void dispatch(changeLayout({ showSummary: false })), []);
   const button = ({ title, href }: HomeAction) => (
-    <button key={href} type="button" onClick={() => follow(href)}>
+    <button key={href} type="button" onClick={() => followLink(href)}>
       {title}
     </button>
   );
   return (
     <section className="panel home">
       <h2>Prejdi do:</h2>
-      <nav>{PLACES.filter(isOffered).map(button)}</nav>
+      <nav>{[...PLACES.filter(isOffered), ...QUESTIONS].map(button)}</nav>
       <nav>{own.map(button)}</nav>
       <Today />
       <Introduction />

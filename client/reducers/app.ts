@@ -168,7 +168,6 @@ export const sagaImportData = action<{ readonly type: string; readonly file?: Fi
   'SAGA_IMPORT_DATA',
 );
 export const sagaExportData = action<{ readonly type: string; readonly params?: Params }>('SAGA_EXPORT_DATA');
-export const sagaWinOpen = action<{ readonly opts: unknown }>('SAGA_WIN_OPEN');
 /** The host puts a ticket for the support together, and wants to know what the page works on. */
 export const sendLogForTicket = action('SEND_LOG_FOR_TICKET');
 export const analyzeVeskIssues = action<{ readonly ticketId: string }>('ANALYZE_VESK_ISSUES');

@@ -10,7 +10,7 @@ import { askHost } from '#libs/host-messages';
 import { eventAggregator } from '#libs/page-events';
 import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
-import { handleErrorFromApi } from '#libs/report-error';
+import { handleErrorFromApi, loadPart } from '#libs/report-error';
 import { searchByBarcode } from '#libs/search-by-barcode';
 import { globalState } from '#libs/store';
 import { unsavedInvoices } from '#libs/unsaved-invoices';
@@ -110,10 +110,13 @@ function* workUpdateExpandHistory(): Generator<unknown, void> {
 }
 
 const { startPage: START_PAGE } = storageKeys;
+/** When the user has seen the first walk through the program, or wanted none of it. */
+const HELLO_TOUR = 'helloTour';
 
-function* openStartPage(): Generator<unknown, void> {
+function* openStartPage(isFirstRun: boolean): Generator<unknown, void> {
   let route = localStorage.getItem(START_PAGE);
   if (!route) return;
+  if (isFirstRun) route = 'stack';
   if (route === 'help') {
     route = 'home';
     localStorage.setItem(START_PAGE, route);
@@ -124,6 +127,11 @@ function* openStartPage(): Generator<unknown, void> {
   }
   console.error(`wrong route name in localStorage.startPage ('${route}') reseting to 'home'`);
   localStorage.setItem(START_PAGE, 'home');
+}
+
+async function showHelloTour(): Promise<void> {
+  const tour = await loadPart(() => import('#tours/hello.tsx'));
+  tour?.startHelloTour(() => localStorage.setItem(HELLO_TOUR, new Date().toString()));
 }
 
 let hasStarted = false;
@@ -138,14 +146,16 @@ export function* workSerUiStarted(): Generator<unknown, void> {
   qvDesktopDocumentsIsActive();
   if (!hasStarted) {
     hasStarted = true;
+    const isFirstRun = !localStorage.getItem(HELLO_TOUR);
     Busy.on();
     try {
-      yield* openStartPage();
+      yield* openStartPage(isFirstRun);
     } catch (error) {
       console.error('the start page was not opened', error); // the one that is shown will do
     } finally {
       Busy.off();
     }
+    if (isFirstRun) void showHelloTour();
   }
   console.log('uploading logs to md on app start');
   yield* put(sagaUploadLogs());

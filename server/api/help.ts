@@ -10,6 +10,8 @@ const STYLE =
 const page = (title: string, body: string): string =>
   `<!doctype html><html lang="sk"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>${body}</html>`;
 
+const TOUR = '<p><a href="vesk:tour">Prechádzka programom</a> ukáže základné časti obrazovky a vytvorenie pacienta.</p>';
+
 /** Pages of the manual, which anybody may read. */
 export function serveManual(app: FastifyInstance): void {
   app.get<{ Params: { slug: string } }>('/public/manual/:slug.html', async ({ params: { slug } }, reply) => {
@@ -26,7 +28,7 @@ export function helpRoutes(api: FastifyInstance, { accounts, appointments, db }:
   api.get('/kb/man', async (_request, reply) =>
     reply
       .type('text/html; charset=utf-8')
-      .send(manual.map(({ title, text }) => `<details><summary>${title}</summary>${text}</details>`).join('')),
+      .send(TOUR + manual.map(({ title, text }) => `<details><summary>${title}</summary>${text}</details>`).join('')),
   );
 
   /** Its frame is as high as the page says. */

@@ -182,6 +182,7 @@ test('the entry’s editor can hold the page, also against a forced navigation',
 
 test('the start page opens once: whoever is at work stays where he is', async () => {
   localStorage.setItem('startPage', 'help');
+  localStorage.setItem('helloTour', 'seen');
   const { store, at, go, count } = await start();
   store.dispatch(serUiStarted(undefined));
   await vi.waitFor(() => expect(count(sagaUploadLogs)).toBe(1));

@@ -16,7 +16,7 @@ import { storeLogin } from '../../services/stored-login.ts';
 import { fetchUserData } from '../../services/user-data.ts';
 
 const storage = () => {
-  const items = new Map<string, string>();
+  const items = new Map([['helloTour', 'seen']]);
   return {
     getItem: (key: string) => items.get(key) ?? null,
     setItem: (key: string, value: string) => void items.set(key, value),

@@ -232,7 +232,7 @@ export function SearchBar() {
   const onBlur = ({ target, relatedTarget }: FocusEvent) => {
     // Who looks something up in another window goes on here afterwards.
     if (target === document.activeElement) return;
-    const isInside = bar.current?.contains(relatedTarget) || relatedTarget?.closest('.actions-dropdown');
+    const isInside = bar.current?.contains(relatedTarget) || relatedTarget?.closest('.actions-dropdown, .tour');
     if (!currentSearch().isOpen || isInside || actionDropdownActive()) return;
     const isByMouse = document.documentElement.matches(':active');
     // Workflows take the focus away when they begin: also from somebody who types while the program starts.

@@ -8,7 +8,7 @@ export function TasksBadge() {
   const count = useSelector(taskCountSelector);
   const status = useSelector(taskGlobalStatus);
   return (
-    <button type="button" className="badge" title="Spracovanie" onClick={() => dispatch(toggleTaskPane())}>
+    <button type="button" className="badge tasks-badge" title="Spracovanie" onClick={() => dispatch(toggleTaskPane())}>
       <Icon name="donut_large" />
       <span className={`count ${status}`}>{count}</span>
     </button>
