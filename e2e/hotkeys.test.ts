@@ -384,6 +384,7 @@ test('every key that the help lists does its work in the real window, and the br
   }
   await walk([
     ['alt+o, alt+n', 'Nástenka: Vyhľadávanie…'],
+    ['alt+o, alt+d', 'Podpora…'],
     ['alt+o, alt+p', 'r · s | · o · vd · vv · z'],
     ['alt+o, alt+k', 'Kalendár…'],
     ['f8', 'r · s | · o · vd · vv · z'],
