@@ -31,23 +31,25 @@ test('a sentence is where it was written: after another patient, and after the w
   expect(await openPatient(page, 'nov')).toBe(first);
   await page.keyboard.press('End');
   // From his data and his history he is back at writing before the entry is shown.
-  for (const [letter, focused, text] of [
-    ['u', '#title', ' ako'],
-    ['h', '.entry-header', ' doma'],
+  const goBack = () => showMode('v');
+  for (const [letter, focused, goOn, text] of [
+    ['u', '#title', goBack, ' ako'],
+    ['h', '.entry-header', goBack, ' doma'],
+    ['h', '.entry-header', () => page.keyboard.press('Control+Enter'), ' a spí'],
   ] as const) {
     await showMode(letter);
     await page.waitForFunction((selector) => document.activeElement?.matches(selector), focused);
-    await showMode('v');
+    await goOn();
     await page.keyboard.type(text);
   }
-  await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma');
+  await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma a spí');
 
   // After a reload no patient is open, and none is begun.
   await page.reload();
   await page.getByRole('heading', { name: 'Čakáreň' }).waitFor();
   await page.waitForFunction(() => 'safeQuit' in window);
   expect(await openPatient(page, 'nov')).toBe(first);
-  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie ako doma');
+  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie ako doma a spí');
 
   await page.keyboard.press('Control+End');
   await page.keyboard.type('Teplota klesla');
@@ -58,7 +60,7 @@ test('a sentence is where it was written: after another patient, and after the w
   const server = spawn(process.execPath, ['dist/server/server.js'], { env: user.env, stdio: 'ignore' });
   try {
     await serverAt(user.serverUrl);
-    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie ako doma', 't Teplota klesla']]);
+    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie ako doma a spí', 't Teplota klesla']]);
     expect((await user.stored(second)).entries).toEqual([['t Kašle']]);
   } finally {
     server.kill();

@@ -119,14 +119,14 @@ const isSplit = () => selCurrentPatientMode(globalState()) === patientModes.MODE
 
 /** Opens an entry of the open patient for writing. */
 export const createCbNavigateToEditDekurz =
-  (sessionId: string): Callback =>
+  (sessionId: string, options?: SwitchPatient): Callback =>
   () =>
-    createCbGotoPatient(null, isSplit() ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION, sessionId)();
+    createCbGotoPatient(null, isSplit() ? patientModes.MODE_SPLIT : patientModes.MODE_SESSION, sessionId, options)();
 
 export const createCbNavigateToEditClosedDekurz =
-  (sessionId: string): Callback =>
+  (sessionId: string, options?: SwitchPatient): Callback =>
   () =>
-    createCbGotoPatient(null, isSplit() ? null : patientModes.MODE_SESSION, sessionId, { allowEditClosed: true })();
+    createCbGotoPatient(null, isSplit() ? null : patientModes.MODE_SESSION, sessionId, { ...options, allowEditClosed: true })();
 
 /** Opens an accounting copy of an entry. The entry itself stays closed. */
 export const createCbNavigateToReporting =

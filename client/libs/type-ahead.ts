@@ -114,7 +114,9 @@ export function keepTyping(turnOf: (active: Element | null) => Turn): () => void
 }
 
 /** Where patients are chosen: that place may keep the focus until their card is shown. */
-const CHOSEN_IN = '.search-bar, .stack-patients';
+const PATIENTS_IN = '.search-bar, .stack-patients';
+/** Where entries are chosen. */
+const ENTRIES_IN = '.history';
 
 const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.session-view .dekurz'));
 
@@ -123,7 +125,7 @@ const inEntry = (active: Element | null): boolean => Boolean(active?.closest('.s
  * patient's entry, and for no other place: in between they would land in the search bar, and Enter would open somebody else.
  * Answers what is to be told how the opening has ended.
  */
-export function keepTypingFor(patientId: string): (error?: unknown) => void {
+export function keepTypingFor(patientId: string, chosenIn = PATIENTS_IN): (error?: unknown) => void {
   // The models come with the entry library, which the first page doesn't wait for.
   let models: typeof import('#resources/models/live') | undefined;
   import('#resources/models/live').then(
@@ -139,15 +141,20 @@ export function keepTypingFor(patientId: string): (error?: unknown) => void {
   };
   let hasBegun = false;
   const stop = keepTyping((active) => {
-    if (!isOpen() || active === document.body || (!hasBegun && active?.closest(CHOSEN_IN))) return 'wait';
+    if (!isOpen() || active === document.body || (!hasBegun && active?.closest(chosenIn))) return 'wait';
     hasBegun ||= inEntry(active);
     return hasBegun ? 'type' : 'drop';
   });
   return (error) => {
     // Where there is no entry to write in, the caret that the keys wait for may never come.
-    if (error || (document.activeElement === document.body && !selSeesSessionEditor(globalState()))) stop();
+    const active = document.activeElement;
+    if (error || ((active === document.body || active?.closest(ENTRIES_IN)) && !selSeesSessionEditor(globalState()))) stop();
   };
 }
+
+/** The same for who opens an entry in the history, or begins a new one there. */
+export const keepTypingForEntry = (): ReturnType<typeof keepTypingFor> =>
+  keepTypingFor(selCurrentPatientId(globalState()) ?? '', ENTRIES_IN);
 
 /** Whoever makes a new patient goes on with his address. On the way there other places have the focus for a moment. */
 export function keepTypingForAddress(): void {

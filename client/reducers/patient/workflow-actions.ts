@@ -71,7 +71,14 @@ export const serSwitchCurrentSession = action<{ readonly sessionId: string | fal
 );
 export const sagaSwitchCurrentSessionDone = action<{ readonly navigateTo?: unknown } | undefined>('SAGA_SWITCH_CURRENT_SESSION_DONE');
 export const serPrepareNewHr = action<
-  { readonly switch?: boolean; readonly targetMode?: PatientMode; readonly defaultSessionTitle?: string } | undefined
+  | {
+      readonly switch?: boolean;
+      readonly targetMode?: PatientMode;
+      readonly defaultSessionTitle?: string;
+      /** Told when the new entry is shown, or with an error that it won't be. */
+      readonly cbDone?: (error: unknown) => void;
+    }
+  | undefined
 >('SER_PREPARE_NEW_HR');
 export const serUnsetCurrentSession = action('SER_UNSET_CURRENT_SESSION');
 export const sagaEditorEmpty = action<{

@@ -21,6 +21,7 @@ import { copyToClipboard } from '#libs/page-helpers';
 import { isStillOpen } from '#libs/place';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState, globalStore } from '#libs/store';
+import { keepTypingForEntry } from '#libs/type-ahead';
 import { canCancelClosedSession, canDeleteHr, canDeletePatient, canEditClosedSession, canHaveReporting } from '#libs/userPermissions';
 import { redSetPageHistoryShowYears, sagaCopyLabVysExternal, selPageHistory, selPageSplit } from '#reducers/app';
 import { selPreferredPatientSessionMode, selPreferredSessionMode } from '#reducers/current-user';
@@ -91,7 +92,9 @@ export function refuseToEdit(entry: Entry): void {
 function edit(entry: Entry): void {
   if (!entry?.id) return;
   const open = testHrState(entry.state, hrStates.closed) ? createCbNavigateToEditClosedDekurz : createCbNavigateToEditDekurz;
-  open(entry.id)();
+  const end = keepTypingForEntry();
+  const isOpen = () => selCurrentPatientSession(globalState())?.id === entry.id;
+  open(entry.id, { cbDone: (error) => end(error || !isOpen()) })(); // who is refused it stays in the history
 }
 
 const canDelete = (entry: Entry): boolean =>
@@ -242,7 +245,7 @@ export function cardActions({ focusedEntry, chosenEntries }: HistoryChoice): rea
   };
   const prepareNew = () => {
     const targetMode = isIn(MODE_SPLIT) ? MODE_SPLIT : selPreferredSessionMode(globalState());
-    dispatch(serPrepareNewHr({ switch: true, targetMode }));
+    dispatch(serPrepareNewHr({ switch: true, targetMode, cbDone: keepTypingForEntry() }));
   };
   /** The ticked entries, else the patient with all of his. */
   const exportChosen = () => {
