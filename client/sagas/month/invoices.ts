@@ -3,6 +3,7 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { HrDocument } from 'shared/records';
 import { call, put, select, take } from 'typed-redux-saga';
+import { htmlToText } from 'zavuvavez/clean-html';
 import { openPrompt } from '#libs/dialogs';
 import { askHost } from '#libs/host-messages';
 import { buildRefKey } from '#libs/ref-helpers';
@@ -51,7 +52,12 @@ function openEditor(invoice: HrDocument, head: InvoiceHead) {
     mode: 'editor',
     appData: { ...entryAppData, sessionModel: () => head, refTime, postSequence: numbersFor(refTime) },
     invoice: head,
-    findProblem: () => (head.isTimeWrong ? { field: 'time', text: 'Nesprávny dátum.' } : undefined),
+    findProblem: ({ doklad }) => {
+      const document = doklad?.[0]?.value;
+      if (head.isTimeWrong) return { field: 'time', text: 'Nesprávny dátum.' };
+      if (document && !htmlToText(document.cs?.value ?? '').trim()) return { field: 'cs', text: 'Chýba číslo dokladu, F2 navrhne ďalšie.' };
+      return undefined;
+    },
     actions: [{ id: 'print', label: 'Vytlačiť', icon: 'print' }],
   });
 }

@@ -62,6 +62,18 @@ test('an invoice stays on the screen until the server has it', async () => {
   expect(saved.at(-1)).toMatchObject({ summary: 'Prehliadky vodičov', time: invoice.time, data: { riadok: [{}, {}] } });
 });
 
+test('an invoice is confirmed with a number only', async () => {
+  const { store, saved } = await open();
+  const doklad = [section('doklad', 1, { cs: field() })];
+  store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: { ...invoice, data: { ...invoice.data, doklad } } }));
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await expect.poll(() => document.activeElement?.getAttribute('data-error')).toContain('Chýba číslo');
+  expect(saved).toEqual([]);
+  await userEvent.keyboard('FA8');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(saved).toMatchObject([{ data: { doklad: [{ value: { cs: { value: 'FA8' } } }] } }]));
+});
+
 test('who leaves an invoice for another page has it saved, as soon as the server is back', async () => {
   const { store, render, saved, away } = await open();
   store.dispatch(primusClose());
