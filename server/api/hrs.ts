@@ -23,8 +23,9 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     (entry, stored) => {
       const { patientId } = entry;
       if (isMemo(entry)) throw told(422, 'Sumárny dekurz sa neukladá medzi dekurzy.', { context: 'session' });
-      if (entry.ownerId !== stored?.ownerId && !rights.mayWriteFor(entry))
-        throw told(403, 'Dekurz nemôžete zapísať pod menom iného lekára.', { context: 'session' });
+      const isOther = entry.ownerId !== stored?.ownerId || entry.type !== stored?.type;
+      if (isOther && !rights.mayWriteFor(entry))
+        throw told(403, 'Dekurz tohto typu alebo pod menom iného lekára nemôžete zapísať.', { context: 'session' });
       if (typeof patientId !== 'string' || !records.find('patient', patientId))
         throw told(422, 'Dekurz nemá pacienta', { context: 'session', codes: { patientId: ['presence'] } });
       if (stored && stored.patientId !== patientId) throw told(409, 'Dekurz patrí inému pacientovi', { context: 'session' });

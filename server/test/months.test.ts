@@ -141,7 +141,9 @@ test('a month is closed for the insurers that were ticked, and exported with the
     await others.call('PUT', `patients/${patientId}/hrs/${hrId}`, { summary: 'iná' }),
     await others.call('POST', `patients/${patientId}/hrs`, { type: 'accounting-document', code, ownerId: GENERAL, data: {} }),
   ];
-  expect(refused.map(({ status }) => status)).toEqual([403, 403, 403, 403]);
+  const { id } = await others.make(`patients/${patientId}/hrs`, { type: 'examination', code, ownerId: GENERAL, data: {} });
+  refused.push(await others.call('PUT', `patients/${patientId}/hrs/${id}`, { type: 'accounting-document' }));
+  expect(refused.map(({ status }) => status)).toEqual([403, 403, 403, 403, 403]);
   expect((await admin.call('GET', 'hrs/query?type=accounting-document')).body).toEqual(book);
 
   // What she has reported herself she sees; it is her doctor who is paid for it.
