@@ -1,7 +1,10 @@
 import type { ComponentType } from 'react';
+import { escapeHtml } from 'shared/escape-html';
 import { isCommand } from 'shared/keys';
 import { placeAt, placesBefore, selectBetween } from 'zavuvavez/editable';
+import { dispatch } from '#libs/store';
 import { blurActiveElement } from '#libs/view-models';
+import { redAddUiMessage } from '#reducers/messages';
 
 /** What came of a dialog. */
 export interface DialogResult<T = unknown> {
@@ -59,11 +62,26 @@ export async function untilPause(): Promise<void> {
   while (isWriting()) await new Promise((done) => setTimeout(done, lastLetter + PAUSE - performance.now()));
 }
 
+/** What has been typed at the buttons of a question, where nothing takes it: mostly by a scanner, which ends with Enter. */
+let lost = '';
+const SHORTEST_CODE = 4;
+
+function tellLost(text: string): void {
+  if (text.length < SHORTEST_CODE) return;
+  dispatch(
+    redAddUiMessage({ id: 'lost-code', text: `„${escapeHtml(text)}“ sa nikam nezapísalo: najprv odpovedzte na otázku.`, severity: 5 }),
+  );
+}
+
 function noteKey(press: KeyboardEvent): void {
   const { key, target } = press;
   if (['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'].includes(key)) return;
   const pressed = (key === ' ' || key === 'Enter') && target instanceof Element ? target.closest('button, a') : null;
+  const isLost = key.length === 1 && !isCommand(press) && target instanceof Element && target.matches('.dialog button');
+  const text = lost;
+  lost = isLost ? (isWriting() ? lost : '') + key : '';
   if (pressed?.closest('.dialog') && isWriting()) {
+    if (key === 'Enter') tellLost(text);
     // It belongs to a text that goes on, not to the question that has come up meanwhile.
     press.preventDefault();
     press.stopImmediatePropagation();

@@ -2,6 +2,7 @@ import { Select } from '@mantine/core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { openMessageDialog, openPrompt, simpleConfirmDialog, uiInspect, uiPrompt } from '../../libs/dialogs.ts';
+import { selMessagesItems } from '../../reducers/messages.ts';
 import { SimpleTextForm } from '../../resources/components/prompt/simple-text-form.tsx';
 import { abortAllDialogs, dialogActive } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
@@ -112,6 +113,15 @@ test('a question that comes while somebody writes waits for his pause, and no bl
   expect(await first).toBe(true);
   await expect.element(text).toHaveValue('bolesti hlavy');
   vi.useRealTimers();
+});
+
+test('a code that is scanned at a question neither answers it nor is lost unseen', async () => {
+  const { store } = await show(<p>stránka</p>);
+  void openPrompt({ body: 'Pokračovať?' });
+  await expect.element(button('Potvrdiť')).toHaveFocus();
+  await userEvent.keyboard('12345678{Enter}');
+  expect(dialogActive()).toBe(true);
+  expect(Object.values(selMessagesItems(store.getState())).map(({ text }) => text)).toEqual([expect.stringContaining('12345678')]);
 });
 
 test('an open list takes Escape before its dialog; a dialog that can not be drawn harms nothing else', async () => {
