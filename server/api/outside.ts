@@ -1,5 +1,7 @@
 import type { FastifyInstance } from 'fastify';
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { commSources, qvAuditStatuses } from 'shared/cs/practice';
+import { escapeHtml } from 'shared/escape-html';
 import { writeAudit } from '#audit';
 import type { Database } from '#database';
 import { innerOf, textOf } from '#http';
@@ -31,7 +33,7 @@ function noteMessage(db: Database, payload: unknown): void {
 }
 
 /** Requests to services outside the practice come over the push channel, and are answered there. */
-export function outsideServices(_api: FastifyInstance, { db, push, outbox, log, tickets }: Practice): void {
+export function outsideServices(_api: FastifyInstance, { db, push, outbox, log, records, tickets }: Practice): void {
   /** How many each user has sent in the present minute. */
   const counts = new Map<string, number>();
   setInterval(() => counts.clear(), MINUTE).unref();
@@ -47,6 +49,14 @@ export function outsideServices(_api: FastifyInstance, { db, push, outbox, log, 
     push.send('OPEN_NEW_PATIENT', { patient, toStack: toStack === true }, (each) => each.id === id);
   }
 
+  /** By then another patient may be open, and other letters may have failed. */
+  function noticeOfLetter(payload: unknown): { readonly id: string; readonly subject: string } {
+    const { patientId } = innerOf(innerOf(innerOf(payload).data)._qvAudit);
+    const patient = records.find('patient', String(patientId));
+    const name = patient ? ` <b>${escapeHtml(buildFullNameFromPatientDoc(patient))}</b>` : '';
+    return { id: `|${patient?.id ?? ''}`, subject: `Správa pacientovi${name}` };
+  }
+
   push.onFrame(({ msg, payload, identity }, from) => {
     if (tickets && msg === 'LOGIN_INFO') push.send('VEDUVEDU_DATA', tickets.state(), ({ id }) => id === from.id);
     if (NOTICES.has(msg)) return;
@@ -58,9 +68,10 @@ export function outsideServices(_api: FastifyInstance, { db, push, outbox, log, 
     if (count <= MOST_IN_A_MINUTE) outbox(msg, { payload, identity, user: userName });
     const isLetter = msg === 'UI_VESKEXCHANGE_SEND';
     if (isLetter) noteMessage(db, payload);
-    const text = `${isLetter ? 'Správa pacientovi' : 'Požiadavka'} neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.`;
+    const { id, subject } = isLetter ? noticeOfLetter(payload) : { id: '', subject: 'Požiadavka' };
+    const text = `${subject} neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.`;
     // Who has looked away must not take a letter for sent.
-    const notice = { id: `outside|${msg}`, text, severity: 5, ...(!isLetter && { autoremove: 15_000 }) };
-    push.send('MESSAGE', notice, ({ id }) => id === from.id);
+    const notice = { id: `outside|${msg}${id}`, text, severity: 5, ...(!isLetter && { autoremove: 15_000 }) };
+    push.send('MESSAGE', notice, (each) => each.id === from.id);
   });
 }

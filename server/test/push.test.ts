@@ -64,7 +64,7 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   const call = (method: string, path: string, body: object) =>
     server.call(method, `/api/${path}`, { token: doctor.id, headers: { spark }, body });
 
-  const patient = (await call('POST', 'patients', { code: '1' })).body;
+  const patient = (await call('POST', 'patients', { code: '1', lastName: 'Malý' })).body;
   const entry = (await call('POST', `patients/${patient.id}/hrs`, { data: { t: [] } })).body;
   await call('POST', 'customs/dispatch', {
     action: { type: 'SER_SWITCH_CURRENT_SESSION', payload: { sessionId: entry.id } },
@@ -115,7 +115,8 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   await vi.waitFor(async () =>
     expect(await log()).toMatchObject([{ type: 'email', data: { source: 'print', subject: 'Nález', text: 'Dobrý deň', status: -1 } }]),
   );
-  const told = { id: 'outside|UI_VESKEXCHANGE_SEND', text: expect.stringContaining('Správa pacientovi neodišla'), severity: 5 };
+  const text = expect.stringContaining('Správa pacientovi <b>Malý</b> neodišla');
+  const told = { id: `outside|UI_VESKEXCHANGE_SEND|${patient.id}`, text, severity: 5 };
   await vi.waitFor(() => expect(one.frames).toContainEqual({ type: 'MESSAGE', payload: told })); // and it doesn't go by itself
   // A page that has gone wrong doesn't hold up the others, nor fill the disk.
   for (let each = 0; each < 3000; each++) one.socket.write({ msg: `UNKNOWN_${each}` });
