@@ -83,6 +83,7 @@ export function createQuit(steps: QuitSteps, log: Log) {
       const step = lastStep;
       lastStep = undefined;
       if (!step || (await step())) return true;
+      dontConfirm = false; // the user has agreed to that step, not to any later end
       startAgain();
       return false;
     },

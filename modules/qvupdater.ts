@@ -1,4 +1,5 @@
-import { dirname, win32 } from 'node:path';
+import { copyFile } from 'node:fs/promises';
+import { dirname, join, win32 } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Upgrade } from 'shared/host';
 import { isRecord } from 'shared/is-record';
@@ -49,10 +50,16 @@ function locationOf(baseUrl: string, file: string): string {
 async function fetchInstaller(host: Host, baseUrl: string, file: string, system: typeof computer): Promise<string> {
   const location = locationOf(baseUrl, file);
   const bring = async () => {
-    if (/^file:/i.test(location)) return fileURLToPath(location);
-    if (!/^[a-z][a-z\d+.-]+:/i.test(location)) return location;
-    const { window } = await host.mainWindow;
-    return download(host, window, location, dirname(getTempFn()), win32.basename(file.trim()), FAILED);
+    const folder = dirname(getTempFn());
+    if (/^(?!file:)[a-z][a-z\d+.-]+:/i.test(location)) {
+      const { window } = await host.mainWindow;
+      return download(host, window, location, folder, win32.basename(file.trim()), FAILED);
+    }
+    // Where others may write, it could be another one by the time it starts.
+    const there = /^file:/i.test(location) ? fileURLToPath(location) : location;
+    const copy = join(folder, win32.basename(there));
+    await orTellUser(host, FAILED, () => copyFile(there, copy));
+    return copy;
   };
   const installer = await bring();
   return orTellUser(host, FAILED, async () => {

@@ -91,6 +91,9 @@ test('what is to be done last comes after the page has saved, and the program go
     return events.splice(0);
   };
   expect(await end(false)).toEqual(['page asked', 'last step', 'goes on']);
+  await quit.closing();
+  quit.answer({ allGood: false });
+  expect(events.splice(0)).toEqual(['user asked', 'page asked', 'goes on']);
   expect(await end(true, false)).toEqual(['page asked', 'goes on']);
   quit.request(); // the failed step is not made up for by a later end
   await settle();

@@ -100,7 +100,7 @@ test('a tunnel that does not come up is no success, whatever the program says', 
 
 test('a program that takes too long ends with all that it has started, after cleaning up', async () => {
   const script = "trap 'echo cleaned; exit' TERM; sleep 60; true";
-  const { output } = await createRunProgram(process.env)('sh', ['-c', script], { alone: true, patience: 300 });
+  const { output } = await createRunProgram(process.env)('sh', ['-c', script], { alone: true, patience: 3_000 }); // it has to come as far as the trap
   expect(output).toBe('cleaned\n');
 });
 

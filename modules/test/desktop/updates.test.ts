@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -144,6 +144,15 @@ test('who agrees has it downloaded at once, and started when the page has saved'
   ]);
   expect(seen).toHaveLength(1);
   expect(running.shell.windows()).toEqual([window]);
+}, 180_000);
+
+test('an installer from a shared folder starts as it was examined, whatever lies there by then', async () => {
+  const { tell, started, saved } = start({ answers: [YES] });
+  writeFileSync(join(folder, 'veskui.exe'), 'examined');
+  await tell(list('veskui.exe'), folder);
+  writeFileSync(join(folder, 'veskui.exe'), 'another');
+  expect(await saved()).toBe(true);
+  expect(started).toMatchObject([{ file: 'veskui.exe', content: 'examined' }]);
 }, 180_000);
 
 test.each<[string, string, Surroundings]>([
