@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks';
 import { copyFile } from 'node:fs/promises';
 import { dirname, join, win32 } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -96,6 +97,12 @@ export function registerUpdates(host: Host, system = computer): void {
     return false;
   };
 
+  // The page that has offered the update stands still until it is answered, so its saving must not be part of the answer.
+  const startLater = AsyncResource.bind(async (installers: readonly string[]) => {
+    const { quitAfter } = await host.mainWindow;
+    setImmediate(quitAfter, () => startInstallers(installers));
+  });
+
   const install = async (baseUrl: string, files: Iterable<string>): Promise<void> => {
     const dummy = await showDummyWindow(host); // the page stands still meanwhile
     const installers: string[] = [];
@@ -107,8 +114,7 @@ export function registerUpdates(host: Host, system = computer): void {
     } finally {
       await dummy.close();
     }
-    const { quitAfter } = await host.mainWindow;
-    setImmediate(quitAfter, () => startInstallers(installers)); // the page has to get its answer before it can save
+    startLater(installers);
   };
 
   /** Asks the user, and does what he says. Answers what is left to be installed. */

@@ -96,7 +96,8 @@ function start({
     },
     mainWindow: Promise.resolve({
       window,
-      quitAfter: (last: () => Promise<boolean>) => {
+      quitAfter: async (last: () => Promise<boolean>) => {
+        await window.evaluate('"the page saves"');
         step = last;
       },
     }),
