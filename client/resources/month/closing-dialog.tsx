@@ -162,7 +162,7 @@ export function ClosingDialog({ model: { title, kept }, dialog }: DialogProps<Cl
           label="Mesiac"
           data={[...months]}
           value={month}
-          onChange={({ currentTarget }) => set({ month: currentTarget.value })}
+          onChange={({ currentTarget }) => set({ month: currentTarget.value, datumVystavenia: undefined })}
         />
         <NativeSelect
           label="typ dávky"

@@ -1,5 +1,5 @@
 import { formatDate } from 'shared/dates';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { sagaUzavierkaPrint } from '../../reducers/app.ts';
 import { redSetUzavierkaTree, remoteUzavierkaMerge, sagaUzavierkaFinalize } from '../../reducers/month.ts';
@@ -124,4 +124,26 @@ test('doctors are closed in groups: those of a group together, others as they ar
   await userEvent.click(page.getByLabelText(C));
   await userEvent.click(button('Vypočítať / Zobraziť'));
   expect((await others).output).toMatchObject({ obdobie: month, recalculate: false, faOpts: { targetLekarList: [B] } });
+});
+
+test('last December is numbered by the day that the user sees, and not with a slip in it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] }).setSystemTime(new Date('2027-01-05T10:00'));
+  onTestFinished(() => void vi.useRealTimers());
+  const doctor = 'A11111020@P1';
+  await show(<p />, { ci: doctor, identities: { [doctor]: identity(doctor) } });
+  const asked = openDialog(ClosingDialog, { title: 'Uzávierka', kept: { dniSplatnosti: '14', lekarId: '' } });
+  const choose = (month: string) => userEvent.selectOptions(page.getByLabelText('Mesiac'), month);
+  const issued = page.getByLabelText('Dátum vystavenia');
+  const run = page.getByRole('button', { name: 'Vypočítať / Zobraziť' });
+
+  await choose('2026/12');
+  await userEvent.fill(issued, '31.12.');
+  await userEvent.click(run);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('31.12.2026');
+  await userEvent.fill(issued, '31.12.2026');
+  await choose('2026/11');
+  await choose('2026/12');
+  await expect.element(issued).toHaveValue('');
+  await userEvent.click(run);
+  expect((await asked).output?.faOpts).toMatchObject({ datumVystavenia: '05.01.2027', datumOdoslania: '05.01.2027' });
 });
