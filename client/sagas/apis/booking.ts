@@ -47,6 +47,9 @@ export interface Reservation {
   readonly [member: `_${string}`]: unknown;
 }
 
+/** Milliseconds after which a silent service is given up. */
+const LONGEST_ANSWER = 30_000;
+
 /** Without an exchange service of its own the program asks its data server. */
 async function ask(resource: Path, { query = {}, ...init }: RequestInit & { readonly query?: Readonly<Record<string, unknown>> } = {}) {
   const { kbHost, kbExchangeToken } = environment;
@@ -55,7 +58,7 @@ async function ask(resource: Path, { query = {}, ...init }: RequestInit & { read
   const headers = new Headers(init.body ? { 'content-type': 'application/json' } : {});
   if (!kbHost) headers.set('Authorization', getAccessToken() ?? '');
   else if (kbExchangeToken) headers.set('authtoken', kbExchangeToken);
-  return fetch(url, { ...init, headers });
+  return fetch(url, { ...init, headers, signal: AbortSignal.timeout(LONGEST_ANSWER) });
 }
 
 async function read<T>(response: Response): Promise<T> {

@@ -3,6 +3,10 @@ import type { DateRange, sagaCloneAppointments } from '#reducers/appointments';
 import { apiToValues, orError } from '#sagas/apis/api-helpers';
 import { apiS, path } from '#services/endpoints';
 
+/** Milliseconds after which a silent server is given up: the user goes on, and hears of it. */
+const LONGEST_READ = 30_000;
+const LONGEST_SAVE = 60_000;
+
 /** "session": made by an entry's appointment section. "calendar": made in the calendar. */
 export type AppointmentSource = 'session' | 'calendar';
 
@@ -18,43 +22,47 @@ const objIdOf = ({ section }: StoredAppointment) => section?.obj?.[0]?.props?.ob
 const rangeOf = ({ start, end }: DateRange) => ({ dateFrom: start.toISOString(), dateTo: end.toISOString() });
 
 export const mdFetchAppointment = (id: string) =>
-  orError(async () => apiToValues(await apiS.find<StoredAppointment>(path`appointments/${id}`)));
+  orError(async () => apiToValues(await apiS.find<StoredAppointment>(path`appointments/${id}`, {}, LONGEST_READ)));
 
 export const mdFetchAppointments = (range: DateRange, patientData = false) =>
   orError(async () =>
-    (await apiS.find<readonly StoredAppointment[]>(path`appointments/query`, { ...rangeOf(range), patientData })).map(apiToValues),
+    (await apiS.find<readonly StoredAppointment[]>(path`appointments/query`, { ...rangeOf(range), patientData }, LONGEST_READ)).map(
+      apiToValues,
+    ),
   );
 
 export const mdFetchPlannedVv = (patientId: string) =>
   orError(async () =>
     apiToValues(
-      await apiS.find<Readonly<Record<string, { readonly count: number; readonly title: string }>>>(path`appointments/planned-vv`, {
-        patientId,
-      }),
+      await apiS.find<Readonly<Record<string, { readonly count: number; readonly title: string }>>>(
+        path`appointments/planned-vv`,
+        { patientId },
+        LONGEST_READ,
+      ),
     ),
   );
 
 /** Stores an appointment; a new one gets its id. */
-export const mdUpsertAppointment = (appointment: StoredAppointment, source: AppointmentSource, within?: number) =>
+export const mdUpsertAppointment = (appointment: StoredAppointment, source: AppointmentSource) =>
   orError(async () => {
     if (source === 'session') {
-      const { id } = await apiS.update<{ id: string }>(path`appointments/session/${objIdOf(appointment)}`, appointment, within);
+      const { id } = await apiS.update<{ id: string }>(path`appointments/session/${objIdOf(appointment)}`, appointment, LONGEST_SAVE);
       return apiToValues({ ...appointment, id });
     }
     if (appointment.id) {
-      await apiS.update(path`appointments/calendar/${appointment.id}`, appointment, within);
+      await apiS.update(path`appointments/calendar/${appointment.id}`, appointment, LONGEST_SAVE);
       return apiToValues(appointment);
     }
-    const { id } = await apiS.post<{ id: string }>(path`appointments/calendar`, appointment, within);
+    const { id } = await apiS.post<{ id: string }>(path`appointments/calendar`, appointment, LONGEST_SAVE);
     return apiToValues({ ...appointment, id });
   });
 
 /** Deletes an appointment; with `sync` also the section of the entry that made it. False: it was never stored. */
-export const mdDeleteAppointment = (appointment: StoredAppointment, source: AppointmentSource, sync = false, within?: number) =>
+export const mdDeleteAppointment = (appointment: StoredAppointment, source: AppointmentSource, sync = false) =>
   orError(async () => {
     const id = appointment.id || appointment.objId || objIdOf(appointment);
     if (!id) return false;
-    await apiS.destroy(path`appointments/${source}/${id}/${sync ? 1 : 0}`, undefined, within);
+    await apiS.destroy(path`appointments/${source}/${id}/${sync ? 1 : 0}`, undefined, LONGEST_SAVE);
     return apiToValues(appointment);
   });
 
@@ -69,5 +77,7 @@ export const mdCloneAppointments = ({
   override,
 }: ReturnType<typeof sagaCloneAppointments>['payload']) =>
   orError(async () =>
-    apiToValues(await apiS.find<object>(path`appointments/clone`, { ...rangeOf({ start, end }), range, diff, cal, until, override })),
+    apiToValues(
+      await apiS.find<object>(path`appointments/clone`, { ...rangeOf({ start, end }), range, diff, cal, until, override }, LONGEST_SAVE),
+    ),
   );

@@ -29,7 +29,7 @@ type Body = Readonly<Record<string, unknown>>;
 type Answer = Body & { readonly id: string; readonly mt: string };
 
 /** A save that never gets an answer would hold up everything that waits behind it. */
-export const LONGEST_SAVE = 60_000;
+const LONGEST_SAVE = 60_000;
 
 interface Kind {
   readonly all: (record: Body) => Path;

@@ -1,6 +1,6 @@
 import { formatDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { newFolder } from '../../../server/test/server-process.ts';
 import {
   redSetAppointments,
@@ -56,6 +56,24 @@ test('who leafs quickly sees the week on which he stops, and what was booked whi
   await shows('16.', '17.');
   store.dispatch(sagaCleanAppointments());
   await shows();
+});
+
+test('a server that hangs does not hold the calendar for ever', async () => {
+  const { store, line, shows, turnTo, messages } = await openCalendar();
+  turnTo(8);
+  store.dispatch(sagaSaveAppointment({ data: on(9), source: 'calendar' }));
+  await shows('9.');
+  turnTo(1);
+  await shows();
+  const { timeout } = AbortSignal;
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 500)); // time flies
+  onTestFinished(() => void vi.restoreAllMocks());
+  line.fate = () => new Promise(() => {});
+  turnTo(8);
+  await vi.waitFor(() => expect(messages()).toHaveLength(1));
+  line.fate = () => 'answered';
+  turnTo(8);
+  await shows('9.');
 });
 
 test('a change that fails is told, undone and never stored later; one that arrives leaves what a colleague has written', async () => {
