@@ -1,4 +1,5 @@
 import type { StoreState } from '#reducers/index';
+import { selStackOrderById } from '#reducers/stack';
 
 /** What the status bar says of the focused element, as HTML, and the place that decides about the keys shown. */
 export type Hint = readonly [text: string, focus: string | null];
@@ -82,6 +83,13 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Alt+4', 'Generika'],
   ],
 };
+const inWaitingRoom: readonly ShownKey[] = [
+  ['DvojKlik / Enter', 'Otvor\npacienta', true],
+  ['PravýKlik', 'Možnosti'],
+  ['Ctrl+Del', 'Zmazať\nz čakárne', true],
+  ['Shift+Tab', 'Označ ako\nvybavené', true],
+];
+const inListSortedByHand: readonly ShownKey[] = [...inWaitingRoom, ['Ctrl+↑', 'Vybav\nskôr', true], ['Ctrl+↓', 'Vybav\nneskôr', true]];
 const byRoute: Readonly<Record<string, readonly ShownKey[]>> = {
   calendar: [
     ['DvojKlik', 'Vlož objednanie'],
@@ -89,14 +97,7 @@ const byRoute: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Ctrl+Shift+K', '4 mesačný\nkalendár', true],
     ['F7', 'Čakareň', true],
   ],
-  stack: [
-    ['DvojKlik / Enter', 'Otvor\npacienta', true],
-    ['PravýKlik', 'Možnosti'],
-    ['Ctrl+Del', 'Zmazať\nz čakárne', true],
-    ['Shift+Tab', 'Označ ako\nvybavené', true],
-    ['Ctrl+↑', 'Vybav\nskôr', true],
-    ['Ctrl+↓', 'Vybav\nneskôr', true],
-  ],
+  stack: inWaitingRoom,
   template: [
     ['F1', 'Nový\nriadok', true],
     ['F2', 'Nová sekcia\nVyber z čisel.', true],
@@ -114,8 +115,10 @@ const byMode: Readonly<Record<string, readonly ShownKey[]>> = {
 const noKeys: readonly ShownKey[] = [];
 
 /** The keys of the focused place, else those of the page or of the patient card's mode. */
-export const getKeysToShow = ({ app, patient }: StoreState): readonly ShownKey[] =>
-  byFocus[app.currentFocus ?? ''] ??
-  byRoute[app.currentRoute.name ?? ''] ??
-  (app.currentRoute.name === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ??
-  noKeys;
+export function getKeysToShow(state: StoreState): readonly ShownKey[] {
+  const { app, patient } = state;
+  const route = app.currentRoute.name ?? '';
+  const ofFocus = byFocus[app.currentFocus ?? ''];
+  if (!ofFocus && route === 'stack' && selStackOrderById(state) === '') return inListSortedByHand;
+  return ofFocus ?? byRoute[route] ?? (route === 'patient' ? byMode[patient.currentPatientMode ?? ''] : undefined) ?? noKeys;
+}
