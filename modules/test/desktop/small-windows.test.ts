@@ -62,7 +62,7 @@ test('the support has the developer tools offered: by the tray item with a key h
   const tray = { setMenu: (items: readonly MenuItem[]) => (menu = items), close: async () => {} };
   const host = {
     ...{ shell, config: openConfig(folder), options: {}, log: () => {}, applicationFolder: folder, atEnd: () => {} },
-    ...{ desktop: { tray: async () => tray }, mainWindow: Promise.resolve({ window: main }) },
+    ...{ desktop: { tray: async () => tray }, mainWindow: Promise.resolve({ window: main }), trayItems: { items: [] } },
   };
   await openTray(host as unknown as Host);
   const press = () => main.evaluate("void dispatchEvent(new KeyboardEvent('keydown', { key: 'F12', ctrlKey: true }))");
