@@ -44,11 +44,18 @@ export function pageSetup({ options, versionInfo }: Pick<Host, 'options' | 'vers
   return `(${page})(${JSON.stringify(values)}, ${options['devtools.enable']})`;
 }
 
-/** A page that can't be loaded is replaced by one that says so, unless `isTold` has seen to it that the user knows. */
+interface FailedLoads {
+  /** Has seen to it that the user knows. */
+  readonly isTold?: (url: string) => boolean;
+  /** The pages are an outside service's: no restart of ours helps when it is down. */
+  readonly isOutside?: boolean;
+}
+
+/** A page that can't be loaded is replaced by one that says so. */
 export function watchLoads(
   window: ShellWindow,
   { shell, config, log }: Pick<Host, 'shell' | 'config' | 'log'>,
-  isTold: (url: string) => boolean = () => false,
+  { isTold, isOutside }: FailedLoads = {},
 ): void {
   const failurePage = shell.pageUrl('res/load-failure.html');
   const contact = config.get<string>('contactUrl');
@@ -59,8 +66,8 @@ export function watchLoads(
       return;
     }
     log('warn', `onLoadFailure: ${window.title} ${withoutQuery(url)} (${text})`);
-    if (isTold(url)) return;
-    const page = contact ? `${failurePage}?contact=${encodeURIComponent(contact)}` : failurePage;
-    window.load(page).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
+    if (isTold?.(url)) return;
+    const about = new URLSearchParams({ ...(contact && { contact }), ...(isOutside && { service: new URL(url).hostname }) });
+    window.load(`${failurePage}?${about}`).catch((error: unknown) => log('warn', 'the failure page could not be shown', error));
   });
 }

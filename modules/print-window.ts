@@ -305,12 +305,13 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
         prints.delete(name);
       });
       // Without the server there is no form to be seen, nor anything to print.
-      watchLoads(window, host, (failed) => {
+      const isTold = (failed: string) => {
         if (!failed.endsWith(`/${REPORT_PAGE}`)) return false;
         void window.close();
         void tellFailure(host, 'Server neodpovedá. Skúste tlačiť znova, keď bude spojenie obnovené.');
         return true;
-      });
+      };
+      watchLoads(window, host, { isTold });
     }
     if (!isHidden(request)) await window.focus();
 

@@ -100,7 +100,7 @@ export async function openSite<Task>(host: Host, run: SiteRun<Task>): Promise<Sh
       start.href,
     );
     window.on('closed', end);
-    watchLoads(window, host);
+    watchLoads(window, host, { isOutside: true });
     return window;
   } catch (error) {
     end();

@@ -221,6 +221,16 @@ test('a site that leads elsewhere gets neither password nor patient there', asyn
   expect(await windowOf('alphalab').evaluate(`document.querySelector('[name=password]').value`)).toBe('');
 }, 180_000);
 
+test('of a portal that is down the user reads that it does not answer', async () => {
+  const gone = await use('alphalab', portalA());
+  gone.close();
+  await send('ui-alphalab-fill', { ...rightLogin, list: true, data });
+  await until(() => isShown('alphalab'));
+  await until(async () =>
+    expect(await windowOf('alphalab').evaluate('document.body.innerText')).toMatch(/^Služba 127\.0\.0\.1 neodpovedá\.[^.]*\.\s*$/),
+  );
+}, 60_000);
+
 test('without an address, or with one that anybody could pass for, nothing is opened', async () => {
   config.delete('sites.alphalab');
   await send('ui-alphalab-fill', { ...rightLogin, list: true, data });
