@@ -10,6 +10,10 @@ import { App } from './app.tsx';
 export async function showApplication(render: (page: ReactNode) => void, currentUser: CurrentUser): Promise<void> {
   const { store, run } = createPageStore();
   store.dispatch(redCuUpdate({ currentUser }));
+  if (import.meta.env.DEV) {
+    const [{ addDevActions }, { globalHotkeyHelp }] = await Promise.all([import('#configs/hotkey-dev'), import('#configs/hotkeyConfig')]);
+    addDevActions(globalHotkeyHelp);
+  }
   render(
     <Provider store={store}>
       <App />

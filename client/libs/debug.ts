@@ -11,8 +11,25 @@ import { veskAcl } from '#services/ability';
 /** What the support switches on while it looks for a fault. It holds until the page is loaded anew. */
 export const debugOpts = { chips: false, search: false, safeNet: false, searchCounter: 0 };
 
+/** Sends a record to the developers' collector whose address stands in the local storage. */
+function collectLog(record: Readonly<Record<string, unknown>>): void {
+  const collector = localStorage.getItem('logOutside');
+  if (!collector) return;
+  let body: string;
+  try {
+    body = JSON.stringify({ _ts: Date.now(), ...record });
+  } catch {
+    body = JSON.stringify({ circularJson: { keys: Object.keys(record) } });
+  }
+  const headers = { 'content-type': 'application/json', accept: 'application/json' };
+  const send = () =>
+    fetch(collector, { method: 'POST', body, headers, cache: 'no-store', referrerPolicy: 'no-referrer', credentials: 'include' });
+  setTimeout(() => send().catch(() => console.info(record)));
+}
+
 /** Keeps a record of what the page does in the server's journal, while that is switched on. Nobody waits for it. */
 export function logOutside(record: Readonly<Record<string, unknown>>): void {
+  if (import.meta.env.DEV) collectLog(record);
   if (!debugOpts.safeNet) return;
   const names = Object.keys(record).filter((name) => !name.startsWith('_'));
   mdSafeNet('log-ui', withoutSecrets(record), names.sort().at(-1) ?? '').catch((error) => console.error('not in the journal', error));

@@ -27,6 +27,7 @@ export function Login() {
   useEffect(() => {
     document.title = `Prihlásenie na server | VeskUI ${versionText()}`;
     void login.findServers();
+    if (import.meta.env.DEV) void import('#libs/dev-tools').then(({ autoLogin }) => autoLogin(login));
   }, [login]);
   if (!isSupported()) return <WrongBrowser />;
 

@@ -52,3 +52,24 @@ test('the first page does not wait for what is used later', async () => {
   expect(ways.size).toBeGreaterThan(100);
   expect(LATER.filter((part) => !existsSync(resolve(ROOT, part)))).toEqual([]); // renamed: name it anew above
 });
+
+test('builds for use are without what developers drive the page with', async () => {
+  const DEVELOPERS = ['client/configs/hotkey-dev.ts', 'client/libs/automation-helper.ts', 'client/libs/dev-tools.ts'];
+  const { metafile } = await build({
+    absWorkingDir: ROOT,
+    entryPoints: ['client/main.tsx'],
+    outdir: 'out',
+    bundle: true,
+    splitting: true,
+    write: false,
+    metafile: true,
+    format: 'esm',
+    define: { 'import.meta.env': '{}', 'import.meta.env.DEV': 'false' },
+    loader: { '.woff': 'empty', '.woff2': 'empty', '.svg': 'empty' },
+    logLevel: 'error',
+    plugins: [{ name: 'workers', setup: ({ onResolve }) => onResolve({ filter: /\?/ }, () => ({ external: true })) }],
+  });
+  const written = Object.values(metafile.outputs).flatMap(({ inputs }) => Object.keys(inputs));
+  expect(written).toContain('client/application.tsx');
+  expect(DEVELOPERS.filter((file) => written.includes(file) || !existsSync(resolve(ROOT, file)))).toEqual([]);
+});

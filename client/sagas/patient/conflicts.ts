@@ -90,6 +90,10 @@ function* writeOn(returnFocus: () => void): Generator<unknown, void> {
 
 /** Lets the user decide between his version of the open record and one that somebody else has saved meanwhile. */
 export function* workSagaModelConflictDecision(action: Conflict): Generator<unknown, void> {
+  if (import.meta.env.DEV) {
+    const { automationRuns, automationStop } = yield* call(() => import('#libs/automation-helper'));
+    if (automationRuns()) automationStop();
+  }
   const { payload } = action;
   const ref = reduxChangeKeyToRef(keyOf(action));
   yield* call(untilPause); // what is being written belongs to his version
