@@ -101,6 +101,7 @@ export function qvTracingMessage(message: UiMessage, data?: object, startedAt?: 
 /** Logs in with what the browser has been told to keep for this page. */
 export async function autoLogin(page?: { login(email: string, password: string): Promise<unknown> }): Promise<void> {
   const kept = { password: true, mediation: 'silent' } as CredentialRequestOptions;
-  const saved = (await navigator.credentials?.get(kept)) as { readonly id: string; readonly password?: string } | null;
+  const given = await navigator.credentials?.get(kept).catch(() => null); // not every browser keeps any
+  const saved = given as { readonly id: string; readonly password?: string } | null;
   if (saved?.password) await page?.login(saved.id, saved.password);
 }
