@@ -25,6 +25,8 @@ export async function captureToFile({ shell, log }: Pick<Host, 'shell' | 'log'>,
   const hide = (isOn: boolean) => shown.evaluate(`globalThis.qvDoingScreenshot?.(${isOn})`);
   try {
     if (!(await shown.responds())) throw new Error('the page stands still');
+    // An insurer's portal or a PDF can't hide whom it shows. The main window can, or nobody is logged in.
+    if (shown.name !== 'main' && !(await shown.evaluate('Boolean(globalThis.qvDoingScreenshot)'))) return false;
     await hide(true);
     await pause(HIDING_MS);
     const file = getTempFn('.jpg');

@@ -9,6 +9,7 @@ import { openConfig } from '../../config.ts';
 import type { Host } from '../../host.ts';
 import type { ShellWindow } from '../../shell/types.ts';
 import { decryptFromTar } from '../../support/archive.ts';
+import { captureToFile } from '../../support/ticket.ts';
 import { initSupport } from '../../support.ts';
 import { startShell, type TestShell, until } from '../shell/fixture.ts';
 
@@ -29,7 +30,11 @@ const PAGE = `<title>Vesk</title><script>
 </script>`;
 
 beforeAll(async () => {
-  running = await startShell({ 'page.html': PAGE, 'res/support.html': readFileSync('res/support.html', 'utf8') });
+  running = await startShell({
+    'page.html': PAGE,
+    'portal.html': '<p>Malá Eva 750101/1111',
+    'res/support.html': readFileSync('res/support.html', 'utf8'),
+  });
   helpdesk = createServer(async (request, response) => {
     const { 'content-type': type = '', authorization } = request.headers;
     const body = new Response(request as unknown as BodyInit, { headers: { 'content-type': type } });
@@ -99,4 +104,12 @@ test('what the user writes to the support gets there, and nothing of it is lost 
   const calls = await main.evaluate<unknown[]>('calls');
   expect(calls.slice(0, 2)).toEqual([true, false]);
   expect(calls.at(-1)).toEqual(['analyze-vesk-issues', { ticketId: '17' }]);
+}, 180_000);
+
+test('there is no picture of a page that can not hide whom it shows', async () => {
+  const { shell } = running;
+  const pictureOf = async (page: string) =>
+    captureToFile({ shell, log: () => {} }, await shell.open({ name: `print-${page}`, hostAccess: true }, shell.pageUrl(`${page}.html`)));
+  expect(await pictureOf('portal')).toBe(false);
+  expect(await pictureOf('page')).toMatch(/jpg$/);
 }, 180_000);
