@@ -8,6 +8,8 @@ type Events = ProtocolMapping.Events;
 export interface Session {
   send<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): Promise<Commands[M]['returnType']>;
   on<E extends keyof Events>(event: E, listener: (...event: Events[E]) => void): void;
+  /** The page is gone, and the browser answers nothing more of it: whoever waits learns why. */
+  end(reason: string): void;
 }
 
 export interface Connection extends Session {
@@ -28,7 +30,10 @@ interface Message {
 
 /** Speaks the browser's DevTools protocol over a pair of pipes; each message ends in a zero byte. */
 export function connect(to: Writable, from: Readable): Connection {
-  const waiting = new Map<number, { method: string; resolve: (result: never) => void; reject: (error: Error) => void }>();
+  const waiting = new Map<
+    number,
+    { method: string; sessionId: string | undefined; resolve: (result: never) => void; reject: (error: Error) => void }
+  >();
   const listeners = new Map<string, Map<string, ((params: never) => void)[]>>();
   let lastId = 0;
   let open = true;
@@ -73,7 +78,7 @@ export function connect(to: Writable, from: Readable): Connection {
     send: (method, ...[params]) =>
       new Promise((resolve, reject) => {
         if (!open) return reject(new Error(`the browser is gone: ${method}`));
-        waiting.set(++lastId, { method, resolve, reject });
+        waiting.set(++lastId, { method, sessionId, resolve, reject });
         to.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
       }),
     on(event, listener) {
@@ -81,6 +86,13 @@ export function connect(to: Writable, from: Readable): Connection {
       const ofSession = listeners.get(key) ?? new Map<string, ((params: never) => void)[]>();
       listeners.set(key, ofSession);
       ofSession.set(event, [...(ofSession.get(event) ?? []), listener as unknown as (params: never) => void]);
+    },
+    end(reason) {
+      for (const [id, call] of waiting) {
+        if (call.sessionId !== sessionId) continue;
+        waiting.delete(id);
+        call.reject(new Error(`${call.method}: ${reason}`));
+      }
     },
   });
 

@@ -278,7 +278,7 @@ export class BrowserWindow implements ShellWindow {
 
   async #reach(origin: string): Promise<void> {
     this.#reached.add(origin);
-    await this.#interceptRequests();
+    await this.#interceptRequests().catch((error) => this.#services.options.log('debug', String(error)));
   }
 
   send(channel: string, payload?: unknown): void {
@@ -352,9 +352,10 @@ export class BrowserWindow implements ShellWindow {
     if (this.#failure) {
       const { url } = this.#failure;
       const text = String((await this.#peek('loadTimeDataRaw?.errorCode')) ?? 'ERR_FAILED');
-      return this.#fail({ url, code: CODES[text] ?? -2, text });
+      return this.closed ? undefined : this.#fail({ url, code: CODES[text] ?? -2, text });
     }
     await this.#dress();
+    if (this.closed) return;
     this.#emit('ready');
     for (const load of this.#loads) if (load.after < count) load.done();
   }
@@ -366,7 +367,7 @@ export class BrowserWindow implements ShellWindow {
 
   /** A value out of the page, if there is one. */
   async #peek(expression: string): Promise<unknown> {
-    const answer = await this.#live.session.send('Runtime.evaluate', { expression }).catch(() => undefined);
+    const answer = await this.#target?.session.send('Runtime.evaluate', { expression }).catch(() => undefined);
     return answer?.result.value;
   }
 
@@ -524,10 +525,13 @@ export class BrowserWindow implements ShellWindow {
 
   /** The browser no longer shows the window. */
   detached(): void {
+    const reason = `the window ${this.name} was closed`;
+    const session = this.#target?.session;
     this.#link.left();
     this.#target = undefined;
     this.closed = true;
-    for (const { done } of this.#loads) done(new Error(`the window ${this.name} was closed`));
+    session?.end(reason);
+    for (const { done } of this.#loads) done(new Error(reason));
     this.#services.onClosed(this);
     this.#emit('closed');
   }
@@ -645,9 +649,21 @@ export class BrowserWindow implements ShellWindow {
     );
   }
 
+  /** Whoever has closed the window already doesn't want it in front. */
   async focus(): Promise<void> {
-    if ((await this.bounds()).state === 'minimized') await this.#place.restore();
-    await this.#live.session.send('Page.bringToFront');
+    if (this.closed) return;
+    const { id: targetId, session } = this.#live;
+    try {
+      if ((await this.bounds()).state === 'minimized') await this.#place.restore();
+      await session.send('Page.bringToFront');
+    } catch (error) {
+      // The browser says a little later that a window is closed.
+      const isThere = await this.#services
+        .browser()
+        .send('Target.getTargetInfo', { targetId })
+        .catch(() => undefined);
+      if (isThere) throw error;
+    }
   }
 
   async toggleDevTools(): Promise<void> {

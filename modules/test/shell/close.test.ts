@@ -139,3 +139,21 @@ test('a page that is left or loaded again is not closed', { timeout: 180_000 }, 
   await window.load(page('other.html'));
   expect(asked).not.toHaveBeenCalled();
 });
+
+test('whoever waits for a page learns that its window was closed, and one closed as it opens is in nobody’s way', {
+  timeout: 180_000,
+}, async () => {
+  const { shell } = running;
+  const waiting = expect(window.evaluate('new Promise(() => {})')).rejects.toThrow('the window main was closed');
+  await closeBySystem();
+  await waiting;
+  await window.focus();
+
+  const open = () => shell.open({ name: 'other', hostAccess: false }, page('other.html'));
+  for (let times = 0; times < 3; times++) {
+    const opening = open();
+    await vi.waitFor(async () => expect(await shell.window('other')?.close()).toBeUndefined(), { timeout: 60_000, interval: 1 });
+    await (await opening).focus();
+  }
+  expect((await open()).closed).toBe(false);
+});

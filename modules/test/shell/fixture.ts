@@ -26,9 +26,14 @@ const temporary = (name: string) => mkdtempSync(join(tmpdir(), `vesk-${name}-`))
 /** Waits until something holds, however much else the machine has to do. */
 export const until = <T>(check: () => T | Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 
-/** Keys and clicks reach a page only once its first picture is on the screen; before, the browser drops or takes them. */
+/**
+ * Keys and clicks reach a page only once its first picture is on the screen; before, the browser drops or takes them. A window that
+ * was closed meanwhile, such as by the key before, is not waited for.
+ */
 export const untilPainted = (window: ShellWindow) =>
-  until(async () => expect(await window.evaluate('performance.getEntriesByType("paint").length')).toBeGreaterThan(0));
+  until(async () => {
+    if (!window.closed) expect(await window.evaluate('performance.getEntriesByType("paint").length')).toBeGreaterThan(0);
+  });
 
 /** A new window gets the keyboard after a moment, first from the system, then for a field of its page. */
 export const untilFocused = (window: ShellWindow, display: Display) =>
