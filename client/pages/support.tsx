@@ -4,6 +4,7 @@ import { environment } from '#configs/environment';
 import hotkeyMap from '#configs/hotkeyMap';
 import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { dispatch } from '#libs/store';
+import { offersTickets, openTicket } from '#libs/support';
 import { versionText } from '#libs/version';
 import { changeLayout } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
@@ -38,6 +39,11 @@ export default function Support() {
   return (
     <section className="panel home">
       <nav>
+        {offersTickets() && (
+          <button type="button" onClick={() => openTicket()}>
+            Zaslať dotaz / nahlásiť problém <kbd>Ctrl+Alt+P</kbd>
+          </button>
+        )}
         <button type="button" onClick={openHelp}>
           Vyhľadanie nápovedy <kbd>{hotkeyMap.openHelpSearch}</kbd>
         </button>

@@ -1,6 +1,5 @@
 import { patientModes } from 'shared/cs/entries';
 import { environment } from '#configs/environment';
-import { eventAggregator } from '#libs/page-events';
 import { dispatch } from '#libs/store';
 import { showSidebar } from '#reducers/app';
 
@@ -241,18 +240,19 @@ export function startHelloTour(isKnown?: () => void): void {
   const steps = [...(isKnown ? [welcome(isKnown)] : []), ...frame, ...exercise, { ...farewell, ...(isKnown && { onShow: isKnown }) }];
   const last = steps.length - 1;
   const isInExercise = () => tour.at >= last - exercise.length;
-  const listeners = [
-    // A new patient is what the exercise leads to, by whichever key: his demographics open, and then he is to be written about.
-    eventAggregator.subscribe('focus-demographics-field', () => isInExercise() && tour.show(last)),
-    // Who opens another one has gone to work.
-    subscribeRouter(() => {
-      const { route, params } = shownPage() ?? {};
-      if (route?.name !== 'patient' || tour.at === last) return;
-      if (!isInExercise() || params?.mode !== patientModes.MODE_DEMOGRAPHICS) tour.cancel();
-    }),
-  ];
+  // A new patient is what the exercise leads to, by whichever key: then the caret stands in his address.
+  const onFocus = ({ target }: FocusEvent) => {
+    if (isInExercise() && (target as Element).id === 'address') tour.show(last);
+  };
+  document.addEventListener('focusin', onFocus);
+  // Who opens another one, or writes his entry, has gone to work.
+  const stopFollowing = subscribeRouter(() => {
+    const { route, params } = shownPage() ?? {};
+    if (route?.name === 'patient' && !(isInExercise() && params?.mode === patientModes.MODE_DEMOGRAPHICS)) tour.cancel();
+  });
   const tour = startTour(steps, (isComplete) => {
-    for (const stop of listeners) stop();
+    document.removeEventListener('focusin', onFocus);
+    stopFollowing();
     remoteLog('tour', { action: isComplete ? 'complete' : 'cancel' });
   });
 }

@@ -41,6 +41,8 @@ interface Box {
   readonly bottom: number;
 }
 
+const MAIN_BUTTON = 'footer button:last-child';
+const SETTLES = 50;
 const GAP = 12;
 const EDGE = 8;
 
@@ -68,12 +70,16 @@ function placeAt(bubble: HTMLElement, target: Box | undefined, isAbove: boolean 
   bubble.style.top = `${within(top, innerHeight - height)}px`;
 }
 
-/** The way back to where the user was before his keys went to the bubble. */
+/** Where the user was before his keys went to the bubble, and the way back. */
+let origin: Element | null = null;
 let returnFocus = () => {};
 function leaveBubble(): void {
   blurActiveElement();
   returnFocus();
 }
+/** He has begun to write there: even a blank belongs to his text. */
+const isWritten = () => Boolean(origin?.isConnected && (origin instanceof HTMLInputElement ? origin.value : origin.textContent?.trim()));
+const isField = (element: Element | null) => (element as HTMLElement | null)?.isContentEditable || element?.matches('input, textarea');
 
 interface BubbleProps {
   readonly step: TourStep;
@@ -94,8 +100,11 @@ function Bubble({ step, tour }: BubbleProps) {
     const isFocused = () => element.contains(document.activeElement);
     const takeFocus = () => {
       if (isFocused() || dialogActive()) return;
-      if (!document.activeElement?.matches('body, .editor-dropdown')) returnFocus = rememberFocus();
-      element.querySelector<HTMLElement>('footer button:last-child')?.focus({ preventScroll: true });
+      if (!document.activeElement?.matches('body, .editor-dropdown')) {
+        origin = document.activeElement;
+        returnFocus = rememberFocus();
+      }
+      element.querySelector<HTMLElement>(MAIN_BUTTON)?.focus({ preventScroll: true });
     };
 
     let frame = 0;
@@ -126,9 +135,11 @@ function Bubble({ step, tour }: BubbleProps) {
       if (isOver) return;
       step.onShow?.();
       follow();
-      await new Promise((done) => setTimeout(done)); // a menu takes the focus when it has opened
-      await untilPause();
-      while (hasTypedAhead()) await new Promise((done) => setTimeout(done, 50)); // their place has the focus first
+      // A menu takes the focus when it has opened, and keys that still wait for their place come first.
+      do {
+        await new Promise((done) => setTimeout(done, SETTLES));
+        await untilPause();
+      } while (hasTypedAhead());
       if (isOver) return;
       // Whoever searches goes on there.
       if (!currentSearch().isOpen) takeFocus();
@@ -167,16 +178,16 @@ function Bubble({ step, tour }: BubbleProps) {
       event.preventDefault();
       event.stopPropagation();
       tour.cancel();
-    } else if (key !== 'Enter' && key !== ' ') {
+    } else if (matchesKey(hotkeyMap.next, event.nativeEvent) && event.target === event.currentTarget.querySelector(MAIN_BUTTON)) {
+      event.preventDefault();
+      leaveBubble();
+    } else if (key === 'Enter' || (key === ' ' && !(isField(origin) && isWritten()))) {
+      event.stopPropagation(); // an open menu would take it
+    } else if (key.length === 1 && !isCommand(event.nativeEvent)) {
       // What is typed was never meant for the bubble.
-      if (key.length === 1 && !isCommand(event.nativeEvent)) {
-        leaveBubble();
-        const { activeElement } = document;
-        if (!(activeElement as HTMLElement).isContentEditable && !activeElement?.matches('input, textarea')) blurActiveElement();
-      }
-      return;
+      leaveBubble();
+      if (!isField(document.activeElement)) blurActiveElement();
     }
-    event.stopPropagation(); // an open menu would take it
   };
   /** The mouse leaves the caret where it is. */
   const keepFocus = (event: MouseEvent) => event.preventDefault();

@@ -44,9 +44,9 @@ test('the support page offers what can be had here; without the manual the rest 
   expect(buttons()).toEqual([expect.stringContaining('Vyhľadanie nápovedy')]);
 
   download.mockRejectedValueOnce(new Error('away'));
-  globalThis.host = { send: vi.fn(), on: () => () => {}, shared: { get: (name: string) => name === 'remoteSupport' } } as never;
+  globalThis.host = { send: vi.fn(), on: () => () => {}, shared: { get: () => true } } as never;
   await show(<Support />);
   await expect.element(page.getByRole('progressbar')).not.toBeInTheDocument();
-  expect(buttons()).toEqual([expect.stringContaining('Vyhľadanie nápovedy'), 'Vzdialená pomoc']);
+  expect(buttons()).toEqual([expect.stringMatching(/^Zaslať dotaz/), expect.stringMatching(/^Vyhľadanie nápovedy/), 'Vzdialená pomoc']);
   await expect.element(page.getByText('Verzia (UI/MD)')).toBeVisible();
 });

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { App } from '../../app.tsx';
 import routerConfig from '../../configs/routerConfig.ts';
-import { eventAggregator } from '../../libs/page-events.ts';
 import { redSearchSaveUi } from '../../reducers/search.ts';
 import { workSerUiStarted } from '../../sagas/application-sagas.ts';
 import { startRouter } from '../../services/router.ts';
@@ -66,11 +65,18 @@ test('a newcomer is led through the program by the keys alone, and only once', a
   await goOn('Vytvorenie pacienta');
   expect(localStorage.getItem('helloTour')).toBeNull();
   store.dispatch(redSearchSaveUi({ isOpen: false }));
-  eventAggregator.publish('focus-demographics-field', { field: 'address' }); // a new patient is there
+  // A new patient is there, and his address is to be written.
+  const address = Object.assign(document.createElement('input'), { id: 'address' });
+  document.querySelector('main')?.append(address);
+  address.focus();
+  await press('Hlavná');
   await isShown('Pacient vytvorený');
   await isFocused('KONIEC');
+  await press(' 5');
+  expect(address.value).toBe('Hlavná 5');
+  await press('{Escape}');
+  address.remove();
   expect(localStorage.getItem('helloTour')).not.toBeNull();
-  await press('{Enter}');
   await expect.element(bubble('Pacient vytvorený')).not.toBeInTheDocument();
   await start();
   expect(document.querySelector('.tour')).toBeNull();
