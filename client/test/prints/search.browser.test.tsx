@@ -62,6 +62,7 @@ test('prints are found by their words, and in the order of what the user has bef
     ['', ['Čísla', 'Žiadanka']],
     ['*', ['-Recept', 'Čísla', 'Žiadanka']],
     ['CENNIK', ['Čísla']],
+    ['a žiad', ['Žiadanka', 'Čísla']], // what has all words comes first
     ['rec', []],
     ['vnútorné', ['Dávka inak']],
     ['p=q', []],

@@ -38,14 +38,20 @@ function isFound({ title, altTitle, searchBy }: PrintDescriptor, words: readonly
   return words.length === 0 || textSearch(title, words) || textSearch(altTitle, words);
 }
 
+/** Whether the words name this very print. One of them is enough to find it. */
+const isNamed = ({ title, altTitle = '', searchBy }: PrintDescriptor, words: readonly string[]): boolean =>
+  Boolean(searchBy) || words.every((word) => textSearch(`${title} ${altTitle}`, [word]));
+
 const compare = <T extends number | string>(one: T, other: T): number => (one < other ? -1 : one > other ? 1 : 0);
 
 interface Found {
   readonly item: PrintItem;
+  readonly isNamed: boolean;
   readonly place: number;
 }
 
 const inOrder = (one: Found, other: Found): number =>
+  Number(other.isNamed) - Number(one.isNamed) ||
   other.item.priority - one.item.priority ||
   one.place - other.place ||
   compare(one.item.displayName.toLowerCase(), other.item.displayName.toLowerCase());
@@ -147,6 +153,7 @@ export class PrintsApi {
       };
       found.push({
         item: disabled ? item : enable(item, { ...descriptor, forceSetup: Boolean(forceSetup) }, data),
+        isNamed: isNamed(descriptor, words),
         place: place === 'hidden' ? UNORDERED : place,
       });
       if (id !== undefined) break;
