@@ -278,6 +278,7 @@ async function start({ logs, config, options, userData, program, launch }: Start
     publishServer = () => {
       shell.shared.set('qvMdStarting', server?.running ?? false);
       shell.shared.set('makerSite', makerAddress({ config, server }, 'makerSite'));
+      shell.shared.set('keyboardTest', !config.get('support-disable'));
       shell.shared.set('tickets', offersTickets({ config, server }));
       shell.shared.set('remoteSupport', offersRemoteSupport({ config, server }));
       shell.shared.set('md-log', server?.startLog ?? []);

@@ -43,6 +43,7 @@ export function initSupport(host: Host): void {
     window.send('ui-support-is-disabled:re', { disableBits: config.get('support-disable') ?? 0 }),
   );
   shell.handle('support-open-dlg', (texts) => reportProblem(host, { ...texts, capture: false }));
+  shell.handle('hotkeys-open-dlg', () => callTestHotkeys(host), ['main']);
   shell.handle('support-key', () => reportProblem(host), ['main']);
   shell.handleSync('ui-support-send', async (ticket, { window }) =>
     (await import('#support/ticket')).submitTicket(host, {

@@ -4,7 +4,9 @@ import { expect, test } from 'vitest';
 import { withoutPersons } from '../support/logs.ts';
 
 test.each([
-  ['saved to /docs/7551010005/nález.pdf', 'saved to /docs/…/nález.pdf'],
+  ['the folder /docs/7551010005 is made', 'the folder /docs/… is made'],
+  ['/home/Eva Nová/nález Nová.pdf do C:\\docs\\7551010005\\Nová.DOCX', '….pdf do ….DOCX'],
+  ["ENOENT, copyfile '/a/Nová.jpg' -> '/b/Nová.jpg' at /app/index.js:1", "ENOENT, copyfile '….jpg' -> '….jpg' at /app/index.js:1"],
   ['755101/0005, 755101%2F000 and 755101000', '…, … and …'],
   ['at 2026-12-31T05:22:09.621Z took 1234567 ms, id 1798694517027', 'at 2026-12-31T05:22:09.621Z took 1234567 ms, id 1798694517027'],
   ['GET http://md:3000/api/search?queries[]=%40pacient%20nov failed', 'GET http://md:3000/api/search?… failed'],

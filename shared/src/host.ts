@@ -69,6 +69,8 @@ export interface HostChannels {
   'ui-support-is-disabled': undefined;
   /** Opens the form for a ticket of the support, without a picture. */
   'support-open-dlg': { readonly subject?: string; readonly description?: string } | undefined;
+  /** The same test of the keyboard as in the tray, which not every desktop has. */
+  'hotkeys-open-dlg': undefined;
   /** The user has pressed Ctrl+Alt+P: the same with a picture of what he sees. */
   'support-key': undefined;
   /** The form as the user sends it. */

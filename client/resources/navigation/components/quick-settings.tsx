@@ -122,6 +122,11 @@ export function QuickSettings() {
       />
       <footer>
         <small>{versionText()}</small>
+        {globalThis.host?.shared.get('keyboardTest') === true && (
+          <button type="button" onClick={() => globalThis.host?.send('hotkeys-open-dlg')}>
+            Test klávesnice
+          </button>
+        )}
         {globalThis.host && (
           <button type="button" onClick={() => globalThis.host?.send('about-open-dlg')}>
             O aplikácii
