@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -87,10 +87,11 @@ interface Collection {
 /** Writes an archive of what the support needs to know about this computer. Answers its path, or false when there is none. */
 export async function collectLogs(host: Surroundings, { password, target, pageWaits }: Collection): Promise<string | false> {
   const { shell, config, log } = host;
+  let file: string | undefined;
   try {
     const secret = password === true ? config.get('archivePassword') : password;
     if (!secret && password !== false) throw new Error('no password is set for archives (archivePassword)');
-    const file = target ?? join(dirname(getTempFn()), 'logs.enc');
+    file = target ?? join(dirname(getTempFn()), 'logs.enc');
     const main = pageWaits ? undefined : shell.window('main');
     const state = main && (await askPage(shell, main));
     const writeTarStream = createWriteStream(file, { mode: 0o600 });
@@ -107,6 +108,7 @@ export async function collectLogs(host: Surroundings, { password, target, pageWa
     return file;
   } catch (error) {
     log('error', 'collectLogs', error);
+    if (file) await rm(file, { force: true }).catch(() => {}); // the disk may be full
     return false;
   }
 }

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Host } from '#host';
@@ -21,7 +21,6 @@ export async function writeTicketData(host: Host, file: string): Promise<void> {
     log('info', 'ticket ready');
   } catch (error) {
     log('error', 'error preparing ticket', error);
-    await rm(made, { force: true }).catch(() => {});
     await writeFile(file, '').catch((failure) => log('error', 'not even an empty file could be written', failure));
   }
 }

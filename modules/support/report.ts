@@ -67,7 +67,8 @@ export interface Texts {
 
 /** Lets the user write to the support about what he sees, until it has got there or he gives up. */
 export async function reportProblem(host: Host, { capture = true, subject = '', description = '' }: Texts = {}): Promise<void> {
-  const { shell, helloInfo, desktop } = host;
+  const { shell, helloInfo, desktop, log } = host;
+  if (!makerAddress(host, 'helpdeskUrl')) return log('warn', 'no helpdesk is known that a ticket could go to (helpdeskUrl)');
   if (present) return void (await shell.window(FORM)?.focus());
   const main = shell.window('main');
   let window: ShellWindow | undefined;

@@ -1,5 +1,5 @@
-import { readFile, stat, writeFile } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { SupportReport } from 'shared/host';
 import { getTempFn } from '#get-temp-fn';
@@ -57,13 +57,11 @@ async function submitOnce(host: Host, ticket: Ticket): Promise<string | undefine
   const tags = [fromCustomer, fromPlace, 'test', `ui${program.version}`, 'Vesk', serverVersion && `md${serverVersion}`].filter(
     (tag) => typeof tag === 'string' && tag,
   ) as string[];
+  const archive = withLogs && (await collectLogs(host, { password: true, pageWaits }));
   try {
-    let archive = withLogs && (await collectLogs(host, { password: true, pageWaits }));
     const size = archive ? (await stat(archive)).size : 0;
-    if (size > LARGEST_ARCHIVE) {
-      log('warn', `the archive is too large for the ticket: ${Math.ceil(size / 2 ** 20)} MiB`);
-      archive = false;
-    }
+    const isTooLarge = size > LARGEST_ARCHIVE;
+    if (isTooLarge) log('warn', `the archive is too large for the ticket: ${Math.ceil(size / 2 ** 20)} MiB`);
     if (process.env.NODE_ENV === 'development') {
       log('info', 'a ticket would be sent', { ...fields, tags, archive });
       return 'http://vesk.localhost/tickets/0';
@@ -75,7 +73,7 @@ async function submitOnce(host: Host, ticket: Ticket): Promise<string | undefine
     for (const [name, value] of Object.entries(fields)) form.append(name, value);
     for (const tag of tags) form.append('tags[]', tag);
     let bytes = 0;
-    for (const file of [screenshot, archive]) {
+    for (const file of [screenshot, !isTooLarge && archive]) {
       if (!file) continue;
       const content = await readFile(file).catch((error) => log('warn', 'not attached to the ticket', error));
       if (!content) continue;
@@ -99,6 +97,8 @@ async function submitOnce(host: Host, ticket: Ticket): Promise<string | undefine
     log('warn', `the helpdesk refused a ticket (${answer.status}):`, body.includes('errors') ? body : '');
   } catch (error) {
     log('error', 'a ticket was not sent', { email: fromEmail, priority, tags }, error); // its texts may be about patients
+  } finally {
+    if (archive) await rm(dirname(archive), { recursive: true, force: true });
   }
   return undefined;
 }

@@ -76,7 +76,7 @@ test('the menu offers what the desktop program can do, and closes before it is d
     send,
     sendSync: () => undefined,
     on: () => () => {},
-    shared: { get: (key: string) => ['qvMdStarting', 'tickets'].includes(key) },
+    shared: { get: (key: string) => ['qvMdStarting', 'tickets', 'keyboardTest'].includes(key) },
   } as never;
   const { store, put } = await start();
   for (const name of ['Odhlásiť', 'Ukončiť', 'Požiadavka (Ctrl+Alt+P)', 'Zálohovať']) {
