@@ -122,11 +122,16 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
     loggedOut = false;
     log('info', 'main window reload because of login event');
     allowUi(undefined);
-    await window.load('about:blank');
-    await pause(500);
-    log('info', 'loading window...');
-    if (start === options['ui.url']) allowUi(start);
-    await window.load(start);
+    try {
+      await window.load('about:blank');
+      await pause(500);
+      log('info', 'loading window...');
+      if (start === options['ui.url']) allowUi(start);
+      await window.load(start);
+    } catch (error) {
+      // Who quits right after he has logged out needs no login page.
+      if (!window.closed) log('error', 'the login page was not shown', error);
+    }
   };
 
   let crashed = false;
