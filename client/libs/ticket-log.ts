@@ -28,7 +28,7 @@ const PREFS = [
 ];
 
 /** Members that say which record it is, and of what kind. */
-const NAMES = ['id', '_id', '@tempId', 'patientId', 'ownerId', 'originHrId', 'type'];
+const NAMES = ['id', '_id', '@tempId', 'patientId', 'ownerId', 'originHrId', 'type', 'loopbackModel'];
 
 /** How a record of a patient is built, without what it says of him: of every value only its type is left. */
 export function shapeOf(value: unknown, name = ''): unknown {
@@ -56,7 +56,7 @@ export function ticketLog(state: StoreState): Readonly<Record<string, unknown>> 
     modelHr: sessionDataModel.refKey ? shapeOf(sessionDataModel.toJson()) : null,
     currentSessionReportingId: selCurrentPatientSessionReportingId(state),
     focusedSessionId: getHistoryFocusedSession(),
-    currentUser: user,
+    currentUser: { ...user, _printSettings: shapeOf(user._printSettings) }, // what was typed into forms
     currentIdentity: selCurrentIdentityCode(state),
     userPrefs: Object.fromEntries(PREFS.filter((name) => name in prefs).map((name) => [name, prefs[name]])),
     currentRoute: selCurrentRoute(state),

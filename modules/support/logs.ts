@@ -3,6 +3,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { withoutPatients } from 'shared/without-secrets';
 import { getTempFn } from '#get-temp-fn';
 import type { Host } from '#host';
 import type { Shell, ShellWindow } from '#shell/types';
@@ -12,27 +13,17 @@ const PAGE_PATIENCE_MS = 4_000;
 const LONGEST_WORD = 2 ** 16;
 const MEBIBYTE = 2 ** 20;
 
-/** Six digits, perhaps a slash, three or four more: a birth number, or something that looks like one. */
-const BIRTH_NUMBERS = /(?<!\d)\d{6}(?:\/|%2F)?\d{3,4}(?!\d)/gi;
-/** A search holds names, a login a token. */
-const QUERIES = /(?<=[^\s"'<>])\?(?=[\w%])[^\s"'<>]+/g;
-
-/** Users give documents and their folders the names of patients. The longest path of a system is enough. */
-const DOCUMENTS =
-  /(?:\b[a-z]:)?[\\/][^\n'"]{0,400}?(\.(?:pdf|jpe?g|png|gif|bmp|tiff?|heic|dcm|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|csv|xml|html?|eml|msg|zip|asice|p7[sm]))\b/gi;
-
 /** Log files name patients' folders and the addresses that pages ask. */
 export async function* withoutPersons(log: AsyncIterable<Buffer>): AsyncGenerator<string> {
-  const blank = (text: string) => text.replace(DOCUMENTS, '…$1').replace(BIRTH_NUMBERS, '…').replace(QUERIES, '?…');
   const decoder = new TextDecoder();
   let rest = '';
   for await (const chunk of log) {
     rest += decoder.decode(chunk, { stream: true });
     const cut = rest.lastIndexOf('\n') + 1 || (rest.length > LONGEST_WORD ? rest.length : 0);
-    if (cut > 0) yield blank(rest.slice(0, cut));
+    if (cut > 0) yield withoutPatients(rest.slice(0, cut));
     rest = rest.slice(cut);
   }
-  yield blank(rest + decoder.decode());
+  yield withoutPatients(rest + decoder.decode());
 }
 
 type Surroundings = Pick<Host, 'shell' | 'config' | 'log' | 'userData' | 'server'>;

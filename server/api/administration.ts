@@ -2,7 +2,7 @@ import { mkdir, open, statfs, writeFile } from 'node:fs/promises';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FastifyInstance } from 'fastify';
-import { withoutPersons } from 'shared/without-secrets';
+import { withoutPatients } from 'shared/without-secrets';
 import { configPzs } from '#api/months';
 import { told } from '#errors';
 import { readForm } from '#form';
@@ -24,7 +24,7 @@ async function lastErrors(file: string): Promise<string[]> {
     });
     const records = buffer.toString('utf8', 0, bytesRead).split(/\n(?=\d{4}-\d\d-\d\dT\S+ )/);
     const errors = records.filter((record) => /^\S+ error /.test(record));
-    return errors.slice(-LAST_ERRORS).map((record) => withoutPersons(record.trimEnd()));
+    return errors.slice(-LAST_ERRORS).map((record) => withoutPatients(record.trimEnd()));
   } finally {
     await log.close();
   }

@@ -8,8 +8,14 @@ export function withoutSecrets(value: unknown): unknown {
   return Object.fromEntries(members.map(([name, member]) => [name, withoutSecrets(member)]));
 }
 
-const BIRTH_NUMBER = /(?<!\d)\d{6}\/?\d{3,4}(?!\d)/g;
-const QUERY = /(\/[^\s?"']*\?)[^\s"')]+/g;
+/** Six digits, perhaps a slash, three or four more: a birth number, or something that looks like one. */
+const BIRTH_NUMBERS = /(?<!\d)\d{6}(?:\/|%2F)?\d{3,4}(?!\d)/gi;
+/** A search holds names, a login a token. */
+const QUERIES = /(?<=[^\s"'<>])\?(?=[\w%])[^\s"'<>]+/g;
 
-/** A line of a log without what may name a patient: birth numbers, and what addresses ask for. */
-export const withoutPersons = (text: string): string => text.replace(QUERY, '$1…').replace(BIRTH_NUMBER, '…');
+/** Users give documents and their folders the names of patients. The longest path of a system is enough. */
+const DOCUMENTS =
+  /(?:\b[a-z]:)?[\\/][^\n'"]{0,400}?(\.(?:pdf|jpe?g|png|gif|bmp|tiff?|heic|dcm|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|csv|xml|html?|eml|msg|zip|asice|p7[sm]))\b/gi;
+
+/** A text of a log without what may name a patient. */
+export const withoutPatients = (text: string): string => text.replace(DOCUMENTS, '…$1').replace(BIRTH_NUMBERS, '…').replace(QUERIES, '?…');
