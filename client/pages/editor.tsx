@@ -5,6 +5,7 @@ import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import type { QueryBuilderPage } from 'shared/query-builder';
 import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
+import { Field } from 'zavuvavez/field';
 import { dispatch } from '#libs/store';
 import { availableOf, type UserAction } from '#libs/user-action';
 import { sagaSetSpeedDialItems, serNavigateTo } from '#reducers/app';
@@ -54,6 +55,7 @@ function showProblem({ el, ctl }: EditorMulti, { field, text }: { readonly field
   element.setAttribute('data-error', text);
   element.title = text;
   ctl?.focusEditable(element);
+  Field.showError(element);
 }
 
 function Form({ request }: { readonly request: PendingRequest }) {
