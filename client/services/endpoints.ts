@@ -105,11 +105,15 @@ interface Call {
   readonly body?: unknown;
   /** Milliseconds to wait for the answer; without a limit as long as the connection stands. */
   readonly within?: number | undefined;
+  /** Ends it earlier. */
+  readonly signal?: AbortSignal;
 }
 
 const noAnswer = (url: string) => createError(LOST_CONNECTION, { url, context: 'no-answer' });
 
 const LONG_ANSWER = 100_000;
+/** After so many milliseconds without any more of a file its user is told. */
+const LONGEST_SILENCE = 30_000;
 
 /** Reads the text of an answer. A long one, such as a patient's whole history, holds the page up much less by way of a blob. */
 function textOf(response: Response): Promise<string> {
@@ -119,7 +123,7 @@ function textOf(response: Response): Promise<string> {
 
 /** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
 function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>) {
-  async function send({ method, resource, criteria = {}, body, within }: Call): Promise<Response> {
+  async function send({ method, resource, criteria = {}, body, within, signal }: Call): Promise<Response> {
     const query = toQuery(criteria);
     const url = serverInfo.endpointUrl + base + resource + (query && `?${query}`);
     const isForm = body instanceof FormData;
@@ -130,7 +134,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     const init: RequestInit = { method, headers, cache: 'no-store' }; // some requests count although they only ask
     if (body !== undefined) init.body = isForm ? body : JSON.stringify(body);
     if (isLeaving && typeof init.body === 'string') init.keepalive = new Blob([init.body]).size < MOST_WITHOUT_PAGE;
-    init.signal = within ? AbortSignal.any([giveUp.signal, AbortSignal.timeout(within)]) : giveUp.signal;
+    init.signal = AbortSignal.any([giveUp.signal, ...(within ? [AbortSignal.timeout(within)] : []), ...(signal ? [signal] : [])]);
     // The server can't have been silent while nothing was asked.
     if (impatience && underWay === 0) hurryCalls(impatience.isLeaving, impatience.patience);
     underWay++;
@@ -167,10 +171,27 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
     patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
     destroy: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'DELETE', resource, criteria, within }),
+    /** A file may take its time as long as more of it comes. */
     async download(resource: Path, criteria?: Criteria): Promise<Blob> {
-      const response = await send({ method: 'GET', resource, criteria });
-      if (!response.ok) throw await normalizeError(response);
-      return response.blob();
+      const silence = new AbortController();
+      let timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
+      try {
+        const response = await send({ method: 'GET', resource, criteria, signal: silence.signal });
+        if (!response.ok) throw await normalizeError(response);
+        const watched = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+          transform(chunk, rest) {
+            clearTimeout(timer);
+            timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
+            rest.enqueue(chunk);
+          },
+        });
+        const { headers, url } = response;
+        return await new Response(response.body?.pipeThrough(watched), { headers }).blob().catch(() => {
+          throw noAnswer(url);
+        });
+      } finally {
+        clearTimeout(timer);
+      }
     },
     /** For pages of the server that name method and address, with their query, themselves. */
     request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body }),

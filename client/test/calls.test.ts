@@ -113,6 +113,32 @@ test('a patient is read whole or not at all, and deleted from his records up', a
   serverInfo.endpointUrl = endpointUrl;
 });
 
+test('a file is given up when the server falls silent, before its begin or behind it', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  for (const begin of ['', 'prvá časť']) {
+    let noteAsked = () => {};
+    const asked = new Promise<void>((done) => {
+      noteAsked = done;
+    });
+    const server = createServer((_request, response) => {
+      if (begin) response.write(begin);
+      noteAsked();
+    });
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+    serverInfo.endpointUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const failure = expect(apiS.download(path`attachments/download/${'a.pdf'}`)).rejects.toMatchObject({
+      details: { context: 'no-answer' },
+    });
+    await asked;
+    vi.advanceTimersByTime(30_000);
+    vi.useRealTimers();
+    await failure;
+    server.closeAllConnections();
+    server.close();
+  }
+});
+
 test('without a month nothing is deleted', async () => {
   const asked = vi.fn(() => [200, {}] as const);
   serverInfo.endpointUrl = `${await listen(asked)}/`;
