@@ -34,6 +34,14 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   await press(page, 'Escape');
   const keysInPage = () => until('the keys in the page', () => page.evaluate(() => document.activeElement?.id === 'lab-request'));
   await keysInPage();
+  // A barcode that is scanned at the question says no to it.
+  const sample = lab.getByLabel('Moč zbieraný 24 hodín');
+  await press(page, 'Control+Enter');
+  await page.getByText('Nevyplnili ste čiarové kódy').waitFor();
+  await page.keyboard.type('87654321', { delay: 20 });
+  await press(page, 'Enter');
+  await until('the barcode', async () => (await sample.inputValue()) === '87654321');
+  await sample.fill('');
   await lab.getByLabel('Hmotnosť').fill('72.5');
   await lab.getByLabel('Text lekára').fill('Prosím <b>statim</b>');
   await badge(lab, 'Klírens kreatinínu').click();

@@ -66,11 +66,15 @@ export async function untilPause(): Promise<void> {
 let lost = '';
 const SHORTEST_CODE = 4;
 
-function tellLost(text: string): void {
-  if (text.length < SHORTEST_CODE) return;
-  dispatch(
-    redAddUiMessage({ id: 'lost-code', text: `„${escapeHtml(text)}“ sa nikam nezapísalo: najprv odpovedzte na otázku.`, severity: 5 }),
-  );
+/** Whoever has asked the question may take it. */
+function passOn(code: string): void {
+  if (code.length < SHORTEST_CODE) return;
+  const { onCode } = (open.at(-1)?.model ?? {}) as { readonly onCode?: (code: string) => void };
+  if (onCode) onCode(code);
+  else
+    dispatch(
+      redAddUiMessage({ id: 'lost-code', text: `„${escapeHtml(code)}“ sa nikam nezapísalo: najprv odpovedzte na otázku.`, severity: 5 }),
+    );
 }
 
 function noteKey(press: KeyboardEvent): void {
@@ -81,7 +85,7 @@ function noteKey(press: KeyboardEvent): void {
   const text = lost;
   lost = isLost ? (isWriting() ? lost : '') + key : '';
   if (pressed?.closest('.dialog') && isWriting()) {
-    if (key === 'Enter') tellLost(text);
+    if (key === 'Enter') passOn(text);
     // It belongs to a text that goes on, not to the question that has come up meanwhile.
     press.preventDefault();
     press.stopImmediatePropagation();

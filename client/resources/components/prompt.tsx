@@ -41,6 +41,8 @@ export interface PromptModel {
   readonly isComplete?: () => boolean;
   /** Runs in place of closing. */
   readonly callbackOk?: (event: Event, dialog: PromptController) => void;
+  /** Takes what is scanned while the dialog is open, where none of its fields does. */
+  readonly onCode?: (code: string) => void;
 }
 
 /** The general dialog: a text, an own form if there is one, and up to three buttons. */

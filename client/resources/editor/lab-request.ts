@@ -2,6 +2,7 @@ import { analyzePatientCode } from 'shared/clever-utils/patient-codes';
 import { charakterPat } from 'shared/cs/care';
 import { toDate } from 'shared/dates';
 import type { SectionValues } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import { type FieldLabRequest, type LabRequestResult, requestInComment } from 'zavuvavez/fields/lab-request';
@@ -14,7 +15,7 @@ import { selPlace } from '#reducers/patient';
 import { PromptLabRequest } from '#resources/components/prompt/lab-request.tsx';
 import type { EditorMulti } from '#resources/editor/editor-multi.tsx';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
-import { type DialogController, openDialog } from '#services/dialogs';
+import { type DialogController, openDialog, openDialogs } from '#services/dialogs';
 import type { LabWindow } from '../../ui/lab/ui-lab.tsx';
 import type { LabHostData } from '../../ui/lab/ziadanka.ts';
 
@@ -82,13 +83,28 @@ const waiting = new Map<string, string>();
 
 const say = (text: string) => dispatch(redAddUiMessage({ id: 'lab_request', text, severity: 4 }));
 
+/** As if it were scanned into the page, which leads it to the first sample without a barcode. */
+function scan({ document }: LabFrame, code: string): void {
+  (document.activeElement as HTMLElement | null)?.blur();
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: code.charAt(0), bubbles: true }));
+  if (document.activeElement !== document.body) document.execCommand('insertText', false, code);
+  else say(`Čiarový kód ${escapeHtml(code)} nepatrí žiadnej vzorke.`);
+}
+
 /** The keys go on in the page where they were, unless a scanner's first sign has led them to its field by then. */
 async function ask(page: LabFrame, text: string, okText: string, cancelText?: string): Promise<boolean> {
   const focused = page.document.activeElement as HTMLElement | null;
-  const { wasCancelled } = await openPrompt({ body: text, okText, ...(cancelText && { cancelText }) });
+  let scanned = '';
+  // Who scans has not finished yet: he stays.
+  const onCode = (code: string) => {
+    scanned = code;
+    openDialogs().at(-1)?.dialog.cancel();
+  };
+  const { wasCancelled } = await openPrompt({ body: text, okText, ...(cancelText ? { cancelText } : { onCode }) });
   setTimeout(() => {
     const { activeElement, body } = page.document;
     if (activeElement === body) focused?.focus();
+    if (scanned) scan(page, scanned);
   });
   return !wasCancelled;
 }
