@@ -1,7 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { loadPart } from '#libs/report-error';
-import { selMaskPanel } from '#reducers/app';
+import { selLayout, selMaskPanel } from '#reducers/app';
 import type { StoreState } from '#reducers/index';
 import { selSeesHistory } from '#reducers/patient';
 import { Messages } from '#resources/navigation/components/messages.tsx';
@@ -26,9 +26,10 @@ function useMaskPanel(): ComponentType | undefined {
 /** The column beside the page. */
 export function RightPanel() {
   const MaskPanel = useMaskPanel();
+  const { showSummary } = useSelector(selLayout);
   return (
     <aside className="right-panel-wrapper">
-      <Summary />
+      {showSummary && <Summary />}
       {MaskPanel ? <MaskPanel /> : <Messages />}
       <Tasks />
     </aside>

@@ -208,3 +208,14 @@ test('a pointer that only passes the speed dial leaves the keys to the writer', 
   expect([run.mock.calls, (text as HTMLTextAreaElement).value, put(serSwitchCurrentPatient)]).toEqual([[], 'a\nb', []]);
   text.remove();
 });
+
+test("the open patient's summary is beside all pages but those that tell of no patient", async () => {
+  const { store } = await start();
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  const summary = page.getByRole('region', { name: 'Sumár zdravotného stavu' });
+  location.hash = '#/any-other';
+  await expect.element(summary).toBeVisible();
+  location.hash = '#/home';
+  await expect.element(page.getByRole('heading', { name: 'Prejdi do:' })).toBeVisible();
+  await expect.element(summary).not.toBeInTheDocument();
+});
