@@ -31,7 +31,7 @@ export const preferences: readonly SettingsSection[] = [
     title: '',
     from: 'prefs',
     fields: [
-      { name: 'patientMode', kind: 'list', label: 'Predvolenený pohľad pri otvorení pacienta', choices: 'modes', initial: 'split' },
+      { name: 'patientMode', kind: 'list', label: 'Predvolený pohľad pri otvorení pacienta', choices: 'modes', initial: 'split' },
       {
         name: 'openPatientOverview',
         kind: 'list',
@@ -47,14 +47,14 @@ export const preferences: readonly SettingsSection[] = [
       {
         name: 'sessionMode',
         kind: 'list',
-        label: 'Predvolenený pohľad pri vytvorení dekurzu',
+        label: 'Predvolený pohľad pri vytvorení dekurzu',
         choices: 'writingModes',
         initial: 'session',
       },
       {
         name: 'startPage',
         kind: 'list',
-        label: 'Predvolenený pohľad pri otvorení aplikácie',
+        label: 'Predvolený pohľad pri otvorení aplikácie',
         choices: [
           ['home', 'Nástenka'],
           ['calendar', 'Kalendár'],
@@ -79,10 +79,10 @@ export const preferences: readonly SettingsSection[] = [
         initial: 'auto',
       },
       { name: 'lvModifyEnabled', kind: 'yesno', label: 'Používať transformácie lab. výsledkov', initial: 1 },
-      { name: 'statusbar_label', kind: 'label', label: 'Zobrazovať v spodnom panely:' },
+      { name: 'statusbar_label', kind: 'label', label: 'Zobrazovať v spodnom paneli:' },
       { name: 'statusText', kind: 'yesno', label: 'nápovedu', initial: 1 },
       { name: 'statusKeys', kind: 'yesno', label: 'klávesové skratky', initial: 1 },
-      { name: 'dekurzRenderer_label', kind: 'label', label: 'Vykresľovanacia funkcia pre záznam:' },
+      { name: 'dekurzRenderer_label', kind: 'label', label: 'Vykresľovacia funkcia pre záznam:' },
       { name: 'dekurzRendererCurrent', kind: 'switch', label: 'aktuálne otvorený', choices: 'renderers', initial: 'F1' },
       { name: 'dekurzRendererHistory', kind: 'switch', label: 'v histórii', choices: 'renderers', initial: 'F1' },
     ],
@@ -130,7 +130,7 @@ export const preferences: readonly SettingsSection[] = [
       {
         name: 'sectionHotkeysOnMouseover',
         kind: 'switch',
-        label: 'skratkové tlačidlá - menu akcii ukáž',
+        label: 'skratkové tlačidlá - menu akcií ukáž',
         help: 'ihneď - menu sa ukáže ihneď pri prechode myškou; po kliknuti - menu sa ukáže až keď na tlačidlo kliknete',
         choices: [
           [0, 'po kliknutí'],
@@ -142,7 +142,7 @@ export const preferences: readonly SettingsSection[] = [
       {
         name: 'autoTextDropdown',
         kind: 'switch',
-        label: 'formatovanie a akcie s textom',
+        label: 'formátovanie a akcie s textom',
         choices: [
           [1, 'hneď po označení textu'],
           [0, 'po stlačení skratky '],
@@ -196,7 +196,7 @@ export const preferences: readonly SettingsSection[] = [
         from: 'prefs',
         zeroIsNone: true,
       },
-      { name: 'defaultFilterFlag', kind: 'list', label: 'zobraz dekury', choices: 'flags' },
+      { name: 'defaultFilterFlag', kind: 'list', label: 'zobraz dekurzy', choices: 'flags' },
     ],
   },
   {
@@ -237,8 +237,8 @@ export const preferences: readonly SettingsSection[] = [
       {
         name: 'auto_add_patient_after_close',
         kind: 'yesno',
-        label: 'po uzavrení dekurzu pridaj do čakárne a označ ako vybavené',
-        help: 'automaticky pridať pacienta do čakárne po uzavrení dekurzu a označ ako vybavené',
+        label: 'po uzavretí dekurzu pridaj do čakárne a označ ako vybavené',
+        help: 'automaticky pridať pacienta do čakárne po uzavretí dekurzu a označ ako vybavené',
         initial: 1,
       },
       {
@@ -298,7 +298,7 @@ export const preferences: readonly SettingsSection[] = [
       {
         name: 'gotoOnPatientOpen',
         kind: 'list',
-        label: 'predvolenený pohľad pri otvorení pacienta',
+        label: 'predvolený pohľad pri otvorení pacienta',
         choices: [
           ['calendar', 'zostať v kalendári'],
           ['patient', 'karta pacienta'],
@@ -349,7 +349,7 @@ export const details: readonly SettingsField[] = [
 
 /** An identity itself. */
 export const identityFields: readonly SettingsField[] = [
-  { name: 'name', kind: 'text', label: 'Názov indentity' },
+  { name: 'name', kind: 'text', label: 'Názov identity' },
   { name: 'specialization', kind: 'list', label: 'Špecializácia ambulancie', choices: 'specializations' },
   { name: 'stamp', kind: 'picture', label: 'pečiatka' },
   { name: 'logo', kind: 'picture', label: 'logo' },
@@ -425,7 +425,7 @@ export const laboratoryFields: readonly SettingsField[] = [
   {
     name: 'useDate',
     kind: 'list',
-    label: 'Importuj s datumom',
+    label: 'Importuj s dátumom',
     choices: [
       ['dateTaken', 'odberu'],
       ['dateReceived', 'dodania výsledku'],
@@ -437,7 +437,7 @@ export const laboratoryFields: readonly SettingsField[] = [
 /** A care provider. */
 export const providerFields: readonly SettingsField[] = [
   { name: 'name', kind: 'text', label: 'Názov PZS' },
-  { name: 'name_short', kind: 'text', label: 'Skrátene meno' },
+  { name: 'name_short', kind: 'text', label: 'Skrátené meno' },
   { name: 'address', kind: 'address', label: 'Adresa' },
   { name: 'ico', kind: 'text', label: 'IČO' },
   { name: 'dic', kind: 'text', label: 'DIČ' },
@@ -446,8 +446,8 @@ export const providerFields: readonly SettingsField[] = [
   { name: 'authority', kind: 'text', label: 'Schvaľovateľ' },
   { name: 'reg_name', kind: 'text', label: 'Registrované meno' },
   { name: 'reg_address', kind: 'address', label: 'Registrovaná adresa' },
-  { name: 'odborny_zastupca_name', kind: 'text', label: 'Meno odborného zastupcu' },
-  { name: 'odborny_zastupca_kod', kind: 'text', label: 'Kód odborného zastupcu' },
+  { name: 'odborny_zastupca_name', kind: 'text', label: 'Meno odborného zástupcu' },
+  { name: 'odborny_zastupca_kod', kind: 'text', label: 'Kód odborného zástupcu' },
 ];
 
 /** The booking service of a provider. */
