@@ -11,6 +11,7 @@ export interface ShownGrid {
   /** Those that the filters let through. */
   readonly rows: () => readonly GridRow[];
   readonly remove: (row: GridRow) => void;
+  readonly change: (row: GridRow, field: string, value: string) => void;
   readonly ask: (question: string) => Promise<boolean>;
   readonly tell: (failure: string) => void;
   /** While it works, until the answer is there or a new table has taken its place. */
@@ -106,6 +107,8 @@ export class GridActions {
     const { error } = answer ?? { error: {} };
     if (error) return this.#grid.tell(error.message || 'Server neodpovedá. Skúste to znova.');
     if (rowActions?.includes('remove')) this.#grid.remove(row);
+    for (const each of rowActions ?? [])
+      if (typeof each === 'object') this.#grid.change(row, each.field, each.values[row[each.field] === each.values[0] ? 1 : 0]);
     const reload = rowActions?.includes('reload') && this.#definition.gridActions?.find(({ name }) => name === 'reload');
     if (reload) await this.run(reload);
   }

@@ -129,6 +129,11 @@ export class RowSearch {
     for (const row of rows) this.#textOf(row);
   }
 
+  /** It has changed. */
+  forget(row: GridRow): void {
+    this.#texts.delete(row);
+  }
+
   #textOf(row: GridRow): string {
     const known = this.#texts.get(row);
     if (known !== undefined) return known;

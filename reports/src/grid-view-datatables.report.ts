@@ -45,6 +45,7 @@ class GridPage {
   readonly #definition: GridDefinition;
   readonly #columns: readonly (readonly [name: string, column: GridColumn])[];
   readonly #actions: GridActions;
+  readonly #words: RowSearch;
   /** By what they are of: all must let a row through. */
   readonly #tests = new Map<string, readonly Test[]>();
   #order: readonly (readonly [column: string, direction: 'asc' | 'desc'])[];
@@ -72,9 +73,11 @@ class GridPage {
     this.#definition = def;
     this.#columns = Object.entries(def.fields).filter(([, { hide }]) => !hide);
     this.#order = def.order ?? [];
+    this.#words = new RowSearch(def.fields);
     this.#actions = new GridActions(api, def, {
       rows: () => this.#rows,
       remove: (row) => this.#remove(row),
+      change: (row, field, value) => this.#change(row, field, value),
       ask: (question) => this.#ask(question),
       tell: (text) => this.#tell(text),
       work: (isWorking) => document.body.setAttribute('aria-busy', String(isWorking)),
@@ -118,10 +121,9 @@ class GridPage {
 
   #header(): HTMLElement {
     const { label, filter = [], queryBuilder, gridActions = [] } = this.#definition;
-    const words = new RowSearch(this.#definition.fields);
-    requestIdleCallback(() => words.prepare(this.#data));
+    requestIdleCallback(() => this.#words.prepare(this.#data));
     this.#search.setAttribute('aria-label', 'Hľadať v celej tabuľke');
-    this.#search.addEventListener('input', () => this.#setTest('', words.test(this.#search.value)));
+    this.#search.addEventListener('input', () => this.#setTest('', this.#words.test(this.#search.value)));
     this.#search.addEventListener('keydown', (event) => this.#onFilterKey(event));
     const presets = filter.map(({ name, options }) => {
       const select = document.createElement('select');
@@ -241,17 +243,31 @@ class GridPage {
     this.#drawn += next.length;
   }
 
-  #drawRow(row: GridRow): HTMLElement {
-    const cells = this.#columns.map(([name, column]) => {
+  #cellsOf(row: GridRow): readonly HTMLElement[] {
+    return this.#columns.map(([name, column]) => {
       const shown = cellOf(row, name, column);
       const cell = h(`td${column.align === 'right' ? '.right' : ''}`, typeof shown === 'string' ? shown : mark(shown));
       if (typeof shown === 'string' && shown.length > 30) cell.title = shown;
       return cell;
     });
-    const element = h(`tr.row${row._priority === 'success' ? '.success' : ''}`, cells);
+  }
+
+  #drawRow(row: GridRow): HTMLElement {
+    const element = h(`tr.row${row._priority === 'success' ? '.success' : ''}`, this.#cellsOf(row));
     element.tabIndex = -1;
     this.#ofElement.set(element, row);
     return element;
+  }
+
+  #elementOf(row: GridRow): HTMLElement | undefined {
+    return [...this.#body.children].find((each) => this.#ofElement.get(each) === row) as HTMLElement | undefined;
+  }
+
+  /** The row stays where it is, also when the filters wouldn't let it through any more. */
+  #change(row: GridRow, field: string, value: string): void {
+    (row as Record<string, unknown>)[field] = value;
+    this.#words.forget(row);
+    this.#elementOf(row)?.replaceChildren(...this.#cellsOf(row));
   }
 
   #remove(row: GridRow): void {
@@ -260,7 +276,7 @@ class GridPage {
     this.#data.splice(index, 1);
     this.#rows = this.#rows.filter((each) => each !== row);
     this.#tellCount();
-    const element = [...this.#body.children].find((each) => this.#ofElement.get(each) === row) as HTMLElement | undefined;
+    const element = this.#elementOf(row);
     if (!element) return;
     this.#drawn--;
     const hadFocus = element.contains(document.activeElement) || this.#detailOf(element)?.contains(document.activeElement);

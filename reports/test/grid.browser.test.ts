@@ -44,6 +44,10 @@ const grid: Grid = {
         ...{ name: 'paid', label: 'Uhradené', type: 'requestToMd', confirm: 'Naozaj?', rowActions: ['remove'] },
         params: { url: 'hrs/paid', type: 'POST', data: [['_idhr', 'hrId']] },
       },
+      {
+        ...{ name: 'toggle', label: 'Zapnúť/Vypnúť', type: 'requestToMd', isAvailable: 'row._idhr == "e3"' },
+        ...{ params: { url: 'toggle', type: 'PUT' }, rowActions: [{ action: 'toggleValue', field: 'icp', values: ['Zap.', 'Vyp.'] }] },
+      },
     ],
   },
 };
@@ -123,6 +127,20 @@ test('a row leaves the table when the server has it so, not when the user was as
   expect(shown()).toHaveLength(2);
 });
 
+test('a row is switched in its place, and found by what it says now', async () => {
+  const search = page.getByLabelText('Hľadať v celej tabuľke');
+  await userEvent.fill(search, 'novak');
+  await userEvent.click(page.getByText('Novák', { exact: true }));
+  answers.qvRequestToMd = { disable: false };
+  for (const state of ['Zap.', 'Vyp.', 'Zap.']) {
+    await userEvent.click(page.getByText('Zapnúť/Vypnúť'));
+    await vi.waitFor(() => expect(shown()).toEqual(['2Nováková', `${state}Novák`]));
+  }
+  await userEvent.fill(search, 'zap');
+  expect(shown()).toEqual(['Zap.Novák']);
+  await userEvent.clear(search);
+});
+
 test('a request that was refused says why, and changes nothing', async () => {
   await userEvent.click(page.getByText('Nováková'));
   expect(document.querySelector('.detail')?.textContent).not.toContain('Odoslať dekurz'); // it is closed
@@ -135,5 +153,5 @@ test('a request that was refused says why, and changes nothing', async () => {
   answers.qvRequestToMd = { success: true };
   await userEvent.click(page.getByText('Uhradené'));
   await userEvent.click(page.getByText('Áno'));
-  await vi.waitFor(() => expect(shown()).toEqual(['3Novák']));
+  await vi.waitFor(() => expect(shown()).toEqual(['Zap.Novák']));
 });

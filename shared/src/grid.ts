@@ -44,6 +44,13 @@ interface PresetFilter {
 /** Members of a row that go with an action; a pair says under which name. */
 export type RowMembers = readonly (string | readonly [member: string, sentAs: string])[];
 
+/** The cell changes to the other one of two values. */
+interface ToggleValue {
+  readonly action: 'toggleValue';
+  readonly field: string;
+  readonly values: readonly [string, string];
+}
+
 interface ActionBase {
   readonly name: string;
   readonly label: string;
@@ -55,7 +62,7 @@ interface ActionBase {
   /** A condition over the row, such as "row._hrState == 0". */
   readonly isAvailable?: string;
   /** What becomes of the row once the server has it so. */
-  readonly rowActions?: readonly ('remove' | 'reload')[];
+  readonly rowActions?: readonly ('remove' | 'reload' | ToggleValue)[];
 }
 
 export type GridAction = ActionBase &

@@ -86,7 +86,9 @@ const actions = (): readonly GridAction[] =>
   offeredOf([
     { name: 'edit', label: 'Upravovať šablónu', type: 'msgToUi', params: { msg: serNavigateToVzor.type, data: [['_templateId', 'id']] } },
     toServer('actualize', 'Aktualizovať šablónu', 'tasks/update-template', 'POST'),
-    toServer('toggleDisable', 'Zapnúť/Vypnúť', 'tasks/toggle-disable', 'PUT'),
+    toServer('toggleDisable', 'Zapnúť/Vypnúť', 'tasks/toggle-disable', 'PUT', {
+      rowActions: [{ action: 'toggleValue', field: 'state', values: ['Zap.', 'Vyp.'] }],
+    }),
     toServer('delete', 'Zmazať', 'tasks/delete-task', 'DELETE', {
       confirm: 'Ste si istý že chcete zmazať automatickú úlohu?',
       rowActions: ['remove'],
