@@ -1,8 +1,9 @@
 const LEVELS = { debug: 'debug', log: 'info', info: 'info', error: 'error', warn: 'warn' } as const;
 
-function toText(value: unknown): string {
+/** What the program itself says comes first. Later texts are data, which the support doesn't get: these stand in quotes. */
+function toText(value: unknown, at: number): string {
   if (value instanceof Error) return value.stack ?? value.message;
-  if (typeof value !== 'object') return String(value);
+  if (typeof value !== 'object' && (at === 0 || typeof value !== 'string')) return String(value);
   try {
     return JSON.stringify(value);
   } catch {

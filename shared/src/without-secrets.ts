@@ -8,14 +8,29 @@ export function withoutSecrets(value: unknown): unknown {
   return Object.fromEntries(members.map(([name, member]) => [name, withoutSecrets(member)]));
 }
 
-/** Six digits, perhaps a slash, three or four more: a birth number, or something that looks like one. */
-const BIRTH_NUMBERS = /(?<!\d)\d{6}(?:\/|%2F)?\d{3,4}(?!\d)/gi;
-/** A search holds names, a login a token. */
-const QUERIES = /(?<=[^\s"'<>])\?(?=[\w%])[^\s"'<>]+/g;
+/** Data stand in quotes: what was typed or searched, names of files, members of records. Only the names of members stay. */
+const DATA = /"(?:\\.|[^"\\\n])*"(:(?=\S))?/g;
 
-/** Users give documents and their folders the names of patients. The longest path of a system is enough. */
-const DOCUMENTS =
-  /(?:\b[a-z]:)?[\\/][^\n'"]{0,400}?(\.(?:pdf|jpe?g|png|gif|bmp|tiff?|heic|dcm|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|csv|xml|html?|eml|msg|zip|asice|p7[sm]))\b/gi;
+/** What else logs say of patients, and what stands there instead. */
+const PATIENTS: readonly (readonly [RegExp, string])[] = [
+  // Users give documents and their folders the names of patients. The longest path of a system is enough.
+  [
+    /(?:\b[a-z]:)?[\\/][^\n'"]{0,400}?(\.(?:pdf|jpe?g|png|gif|bmp|tiff?|heic|dcm|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|csv|xml|html?|eml|msg|zip|asice|p7[sm]))\b/gi,
+    '…$1',
+  ],
+  [/(?<!\w)'[^'\n]*'/g, "'…'"],
+  // A search holds names, a login a token.
+  [/(?<=[^\s"'<>])\?(?=[\w%])[^\s"'<>]+/g, '?…'],
+  [/\b(mailto|tel):[^\s"'<>]+/gi, '$1:…'],
+  [/[\w.+-]{1,64}@[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b/gi, '…'],
+  [/(?:\+|\b00)\d(?: ?\d){8,13}\b/g, '…'],
+  // Six digits, perhaps a slash, three or four more: a birth number or a telephone, or something that looks like one.
+  [/(?<!\d)\d{6}(?:\/|%2F)?\d{3,4}(?!\d)/gi, '…'],
+];
 
-/** A text of a log without what may name a patient. */
-export const withoutPatients = (text: string): string => text.replace(DOCUMENTS, '…$1').replace(BIRTH_NUMBERS, '…').replace(QUERIES, '?…');
+/** Lines of a log without what may tell who a patient is. */
+export const withoutPatients = (text: string): string =>
+  PATIENTS.reduce(
+    (rest, [pattern, replacement]) => rest.replace(pattern, replacement),
+    text.replace(DATA, (data, isName) => (isName ? data : '"…"')),
+  );

@@ -67,7 +67,7 @@ export function PromptSendPatientMessage({ model, dialog }: DialogProps<SendMess
           added.push(await readFile(file));
           continue;
         } catch (error) {
-          console.error(`${file.name} can not be read`, error);
+          console.error('a file can not be read:', file.name, error);
           setProblem(`Chyba pri čítaní súboru ${file.name}`);
         }
       }
