@@ -52,6 +52,9 @@ interface Exported {
   readonly version?: number;
 }
 
+/** What a payer's batch is called, in the archive and in the folder that it comes to. */
+export const batchName = ({ zp, num }: Pick<KeptBatch, 'zp' | 'num'>): string => fileName(`${zp}-${num}`);
+
 /** The closed batches with their invoices, each as the data that its report draws. */
 export function packBatches(
   closing: Closing,
@@ -61,7 +64,7 @@ export function packBatches(
   const files: Record<string, string> = {};
   const jobs: Job[] = [];
   for (const { batch, performed, invoice } of batches) {
-    const name = fileName(`${batch.zp}-${batch.num}`);
+    const name = batchName(batch);
     files[`davky/${name}.csv`] = batchTable(batch, performed);
     jobs.push({ cmd: 'cp', src: `davky/${name}.csv`, dest: 'davky/' });
     if (!invoice) continue;

@@ -130,6 +130,18 @@ export class Months {
     return row ? JSON.parse(row.performed) : [];
   }
 
+  /** The closed batches that hold any of the entries. What was reported in a month may be corrected in a later one. */
+  closedWith(ico: string, month: string, hrIds: readonly string[]): readonly { month: string; mode: string; batch: KeptBatch }[] {
+    const rows = this.#practice.db.all<Row & { month: string; mode: string }>(
+      `SELECT month, mode, batch FROM closing
+       WHERE ico = ? AND month >= ? AND (month = ? OR mode <> '${hrModes.rProper}') AND batch ->> '_final'
+         AND (${hrIds.map(() => 'instr(performed, ?)').join(' OR ') || 'FALSE'})
+       ORDER BY month, mode, version, val`,
+      ...[ico, month, month, ...hrIds.map((hrId) => `"hrId":${JSON.stringify(hrId)}`)],
+    );
+    return rows.map(({ batch, ...row }) => ({ ...row, batch: JSON.parse(batch) }));
+  }
+
   /** All closings of a company, newest version first. */
   list(ico: string) {
     const rows = this.#practice.db.all<Row & { month: string; mode: string }>(

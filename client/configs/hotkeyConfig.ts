@@ -7,6 +7,7 @@ import {
   createCbGotoPatient,
   createCbNavigateTo,
   createCbSearchTerms,
+  createCbShowUzavierka,
 } from '#libs/callback-repo';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { exportTemplates } from '#libs/found-templates';
@@ -14,7 +15,7 @@ import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, keepTypingFor } from '#libs/type-ahead';
-import { blurActiveElement, flushEditors, getVmRef } from '#libs/view-models';
+import { blurActiveElement, flushEditors, getHistoryFocusedSession, getVmRef } from '#libs/view-models';
 import { sagaShowStoreStateInfo, selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import { sagaMemoEdit, sagaMemoView } from '#reducers/memo';
@@ -25,6 +26,7 @@ import {
   selCurrentPatientId,
   selCurrentPatientSessionId,
   selSeesHistory,
+  selSession,
   serExportPatient,
   serReloadPatientIfExists,
 } from '#reducers/patient';
@@ -61,6 +63,13 @@ const onCurrentEntry = (mode: PatientMode) => () => goToCard(mode, selCurrentPat
 const hasPatient = () => Boolean(selCurrentPatientId(globalState()));
 /** All of it, or one of its lists. */
 const opensOverview = (pin?: string) => () => dispatch(sagaOpenPatientOverview(pin ? { mode: 'overview', pin } : {}));
+
+/** Of the entry that is looked at in the history. */
+function showBatches(): void {
+  const state = globalState();
+  const entry = selSession(state, selCurrentPatientId(state), getHistoryFocusedSession());
+  if (entry?.id) void createCbShowUzavierka(entry)();
+}
 
 /** Searches by a tag, after the key has been handled. */
 const searches = (tag: string) => () => {
@@ -312,6 +321,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   globalEscape: keys('globalEscape', { isEnabled: isInWaitingRoom, exec: focusWaitingRoom }),
   showSessionJson: keys('showSessionJson', { exec: () => eventAggregator.publish('toggleSessionJson', undefined) }),
   showStoreState: keys('showStoreState', { exec: () => dispatch(sagaShowStoreStateInfo()) }),
+  devShowUzavierka: keys('devShowUzavierka', { exec: showBatches }),
   userLogout: keys('userLogout', { caption: 'Odhlásiť', exec: () => dispatch(serCuLogout()) }),
   devicesGetData: keys('devicesGetData', { caption: 'Zoznam zariadení', category: 'Verozi editor', exec: searches('zdroj') }),
   documentOpenFolder: keys('documentOpenFolder', {

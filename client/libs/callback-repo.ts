@@ -1,7 +1,9 @@
 import { buildPersonFromStore, isTempPatientId, isTempSessionId, type Person } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, patientModes, testHrState } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
 import type { Appointment } from 'shared/md';
-import type { PatientRecord } from 'shared/records';
+import type { HrDocument, PatientRecord } from 'shared/records';
 import type { SearchItem } from 'shared/search-result';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
@@ -28,6 +30,7 @@ import {
 } from '#reducers/appointments';
 import { selPreferredPatientMode } from '#reducers/current-user';
 import { redDetailChangeMask } from '#reducers/detail';
+import { redAddUiMessage } from '#reducers/messages';
 import {
   type HrAlteration,
   type PatientMode,
@@ -303,6 +306,25 @@ export async function cbDekurzDraft(): Promise<void> {
   const { p: patient, s: session } = await currentDataForPrint(true);
   dispatch(sagaRealtimeMessageSend({ msg: 'UI_SESSION_DRAFT', data: { patient, session } }));
 }
+
+/** Says in which batches an entry went to its payers. */
+export const createCbShowUzavierka =
+  ({ id, time, summary }: Pick<HrDocument, 'id' | 'time' | 'summary'>) =>
+  async (): Promise<void> => {
+    const { fetchHrUzavierka } = await import('#sagas/apis/md-month');
+    const answer = await fetchHrUzavierka([String(id)], time);
+    if (!answer) return;
+    const label = `dekurz ${summary ? `"${escapeHtml(summary)}" ` : ''}${formatDate(new Date(time), 'DD.MM.YYYY HH:mm')}`;
+    const files = answer.reports?.map(({ fileName }) => fileName) ?? [];
+    const html = `<pre>${escapeHtml(JSON.stringify(answer, null, '\t'))}</pre>`;
+    dispatch(
+      redAddUiMessage(
+        files.length > 0
+          ? { text: `${label} dávky: ${escapeHtml(files.join(', '))}`, html, severity: 1 }
+          : { text: `${label}: nenašiel sa v dávkach`, severity: 5, autoremove: 2000 },
+      ),
+    );
+  };
 
 // --- Sections of stored entries, changed on the server --------------------------------------------------------------
 

@@ -1,11 +1,11 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { cAll, hrModes, hrSuffix } from 'shared/cs/entries';
-import { formatDate } from 'shared/dates';
+import { formatDate, isValidDate } from 'shared/dates';
 import type { HrDocument } from 'shared/records';
 import { withoutSecrets } from 'shared/without-secrets';
 import { told } from '#errors';
 import { identityOf, innerOf, isTrue, listOf, needAdmin, recordOf, senderOf, sessionOf, textOf } from '#http';
-import { Archives, packBatches, packRegistered } from '#month-archive';
+import { Archives, batchName, packBatches, packRegistered } from '#month-archive';
 import { batchesOf, groupOf } from '#month-batches';
 import { type Closing, type ClosingOptions, Months } from '#months';
 import type { Practice } from '#practice';
@@ -151,6 +151,15 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
       },
       'config-pzs': configPzs(practice),
     };
+  });
+
+  /** The files in which entries went to their payers. What they came to there is for administrators. */
+  api.get<{ Querystring: Given }>('/months/sessionUzavierka', async (request) => {
+    const { hrIds, refDate } = request.query;
+    const day = new Date(String(refDate));
+    if (!isValidDate(day)) throw told(400, 'Neznámy deň dekurzu.');
+    const closed = months.closedWith(icoOf(request), formatDate(day, 'YYYY/MM'), listOf(hrIds));
+    return { reports: closed.map(({ month, mode, batch }) => ({ fileName: `${batchName(batch)}.csv`, month, mode })) };
   });
 
   /** What a closing would bill, in a few words for each payer. */

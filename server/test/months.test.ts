@@ -106,6 +106,16 @@ test('a month is closed for the insurers that were ticked, and exported with the
     ['25', undefined],
   ]);
 
+  // Whoever has written an entry learns in which file it went to its payer; an open batch has none.
+  const entries = (await admin.call('GET', 'hrs/query?type=examination')).body as HrDocument[];
+  const own = await page(server);
+  const filesOf = async (billTo: string) => {
+    const ids = entries.filter((entry) => entry.billTo === billTo).map(({ id }) => ['hrIds[]', String(id)]);
+    return (await own.call('GET', `months/sessionUzavierka?${new URLSearchParams([['refDate', month.toISOString()], ...ids])}`)).body;
+  };
+  expect(await filesOf('24')).toEqual({ reports: [{ fileName: '24-1.csv', month: refDate, mode: 'rProper' }] });
+  expect(await filesOf('25')).toEqual({ reports: [] });
+
   // The archive has what was closed, and the book its invoice.
   const exported = await server.call('GET', `/api/months/export?${query(config)}`, {
     token: admin.token,

@@ -1,6 +1,6 @@
 import { createError } from '#libs/errors';
 import type { MonthTree } from '#reducers/month';
-import { orError, reportedAnswer } from '#sagas/apis/api-helpers';
+import { orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
 import { apiS, path } from '#services/endpoints';
 
 // The monthly closing. What its modes, views and options mean is the server's matter.
@@ -75,8 +75,11 @@ export const mdRecalcTlls = (refDate: RefDate, mode: string) =>
 export const postRemoteDavka = (zp: string, refDate: RefDate, action: string, config: Options) =>
   reportedAnswer('postRemoteDavka', () => apiS.post(path`months/remoteDavka`, { zp, refDate, action, config, speakToUi: true }));
 
+/** In which files entries were reported to their payers. */
 export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
-  reportedAnswer('sessionUzavierka', () => apiS.find<Options>(path`months/sessionUzavierka`, { hrIds, refDate }));
+  reported('sessionUzavierka', () =>
+    apiS.find<{ readonly reports?: readonly { readonly fileName: string }[] }>(path`months/sessionUzavierka`, { hrIds, refDate }),
+  );
 
 export const mdBuildPatientInfo = () => orError(() => apiS.post(path`patientInfos/build-all`, { speakToUi: true }));
 
