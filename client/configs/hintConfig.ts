@@ -58,9 +58,12 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['F2', 'Nová sekcia\nVyber z čisel.', true],
     ['F3', 'Vyber z\nhistorie', true],
     ['F4', 'Vlož\nvzor', true],
+    ['F5', 'Tlač', true],
+    ['F6', 'Uzavri', true],
     ['F7', 'Čakareň', true],
     ['F8', 'Kalendár', true],
     ['F9', 'Lab ako text\nHist. dekurz', true],
+    ['F10', 'Odošli iba\npredpisy', true],
     ['F12', 'Zmazať\nsekciu', true],
   ],
   history: [
@@ -68,6 +71,8 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Ctrl+-', 'Zavri\nvšetky', true],
     ['Ctrl+Enter', 'Edituj\notvorený', true],
     ['Alt+Enter', 'Edituj\nuzavretý', true],
+    ['Ctrl+F', 'Vyhľadaj', true],
+    ['F5', 'Tlač', true],
     ['F7', 'Čakareň', true],
     ['F8', 'Kalendár', true],
   ],
@@ -76,11 +81,13 @@ const byFocus: Readonly<Record<string, readonly ShownKey[]>> = {
     ['Alt+H', 'História'],
     ['Alt+R', 'Verozi a Hist.'],
     ['Alt+C', 'Do čakárne'],
+    ['Alt+K', 'Do kalendára'],
   ],
   'search@liek': [
     ['Enter', 'Vyber'],
     ['Alt+A', 'Možnosti'],
     ['Alt+4', 'Generika'],
+    ['Alt+Enter', 'Detail lieku'],
   ],
 };
 const inWaitingRoom: readonly ShownKey[] = [

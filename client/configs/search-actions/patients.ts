@@ -92,6 +92,48 @@ function historyForErrand(): SwitchPatient {
   return errand?.focusSessionId ? { focusSessionId: errand.focusSessionId, ...inHand(errand) } : {};
 }
 
+const codeOf = (item: SearchItem) => idsOf(item).code as string | undefined;
+
+const AFTER_CHOICE = 50;
+
+/** Whom the next appointments are for. */
+function planFor(patient: ForPatient): void {
+  dispatch(redChangeDefaultPatient(patient));
+  createCbNavigateTo('calendar')();
+}
+
+const ofCalendar: readonly ResultAction[] = [
+  {
+    id: 'add-to-calendar',
+    label: 'Naplánuj termín',
+    icon: 'playlist_add_check',
+    keyShortcut: hotkeyMap.sbAddToCalendar,
+    callback: ([item], { focusedIndex }) => {
+      const { lastName, firstName, birthDate, email, tel } = propsOf(item) as Readonly<Record<string, string | undefined>>;
+      closeSearchBar(focusedIndex);
+      planFor(
+        forNewAppointments({ id: item.itemId, code: codeOf(item), lastName, firstName, birthDate, email, telephone: tel } as PatientRecord),
+      );
+    },
+  },
+  {
+    id: 'calendar-list',
+    label: 'Zobraziť termíny objednania',
+    icon: 'event_note',
+    keyShortcut: hotkeyMap.searchAppoList,
+    isAvailable: ([item]) => Boolean(codeOf(item)),
+    callback: ([item]) => createCbSearchTerms(codeOf(item))(),
+  },
+  {
+    id: 'calendar-propose',
+    label: 'Odporučiť termín objednania',
+    icon: 'event_available',
+    keyShortcut: hotkeyMap.searchAppoPropose,
+    isAvailable: ([item]) => Boolean(codeOf(item)),
+    callback: ([item]) => createCbSearchTerms(codeOf(item), cmdCalendarRezervuj)(),
+  },
+];
+
 const actions: readonly ResultAction[] = [
   {
     id: 'initCurrentPatient',
@@ -143,6 +185,7 @@ const actions: readonly ResultAction[] = [
       setTimeout(createCbAddToStackAndShow(buildPersonFromSearch(item as unknown as FoundPerson)));
     },
   },
+  ...ofCalendar,
   {
     id: 'memo-edit',
     label: 'Sumárny dekurz',
@@ -179,48 +222,6 @@ function defaultAction(): string {
   return isForCalendar() ? 'add-to-calendar' : 'initCurrentPatient';
 }
 
-const codeOf = (item: SearchItem) => idsOf(item).code as string | undefined;
-
-const AFTER_CHOICE = 50;
-
-/** Whom the next appointments are for. */
-function planFor(patient: ForPatient): void {
-  dispatch(redChangeDefaultPatient(patient));
-  createCbNavigateTo('calendar')();
-}
-
-const ofCalendar: readonly ResultAction[] = [
-  {
-    id: 'add-to-calendar',
-    label: 'Naplánuj termín',
-    icon: 'playlist_add_check',
-    keyShortcut: hotkeyMap.sbAddToCalendar,
-    callback: ([item], { focusedIndex }) => {
-      const { lastName, firstName, birthDate, email, tel } = propsOf(item) as Readonly<Record<string, string | undefined>>;
-      closeSearchBar(focusedIndex);
-      planFor(
-        forNewAppointments({ id: item.itemId, code: codeOf(item), lastName, firstName, birthDate, email, telephone: tel } as PatientRecord),
-      );
-    },
-  },
-  {
-    id: 'calendar-list',
-    label: 'Zobraziť termíny objednania',
-    icon: 'event_note',
-    keyShortcut: hotkeyMap.searchAppoList,
-    isAvailable: ([item]) => Boolean(codeOf(item)),
-    callback: ([item]) => createCbSearchTerms(codeOf(item))(),
-  },
-  {
-    id: 'calendar-propose',
-    label: 'Odporučiť termín objednania',
-    icon: 'event_available',
-    keyShortcut: hotkeyMap.searchAppoPropose,
-    isAvailable: ([item]) => Boolean(codeOf(item)),
-    callback: ([item]) => createCbSearchTerms(codeOf(item), cmdCalendarRezervuj)(),
-  },
-];
-
 /** In the calendar a patient is looked for to book him a term, unless the user wants it otherwise. */
 function isForCalendar(): boolean {
   const state = globalState();
@@ -228,7 +229,7 @@ function isForCalendar(): boolean {
 }
 
 export const patients: SearchActions = {
-  actions: { pacient: [...actions, ...ofCalendar] },
+  actions: { pacient: actions },
   default: { pacient: defaultAction },
   addable: {
     pacient: [
