@@ -22,7 +22,7 @@ test('what is set in passing is kept at its place, and nothing happens for a val
     { showCalendarOnStack: { value: '0', props: { propValue: 0 } } },
   ]);
 
-  await userEvent.selectOptions(page.getByLabelText('Poloha historie'), 'vpravo');
+  await userEvent.selectOptions(page.getByLabelText('Poloha histórie'), 'vpravo');
   eventAggregator.publish('quick_setting_set', { key: 'historyPosition', value: 'right' });
   expect([localStorage.getItem('historyPosition'), moved.mock.calls]).toEqual(['right', [['right']]]);
 

@@ -95,7 +95,7 @@ export function QuickSettings() {
       </label>
       <NativeSelect label="Prac. profil" data={[{ value: 'general', label: 'bežný' }]} />
       <NativeSelect
-        label="Poloha historie"
+        label="Poloha histórie"
         value={historyPosition}
         data={[
           { value: 'bottom', label: 'dole' },
