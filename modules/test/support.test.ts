@@ -16,6 +16,10 @@ test.each([
   ],
   ['not opened: tel:+421905399603 +421 905 399 603 00421905399603 mailto:eva@b.example', 'not opened: tel:… … … mailto:…'],
   ['eva.nova@posta.example at A10482020@P50419020101 of pouchdb@9.0.0/lib', '… at A10482020@P50419020101 of pouchdb@9.0.0/lib'],
+  [
+    'Výsledok pacienta MUDr. Eva Nová-Malá sa nedá prečítať. Pacient Šuľan už nie je',
+    'Výsledok pacienta … sa nedá prečítať. Pacient … už nie je',
+  ],
   ['(/ui/?token=abc#/stack) what? yes', '(/ui/?… what? yes'],
 ])('of the log line "%s" the support gets "%s"', async (line, expected) => {
   const bytes = Buffer.from(`${line}\n${line}`);

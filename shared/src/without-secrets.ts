@@ -15,10 +15,12 @@ const DATA = /"(?:\\.|[^"\\\n])*"(:(?=\S))?/g;
 const PATIENTS: readonly (readonly [RegExp, string])[] = [
   // Users give documents and their folders the names of patients. The longest path of a system is enough.
   [
-    /(?:\b[a-z]:)?[\\/][^\n'"]{0,400}?(\.(?:pdf|jpe?g|png|gif|bmp|tiff?|heic|dcm|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|csv|xml|html?|eml|msg|zip|asice|p7[sm]))\b/gi,
+    /(?:\b[a-z]:)?[\\/][^\n'"]{0,400}?(\.(?:pdf|jpe?g|png|gif|bmp|tiff?|heic|dcm|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|csv|xml|html?|eml|msg|zip|7z|rar|asice|p7[sm]|webp|mp4|mov|avi|gdt|hl7|scp))\b/gi,
     '…$1',
   ],
   [/(?<!\w)'[^'\n]*'/g, "'…'"],
+  // What users read tells them which patient it is about.
+  [/(?<=[Pp]acient\p{Ll}* )\p{Lu}[\p{L}.-]*(?: \p{Lu}[\p{L}.-]*)*/gu, '…'],
   // A search holds names, a login a token.
   [/(?<=[^\s"'<>])\?(?=[\w%])[^\s"'<>]+/g, '?…'],
   [/\b(mailto|tel):[^\s"'<>]+/gi, '$1:…'],
