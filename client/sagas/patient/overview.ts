@@ -32,7 +32,7 @@ export function* workSagaOpenPatientOverview({ payload }: ReturnType<typeof saga
   if (!patient) return;
   const entries = [...(yield* select(selCurrentPatientSessionsItemsNotDeleted)).values()];
   const open = (hrId: string, sectionId: string | number) => createCbNavigateToSectionInHistory(hrId, sectionId)();
-  const { mode, pin } = payload ?? {};
+  const { heading, pin = heading, mode = pin && 'overview' } = payload ?? {}; // who asks for a list doesn't want his usual view
   yield* show({ patient, entries, mode, pin, open });
 }
 

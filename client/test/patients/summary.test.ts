@@ -135,4 +135,10 @@ test('nothing of the patient before is shown, and what can not be read costs onl
   page.store.dispatch(sagaOpenPatientOverview({}));
   page.store.dispatch(redSwitchCurrentPatient({ patientId: second }));
   await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ patient: { id: page.patientId() } }));
+
+  // Who asks for the sick leaves finds himself in their list.
+  openDialogs().at(-1)?.dialog.cancel();
+  await vi.waitFor(() => expect(openDialogs()).toEqual([]));
+  page.store.dispatch(sagaOpenPatientOverview({ heading: 'pn' }));
+  await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ mode: 'overview', pin: 'pn' }));
 });
