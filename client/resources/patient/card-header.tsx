@@ -10,7 +10,7 @@ import { buildRefKey } from '#libs/ref-helpers';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import { sagaViptelCall, selPageHistory } from '#reducers/app';
-import { selAvailableSessionFilterFlags, selCurrentIdentityCode } from '#reducers/current-user';
+import { selAvailableSessionFilterFlags, selCurrentIdentityCode, selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import {
   type PatientMessage,
@@ -28,6 +28,7 @@ import {
   selSessionFilter,
   serFilterSessions,
 } from '#reducers/patient';
+import { sagaSearchEmit } from '#reducers/search';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { Icon } from '#resources/components/icon.tsx';
 import { qvTooltip } from '#resources/components/qv-tooltip';
@@ -66,6 +67,30 @@ export function describeCapitation(known: string, payer: string | null | undefin
     icons: [...state.icons, 'error'],
     className: `${state.className} error`,
   };
+}
+
+/** Insurers that practices ask online, and what finds all that can be asked about a patient of theirs. */
+const onlineInsurers: Readonly<Record<string, { readonly service: string; readonly label: string; readonly query: string }>> = {
+  '24': { service: 'blo', label: 'BLO Akcie', query: '@akcia dôvera' },
+  '25': { service: 'vszp', label: 'VšZP Akcie', query: '@akcia všzp' },
+};
+
+/** Offered where the practice uses the insurer's services: elsewhere nothing would be found. */
+function InsurerActions({ billTo }: { readonly billTo: string | null | undefined }) {
+  const insurer = onlineInsurers[billTo ?? ''];
+  const config = useSelector(selCurrentUserIdentity)?.info.config;
+  const settings = insurer && (config?.[insurer.service] as { readonly enable?: unknown } | undefined);
+  if (!insurer || settings?.enable !== 1) return null;
+  const { label, query } = insurer;
+  return (
+    <button
+      type="button"
+      className="chip"
+      onClick={() => dispatch(sagaSearchEmit({ query, isOpen: true, focusEditor: true, follow: false }))}
+    >
+      {label}
+    </button>
+  );
 }
 
 const selIsChanged = ({ patient, reduxStoreChanges }: StoreState) =>
@@ -117,6 +142,7 @@ export function CardHeader() {
       <span className="chip payer" title="poistenec zdravotnej poisťovne">
         {billToLabel(code, billTo)}
       </span>
+      <InsurerActions billTo={billTo} />
       <button
         type="button"
         className="chip tool mode"

@@ -20,7 +20,7 @@ import {
   serSwitchCurrentPatient,
 } from '../../reducers/patient.ts';
 import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
-import { describeCapitation } from '../../resources/patient/card-header.tsx';
+import { CardHeader, describeCapitation } from '../../resources/patient/card-header.tsx';
 import { Demographics } from '../../resources/patient/demographics.tsx';
 
 import { editEntryCode, PatientCode, type PatientCodeModel } from '../../resources/patient/patient-code.tsx';
@@ -315,3 +315,14 @@ test.each([
 ])('capitation %j of a patient of %s', (known, payer, lines, icons) =>
   expect(describeCapitation(JSON.stringify(known), payer)).toMatchObject({ lines, icons }),
 );
+
+test('what an insurer answers online is offered for his patients, where the practice uses it', async () => {
+  const identities = { [CI]: identity(CI, ['lekar'], { config: { blo: { enable: 1 }, vszp: { enable: 0 } } }) };
+  const { dispatched } = await show(<CardHeader />, { identities });
+  patientDataModel.pullFromStore({ id: 'a', code: '1', billTo: '24' }, 'a');
+  await page.getByRole('button', { name: 'BLO Akcie' }).click();
+  expect(dispatched().at(-1)).toMatchObject({ payload: { query: '@akcia dôvera', isOpen: true } });
+  patientDataModel.pullFromStore({ id: 'b', code: '2', billTo: '25' }, 'b');
+  await expect.element(page.getByText('VŠZP')).toBeInTheDocument();
+  expect(page.getByRole('button', { name: /Akcie/ }).query()).toBeNull();
+});
