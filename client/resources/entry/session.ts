@@ -24,7 +24,7 @@ import { isClosed, sessionDataModel as model, patientDataModel } from '#resource
 import { mdFieldErrors } from '#sagas/apis/api-helpers';
 import { dialogActive } from '#services/dialogs';
 
-const NEW = 'Ctrl+F1:základný dekurz, F2:sekcie, F4:vzor, Shift+F10:funkcie editora';
+const NEW = 'Ctrl+F1:základný dekurz, F2:sekcie, F4:vzor, Alt+S:prehľad, Shift+F10:funkcie editora';
 const EMPTY = 'toto je uložený dekurz s prázdnym obsahom, zvážte jeho zmazanie';
 
 /** Workflows that leave the entry. One without content can't be left behind: the user is asked. */
