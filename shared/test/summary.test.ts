@@ -192,6 +192,8 @@ test('facts of all entries, totals, packages and the last visit', async () => {
   expect(summary.facts.zfp).toMatchObject([{ dHr: latest.time, data: { weight: '78', height: '180', bmi: '24,07', sys: '150' } }]);
   expect(summary.facts.zfp[0].data.diast).toBeUndefined(); // 150/80 was never measured
   expect(summary['vv-totals'].value).toMatchObject({ hr: { 62: { count: 2 } }, today: { 62: { count: 2 } }, month: { 62: { count: 2 } } });
+  const unpaid = await summaryOf([entryOf({ h: 1 }, [VD('J06.9')])]);
+  expect(unpaid['vv-totals'].value.lastVisit).toEqual({}); // that nothing was reported is told, too
   expect(summary.balikLog['2026-02-06|Ročný'].vvMap).toMatchObject({ 62: { count: 1, total: 3, log: [today.id] } });
   expect(summary.kar).toMatchObject({ status: true, latestItem: { d: '2026-03-10' } });
   expect(summary['lastVisit-r']).toEqual([{ kod: 'A1', name: 'A1', count: 1, sent: false }]);

@@ -26,7 +26,7 @@ function totalOf(entries: readonly HrDocument[]): Readonly<Record<string, Total>
 
 /** What was done in the open entry, today, on the last day of a visit and this month: points, price and count of each procedure. */
 export default (({ entries, sessions, stateInfo: { dToday, dMonth, dLastHr, currentPatientSession } }) => {
-  if (!entries.some(({ data }) => data?.vv?.length)) return undefined;
+  if (entries.length === 0) return undefined;
   const open = currentPatientSession ? sessions[currentPatientSession] : undefined;
   const [today, lastVisit, month] = [dToday, dLastHr, dMonth].map((period) => totalOf(entriesOf(entries, period)));
   return { value: { hr: currentPatientSession ? totalOf(open ? [open] : []) : false, today, lastVisit, month } };
