@@ -31,25 +31,26 @@ test('a sentence is where it was written: after another patient, and after the w
   expect(await openPatient(page, 'nov')).toBe(first);
   await page.keyboard.press('End');
   // From his data and his history he is back at writing before the entry is shown.
+  // Plain letters only: Playwright brings others without a key, and those get nowhere while nothing is to be written in.
   const goBack = () => showMode('v');
   for (const [letter, focused, goOn, text] of [
     ['u', '#title', goBack, ' ako'],
     ['h', '.entry-header', goBack, ' doma'],
-    ['h', '.entry-header', () => page.keyboard.press('Control+Enter'), ' a spí'],
+    ['h', '.entry-header', () => page.keyboard.press('Control+Enter'), ' a pije'],
   ] as const) {
     await showMode(letter);
     await page.waitForFunction((selector) => document.activeElement?.matches(selector), focused);
     await goOn();
     await page.keyboard.type(text);
   }
-  await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma a spí');
+  await until('the rest of the sentence', async () => (await entryOf(page)) === 'Pacient sa cíti lepšie ako doma a pije');
 
   // After a reload no patient is open, and none is begun.
   await page.reload();
   await page.getByRole('heading', { name: 'Čakáreň' }).waitFor();
   await page.waitForFunction(() => 'safeQuit' in window);
   expect(await openPatient(page, 'nov')).toBe(first);
-  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie ako doma a spí');
+  expect(await entryOf(page)).toBe('Pacient sa cíti lepšie ako doma a pije');
 
   await page.keyboard.press('Control+End');
   await page.keyboard.type('Teplota klesla');
@@ -60,7 +61,7 @@ test('a sentence is where it was written: after another patient, and after the w
   const server = spawn(process.execPath, ['dist/server/server.js'], { env: user.env, stdio: 'ignore' });
   try {
     await serverAt(user.serverUrl);
-    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie ako doma a spí', 't Teplota klesla']]);
+    expect((await user.stored(first)).entries).toEqual([['t Pacient sa cíti lepšie ako doma a pije', 't Teplota klesla']]);
     expect((await user.stored(second)).entries).toEqual([['t Kašle']]);
   } finally {
     server.kill();
