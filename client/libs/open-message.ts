@@ -8,7 +8,7 @@ import { loadPart } from '#libs/report-error';
 import { sendToServer } from '#libs/send-to-server';
 import { dispatch, globalState } from '#libs/store';
 import { sagaMetaAction } from '#reducers/app';
-import { isGrid, sagaHandleDownload } from '#reducers/messages';
+import { hasGrid, isGrid, sagaHandleDownload } from '#reducers/messages';
 import { selPatient, selPlace } from '#reducers/patient';
 import { actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
 import { openDialog } from '#services/dialogs';
@@ -32,6 +32,7 @@ async function openGrid({ id, text, patient: patientId, grid }: UiMessage): Prom
   const patient = patientId && selPatient(globalState(), patientId);
   const title = [text !== true && text, patient && buildFullNameFromPatientDoc(patient)].filter(Boolean).join(' - ');
   const loaded = await loadPart(() => import('#sagas/apis/prints/grid'));
+  if (grid === true) loaded?.openServerGrids(title);
   if (loaded && isGrid(grid)) await loaded.openMessageGrid(grid, title, id === undefined ? undefined : String(id));
 }
 
@@ -72,7 +73,7 @@ const openModes: readonly OpenMode[] = [
   },
 ];
 
-const has = (message: UiMessage, { mode }: OpenMode): boolean => (mode === 'grid' ? isGrid(message.grid) : Boolean(message[mode]));
+const has = (message: UiMessage, { mode }: OpenMode): boolean => (mode === 'grid' ? hasGrid(message.grid) : Boolean(message[mode]));
 
 const DEFAULT_CONFIG = 'msgConfig';
 

@@ -55,6 +55,8 @@ export interface MessageGrid {
   readonly def?: Partial<GridDefinition>;
 }
 
+/** True: the tables stay at the server, and are read when they are looked at. */
+export const hasGrid = (grid: unknown): boolean => grid === true || isGrid(grid);
 export const isGrid = (grid: unknown): grid is MessageGrid => Array.isArray((grid as MessageGrid | undefined)?.data);
 
 export const redSetMessages = action<Readonly<Record<string, UiMessage>>>('RED_SET_MESSAGES');

@@ -1,4 +1,4 @@
-import type { Grid, GridAction, GridColumn, GridDefinition, GridMark, GridRow, SheetGrid } from 'shared/grid';
+import type { Grid, GridAction, GridColumn, GridDefinition, GridMark, GridRow, GridSheet, SheetGrid } from 'shared/grid';
 import type { BuiltQuery } from 'shared/query-builder';
 import { h } from './base.ts';
 import { rich } from './entry.ts';
@@ -395,19 +395,40 @@ class GridPage {
   }
 }
 
-/** The sheet of a spreadsheet on this computer as a table. The first one is shown, then those that the user chooses. */
-async function showSheet(file: string, wanted?: string): Promise<void> {
-  const { host } = globalThis;
-  if (!host) throw new Error('a browser has no files of this computer');
-  const answer = await new Promise<SheetGrid | { readonly err: string } | undefined>((resolve) => {
-    const stop = host.on('re:grid-view-load', (given: SheetGrid | { readonly err: string } | undefined) => {
-      stop();
-      resolve(given);
+type Sheet = SheetGrid | { readonly err?: unknown } | undefined;
+
+/** Reads a sheet, the first one when none is named. */
+type ReadSheet = (wanted?: string) => Promise<Sheet>;
+
+const ofComputer =
+  (file: string): ReadSheet =>
+  (wanted) => {
+    const { host } = globalThis;
+    if (!host) throw new Error('a browser has no files of this computer');
+    return new Promise<Sheet>((resolve) => {
+      const stop = host.on('re:grid-view-load', (given: Sheet) => {
+        stop();
+        resolve(given);
+      });
+      host.send('grid-view-load', { file, ...(wanted !== undefined && { sheet: wanted }) });
     });
-    host.send('grid-view-load', { file, ...(wanted !== undefined && { sheet: wanted }) });
-  });
-  if (!answer || 'err' in answer) {
-    document.body.textContent = `Tabuľka sa nedá prečítať: ${answer?.err ?? file}`;
+  };
+
+const ofServer: ReadSheet = async (wanted) => {
+  const list = await api.qvListGrids();
+  const grids = Array.isArray(list) ? (list as readonly GridSheet[]) : [];
+  const grid = grids.find(({ id }) => id === wanted) ?? grids[0];
+  return grid ? ((await api.qvSheetToGrid(grid.filepath, grid.id)) as Sheet) : (list as Sheet);
+};
+
+/** A sheet as a table. The first one is shown, then those that the user chooses. */
+async function showSheet(read: ReadSheet, wanted?: string): Promise<void> {
+  document.body.setAttribute('aria-busy', 'true');
+  const answer = await read(wanted);
+  document.body.setAttribute('aria-busy', 'false');
+  if (!answer || !('sheets' in answer)) {
+    const { err } = answer ?? {};
+    document.body.textContent = `Tabuľka sa nedá prečítať: ${(err instanceof Error ? err.message : err) || 'neprišla odpoveď'}`;
     return;
   }
   const { currentSheet, data, sheets, def } = answer;
@@ -415,7 +436,7 @@ async function showSheet(file: string, wanted?: string): Promise<void> {
   choice.setAttribute('aria-label', 'Hárok');
   choice.append(...sheets.map(({ id, label, rowCount }) => new Option(rowCount === undefined ? label : `${label} (${rowCount})`, id)));
   choice.value = currentSheet;
-  choice.addEventListener('change', () => void showSheet(file, choice.value));
+  choice.addEventListener('change', () => void showSheet(read, choice.value));
   const fields = Object.fromEntries(data.schema.map(({ name }) => [name, { label: name }]));
   const label = sheets.find(({ id }) => id === currentSheet)?.label ?? currentSheet;
   new GridPage({ data: data.data, def: { label, columnSearch: true, queryBuilder: true, fields, ...def } }, choice).show();
@@ -428,7 +449,8 @@ await new Promise((resolve) => {
   document.head.append(look);
 });
 const { qvprint } = globalThis;
-const given = (qvprint?.grid ?? qvprint?.data.grid) as Grid | undefined;
-if (given) new GridPage(given).show();
-else if (typeof qvprint?.file === 'string') await showSheet(qvprint.file);
+const given = (qvprint?.grid ?? qvprint?.data.grid) as Grid | true | undefined;
+if (given === true) await showSheet(ofServer);
+else if (given) new GridPage(given).show();
+else if (typeof qvprint?.file === 'string') await showSheet(ofComputer(qvprint.file));
 else throw new Error('there is no table to show');

@@ -5,6 +5,7 @@ import { moveDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { PushMessages } from 'shared/md';
 import { innerOf } from '#http';
+import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
 
 const PRESCRIPTIONS = ['r', 'r-p', 'r-ml'];
@@ -25,7 +26,7 @@ const fields = {
 const sectionsOf = (data: DekurzJSON, codes: readonly string[]) =>
   codes.flatMap((code): readonly DekurzSectionRecord[] => data[code] ?? []);
 
-/** What the practice has prescribed to a patient in the last year, newest first. The texts of entries are HTML. */
+/** What the practice has prescribed to a patient in the last year, newest first. */
 function prescribed({ accounts, db }: Practice, patientId: string): Record<keyof typeof fields, string>[] {
   const rows = db.all<{ time: string; ownerId: string | null; data: string }>(
     `SELECT record ->> 'time' AS time, record ->> 'ownerId' AS ownerId, record -> '$.data' AS data FROM hr
@@ -41,9 +42,9 @@ function prescribed({ accounts, db }: Practice, patientId: string): Record<keyof
       .filter(({ value }) => !value.barcode?.value || !cancelled.has(value.barcode.value))
       .map(({ value }) => ({
         date: time,
-        drug: (value.id ?? value.title)?.value ?? '',
-        schedule: value.schedule?.value ?? '',
-        packages: value.qty?.value ?? '',
+        drug: plainText((value.id ?? value.title)?.value ?? ''),
+        schedule: plainText(value.schedule?.value ?? ''),
+        packages: plainText(value.qty?.value ?? ''),
         doctor: accounts.identityInfo(ownerId ?? '')?.name ?? '',
       })),
   );

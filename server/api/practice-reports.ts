@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify';
+import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
 import { formatDate, moveDate, startOf } from 'shared/dates';
-import { escapeHtml } from 'shared/escape-html';
-import type { GridColumn } from 'shared/grid';
+import type { GridColumn, GridSheet, SheetGrid } from 'shared/grid';
 import type { PatientRecord } from 'shared/records';
 import { textIn } from 'shared/summary/_collectors';
 import { told } from '#errors';
@@ -11,8 +11,8 @@ import type { Practice } from '#practice';
 import { sectionsOf } from '#records';
 import { runningSickLeaves } from '#sick-leaves';
 
-/** As HTML, which tables show. */
-type Row = Readonly<Record<string, string>>;
+/** Texts and numbers: tables and spreadsheets show them as they are. */
+type Row = Readonly<Record<string, string | number>>;
 
 interface Report {
   readonly label: string;
@@ -22,8 +22,8 @@ interface Report {
 
 const person = { patient: { label: 'Pacient' }, code: { label: 'Kód pacienta' } } as const;
 const describe = ({ title, lastName, firstName, code }: PatientRecord) => ({
-  patient: escapeHtml([lastName, firstName, title].filter(Boolean).join(' ')),
-  code: escapeHtml(code ?? ''),
+  patient: [lastName, firstName, title].filter(Boolean).join(' '),
+  code: code ?? '',
 });
 
 const sickLeaves: Report = {
@@ -69,8 +69,8 @@ const laboratory: Report = {
           rows.push({
             time: formatDate(new Date(time), 'DD.MM.YYYY'),
             ...describe(JSON.parse(patient ?? '{}')),
-            test: textIn(section, 'id'),
-            value: textIn(section, 'value'),
+            test: plainText(textIn(section, 'id')),
+            value: plainText(textIn(section, 'value')),
             state: rank.startsWith('+') ? 'nad normou' : rank ? 'pod normou' : '',
             unread: isUnread ? 'áno' : '',
           });
@@ -80,29 +80,99 @@ const laboratory: Report = {
   },
 };
 
-const reports: Readonly<Record<string, Report>> = { edpn: sickLeaves, lv: laboratory };
+/** What was done in the last year. */
+const activity: Report = {
+  label: 'Činnosť po mesiacoch',
+  fields: {
+    month: { label: 'Mesiac' },
+    doctor: { label: 'Lekár' },
+    code: { label: 'Kód lekára' },
+    patients: { label: 'Pacienti', align: 'right' },
+    entries: { label: 'Dekurzy', align: 'right' },
+    performances: { label: 'Výkony', align: 'right' },
+  },
+  async rows({ accounts, db }) {
+    const counted = `SELECT sum(coalesce(nullif(value ->> '$.value.count.value', ''), 1)) FROM json_each(record, '$.data.vv')`;
+    const list = {
+      from: 'hr',
+      columns: `record ->> 'time' AS time, record ->> 'type' AS type, record ->> 'ownerId' AS ownerId, patientId, (${counted}) AS performances`,
+      where: `record ->> 'time' >= ?`,
+      order: `record ->> 'time' DESC`,
+    };
+    const months = new Map<string, { month: string; ownerId: string; patients: Set<string>; entries: number; performances: number }>();
+    const from = moveDate(startOf(new Date(), 'M'), -12, 'M').toISOString();
+    type Entry = { time: string; type: string | null; ownerId: string | null; patientId: string; performances: number | null };
+    for await (const entries of db.slices<Entry>(list, from))
+      for (const { time, type, ownerId, patientId, performances } of entries) {
+        if (!isHrTypeNormalAndNotDeleted(type ?? '')) continue;
+        const month = formatDate(new Date(time), 'YYYY-MM');
+        const key = `${month} ${ownerId}`;
+        const known = months.get(key) ?? { month, ownerId: ownerId ?? '', patients: new Set(), entries: 0, performances: 0 };
+        known.patients.add(patientId);
+        known.entries++;
+        known.performances += performances ?? 0;
+        months.set(key, known);
+      }
+    const rows = [...months.values()].map(({ ownerId: code, patients, ...counts }) => ({
+      ...counts,
+      ...{ doctor: accounts.identityInfo(code)?.name ?? code, code, patients: patients.size },
+    }));
+    return rows.sort((one, other) => other.month.localeCompare(one.month) || other.entries - one.entries);
+  },
+};
 
-async function spreadsheet({ label, fields }: Report, rows: readonly Row[]): Promise<Buffer> {
+const reports: Readonly<Record<string, Report>> = { cinnost: activity, edpn: sickLeaves, lv: laboratory };
+
+/** A workbook with a sheet for each of them. */
+async function spreadsheet(sheets: readonly (readonly [Report, readonly Row[]])[]): Promise<Buffer> {
   const { utils, write } = await import('@e965/xlsx');
-  const columns = Object.entries(fields);
-  const cells = rows.map((row) => columns.map(([name]) => plainText(row[name] ?? '')));
-  const sheet = utils.aoa_to_sheet([columns.map(([, column]) => column.label), ...cells]);
-  return write(utils.book_new(sheet, label.slice(0, 31)), { type: 'buffer', bookType: 'xlsx' });
+  const book = utils.book_new();
+  for (const [{ label, fields }, rows] of sheets) {
+    const columns = Object.entries(fields);
+    const cells = rows.map((row) => columns.map(([name]) => row[name] ?? ''));
+    utils.book_append_sheet(book, utils.aoa_to_sheet([columns.map(([, column]) => column.label), ...cells]), label.slice(0, 31));
+  }
+  return write(book, { type: 'buffer', bookType: 'xlsx' });
 }
+
+/** All overviews together, as pages know them. */
+const OVERVIEWS = 'prehlady';
+const sheetsNow = (): readonly GridSheet[] =>
+  Object.entries(reports).map(([id, { label }]) => ({ id, label, filepath: OVERVIEWS, ts: new Date().toISOString() }));
 
 /** Overviews of the whole practice. Whoever asks for one gets it as a message, as a spreadsheet and, if he wants, as a table to look at. */
 export function practiceReports(api: FastifyInstance, practice: Practice): void {
+  api.get('/dashboard/list-grids', async () => sheetsNow());
+  api.get('/dashboard/sheet-to-grid', async (request): Promise<SheetGrid> => {
+    const { file, sheet } = request.query as { readonly file?: unknown; readonly sheet?: unknown };
+    const name = String(sheet || Object.keys(reports)[0]);
+    const report = file === OVERVIEWS && Object.hasOwn(reports, name) ? reports[name] : undefined;
+    if (!report) throw told(404, 'Taký prehľad server nepozná.');
+    const { label, fields } = report;
+    const schema = Object.keys(fields).map((each) => ({ name: each }));
+    return { currentSheet: name, data: { data: await report.rows(practice), schema }, def: { label, fields }, sheets: sheetsNow() };
+  });
   api.post('/dashboard/xlsx-report', async (request) => {
     const { reports: names, options } = innerOf(recordOf(request.body).setup);
     const { sendData, autoOpen } = innerOf(options);
     const { spark } = senderOf(request);
+    const day = formatDate(new Date(), 'YYYY-MM-DD');
+    if (listOf(names).length === 0) {
+      const sheets = await Promise.all(Object.values(reports).map(async (report) => [report, await report.rows(practice)] as const));
+      const file = await practice.attachments.storeTemporary({ name: `${OVERVIEWS}-${day}.xlsx`, content: await spreadsheet(sheets) });
+      const message = {
+        ...{ id: `report|${OVERVIEWS}`, text: 'Prehľady za ambulanciu', severity: 1, autoOpen: isTrue(autoOpen) },
+        ...{ download: { fn: file.name, fnUrl: file.path }, grid: true, configId: 'msgConfigReport', configDefault: { mode: 'grid' } },
+      };
+      practice.push.send('MESSAGE', message, ({ id }) => id === spark);
+      return {};
+    }
     const wanted = listOf(names).map((name) => ({ name, report: Object.hasOwn(reports, name) ? reports[name] : undefined }));
     if (!wanted.some(({ report }) => report)) throw told(404, 'Taký prehľad server nepozná.');
     for (const { name, report } of wanted) {
       if (!report) continue;
       const data = await report.rows(practice);
-      const fileName = `${name}-${formatDate(new Date(), 'YYYY-MM-DD')}.xlsx`;
-      const file = await practice.attachments.storeTemporary({ name: fileName, content: await spreadsheet(report, data) });
+      const file = await practice.attachments.storeTemporary({ name: `${name}-${day}.xlsx`, content: await spreadsheet([[report, data]]) });
       const { label, fields } = report;
       const message = {
         id: `report|${name}`,

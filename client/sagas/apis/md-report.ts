@@ -79,6 +79,8 @@ export const fetchPrehladyAmbulancie = (request: Body) =>
 /** The server sends the overview as a message, which opens by itself. */
 export const openPracticeReport = (id: string) =>
   fetchPrehladyAmbulancie({ setup: { reports: [id], options: { sendData: true, autoOpen: true } } });
+/** All of them, one beside the other. */
+export const openPracticeReports = () => fetchPrehladyAmbulancie({ setup: { reports: [], options: { autoOpen: true } } });
 export const cleanPrehladyAmbulancie = () => reported('cleanPrehladyAmbulancie', () => apiS.find(path`dashboard/clean-report`));
 
 /** Runs a procedure over stored entries. It only tells what it would do, unless `allowWrite` is set. */

@@ -79,6 +79,12 @@ test('a message with several contents opens as it did last time, and so do other
   await vi.waitFor(() => expect(shownGrid('b')).toMatchObject(grid));
 });
 
+test('tables that stay at the server are read by the window that shows them', async () => {
+  await showMessages({ id: 'a', text: 'Prehľady', grid: true });
+  await userEvent.dblClick(page.getByText('Prehľady'));
+  await vi.waitFor(() => expect(shownGrid('grid')).toBe(true));
+});
+
 test('a medication card lights its button instead of being listed; the next patient has none', async () => {
   const card = { id: 'x|DajLiekovuKartu', text: 'karta', grid: { data: [{ liek: 'PARALEN' }] } };
   const { store } = await showButtons(card);

@@ -30,6 +30,10 @@ export async function openGrid(print: Pick<QvPrint, 'printTitle' | 'printWindowN
 /** Shows a spreadsheet of this computer. */
 export const openSpreadsheet = (file: string): void => openPrintWindow({ src: GRID_PAGE, printTitle: 'Prehľady', file, data: {} });
 
+/** Shows the overviews that the server keeps. */
+export const openServerGrids = (printTitle: string): void =>
+  openPrintWindow({ src: GRID_PAGE, printTitle, printWindowName: 'grid', grid: true, data: {} });
+
 /** A table as the server sends it with a message: without a definition it shows all that isn't marked as hidden. */
 export function openMessageGrid({ data, def }: MessageGrid, title: string, id: string | undefined): Promise<void> {
   const names = [...new Set(data.flatMap((row) => Object.keys(row)))].filter((name) => !name.startsWith('_'));
