@@ -243,7 +243,9 @@ export class Detect {
     } catch (error) {
       if (!(error instanceof MissingData)) throw error;
       log('error', error.message);
-      throw new Error(`Chýba údaj: ${DATA[error.what] ?? error.what}`);
+      const [what = ''] = error.what.split(',');
+      const asked = source.toEntry().gui?.find(({ name }) => `form.${name}` === what);
+      throw new Error(`Chýba údaj: ${asked?.label ?? DATA[what] ?? what}`);
     }
   }
 }

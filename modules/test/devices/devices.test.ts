@@ -260,11 +260,12 @@ test("the practice adds sources of its own; the patient's data stay data in thei
     nothing: null,
     own: { title: 'Vlastný', bin: ['/nowhere', program], params },
     both: { title: 'Chýba', which: 'no-such-program', bin: program },
+    asks: { title: 'Záloha', bin: program, gui: [{ name: 'from', type: 'date', label: 'Od dňa' }], params: [['{form.from}', true]] },
     web: { title: 'Web', url: 'viewer:open?name={p.lastName}&x=1', params: ['unused'] },
   };
   writeFileSync(join(folder, 'zdroje.json'), JSON.stringify(own));
   const { registry, opened, told, logged } = start({ open: 'a' });
-  expect(registry.entries().map(({ id }) => id)).toEqual(['_vesk_voip', 'own', 'web']);
+  expect(registry.entries().map(({ id }) => id)).toEqual(['_vesk_voip', 'own', 'asks', 'web']);
 
   const data = patient('a', {
     lastName: '$(touch x)"; & rm&x=2',
@@ -278,10 +279,17 @@ test("the practice adds sources of its own; the patient's data stay data in thei
   registry.start('web', data);
   await soon(() => expect(opened).toEqual([['viewer:open?name=%24(touch%20x)%22%3B%20%26%20rm%26x%3D2&x=1', 'viewer']]));
   registry.start('own', patient('a'));
-  await soon(() => expect(told).toEqual(['Vlastný: akcia sa nepodarila. Chýba údaj: telefón']));
+  registry.start('own', patient('a', { telephone: '0905123456' }));
+  registry.start('asks', { ...data, form: { from: null } });
+  const missing = [
+    ['Vlastný', 'telefón'],
+    ['Vlastný', 'dátum narodenia'],
+    ['Záloha', 'Od dňa'],
+  ];
+  await soon(() => expect(told).toEqual(missing.map(([title, what]) => `${title}: akcia sa nepodarila. Chýba údaj: ${what}`)));
   chmodSync(program, 0o600);
   registry.start('own', data);
-  await soon(() => expect(told[1]).toContain('sa nedá spustiť (EACCES)'));
+  await soon(() => expect(told.at(-1)).toContain('sa nedá spustiť (EACCES)'));
   expect(logged.join()).not.toContain('touch');
   expect(registry.start('unknown', data)).toBe(false);
 
