@@ -28,10 +28,12 @@ function onFocus({ target }: FocusEvent): void {
 }
 
 function onBlur(): void {
+  const told = selStatusBarMessages(globalState());
   exclusiveTimeout(
     TIMER,
     () => {
-      dispatch(statusBarMessage());
+      // A menu that took the focus may have told something of its own since.
+      if (selStatusBarMessages(globalState()) === told) dispatch(statusBarMessage());
       dispatch(setCurrentFocus());
     },
     SETTLES,
