@@ -132,7 +132,7 @@ describe.skipIf(!hasCups)('print windows', () => {
     const toPatient = { info: { code: '4712', ids: ['p2'] }, runMenu: 'PDF &do pacienta', waits: true } as const;
     const opening = open('Modrý', toPatient);
     await until(() => expect(running.shell.window('print-2')).toBeDefined());
-    await window.evaluate('draw()');
+    await until(() => window.evaluate('draw()')); // its script may still be loading
     const [other, next] = [await opening, await open('Biely', { name: 'print-2' })];
     expect([other.name, next]).toEqual(['print-2', other]);
     await until(() => expect(printed()).toEqual(['Pacient Žltý']));
@@ -159,7 +159,7 @@ describe.skipIf(!hasCups)('print windows', () => {
     logOut();
     await until(() => expect([seen.closed, other.closed, printing.closed, main.closed]).toEqual([true, true, false, false]));
     await until(async () => expect((await printing.bounds()).state).toBe('minimized'));
-    await printing.evaluate('draw()');
+    await until(() => printing.evaluate('draw()'));
     await until(() => expect(printed()).toEqual(['Pacient Žltý']));
     await until(() => expect(printing.closed).toBe(true));
   }, 180_000);

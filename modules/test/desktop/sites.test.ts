@@ -112,11 +112,13 @@ test('a request is filled in on portal A after one login, and shown then', async
     expect(await running.shell.window('wait')?.evaluate('document.body.innerText')).toContain('otvára sa AlphaLab modul...'),
   );
   await until(() => isShown('alphalab'));
-  expect(isWaiting()).toBe(false);
-  expect(await windowOf('alphalab').evaluate('form')).toEqual({
+  await until(() => expect(isWaiting()).toBe(false));
+  const filled = {
     ...{ pzs: 'P12345678901 Ambulancia', lekar: 'A12345020 Novák', zp: '25 - VšZP' },
     ...{ rc: '8001011234', priezvisko: 'Malá', meno: 'Eva', ulica: 'Dlhá 1', diagnoses: ['J069', 'I10'] },
-  });
+  };
+  // On a busy computer the user sees how the rest is filled in.
+  await until(async () => expect(await windowOf('alphalab').evaluate('form')).toEqual(filled));
   expect(logins).toEqual(['ambulancia/tajne heslo']);
 
   // The user may have typed something there.
