@@ -124,7 +124,8 @@ function offerOverview(): void {
   const state = globalState();
   if (selOncePerPatient(state, oneTimeOpenPatientSummary)) return;
   dispatch(redSetOncePerPatient({ [oneTimeOpenPatientSummary]: true }));
-  if (Number(selOpenPatientOverview(state))) dispatch(sagaOpenPatientOverview({}));
+  const open = Number(selOpenPatientOverview(state));
+  if (open) dispatch(sagaOpenPatientOverview({ open }));
 }
 
 /** The patient's card: personal data, the entry that is being written, and the history. */

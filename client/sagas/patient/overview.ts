@@ -1,3 +1,4 @@
+import { newestFirst } from 'shared/patient-context';
 import { call, select } from 'typed-redux-saga';
 import type { LabTransform } from 'zavuvavez/dekurz-to-text';
 import { createCbNavigateToSectionInHistory, createCbOpenPatientAndNavigateToSectionInHistory } from '#libs/callback-repo';
@@ -12,8 +13,12 @@ import {
 } from '#reducers/patient';
 import type { OverviewModel } from '#resources/patient/overview/patient-overview.tsx';
 import { mdFetchDoc, mdFetchPatientByCode, mdFetchPatientSession } from '#sagas/apis/md-patient';
+import { openPrintWindow } from '#sagas/apis/prints/execute';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { dialogActive, openDialog } from '#services/dialogs';
+
+/** How the user wants it when his first patient opens: 1 is the dialog. */
+const IN_WINDOW = 2;
 
 const loadDialog = () => import('#resources/patient/overview/patient-overview.tsx');
 
@@ -31,6 +36,11 @@ export function* workSagaOpenPatientOverview({ payload }: ReturnType<typeof saga
   const patient = yield* select(selCurrentPatient);
   if (!patient) return;
   const entries = [...(yield* select(selCurrentPatientSessionsItemsNotDeleted)).values()];
+  if (payload?.open === IN_WINDOW) {
+    const data = { p: patient, sessions: newestFirst(entries) };
+    yield* call(openPrintWindow, { src: 'patient-overview', printWindowName: 'patient-overview', printTitle: 'Prehľad pacienta', data });
+    return;
+  }
   const open = (hrId: string, sectionId: string | number) => createCbNavigateToSectionInHistory(hrId, sectionId)();
   const { heading, pin = heading, mode = pin && 'overview' } = payload ?? {}; // who asks for a list doesn't want his usual view
   yield* show({ patient, entries, mode, pin, open });

@@ -141,4 +141,15 @@ test('nothing of the patient before is shown, and what can not be read costs onl
   await vi.waitFor(() => expect(openDialogs()).toEqual([]));
   page.store.dispatch(sagaOpenPatientOverview({ heading: 'pn' }));
   await vi.waitFor(() => expect(openDialogs().at(-1)?.model).toMatchObject({ mode: 'overview', pin: 'pn' }));
+
+  // Who wants it so has it in a window beside the program.
+  openDialogs().at(-1)?.dialog.cancel();
+  await vi.waitFor(() => expect(openDialogs()).toEqual([]));
+  const sendSync = vi.fn(() => true);
+  vi.stubGlobal('host', { sendSync });
+  page.store.dispatch(sagaOpenPatientOverview({ open: 2 }));
+  const shown = { qvprint: { src: 'patient-overview', data: { p: { id: page.patientId() } } } };
+  await vi.waitFor(() => expect(sendSync.mock.calls).toMatchObject([['qvOpenPrintWindow', shown]]));
+  vi.unstubAllGlobals();
+  expect(openDialogs()).toEqual([]);
 });

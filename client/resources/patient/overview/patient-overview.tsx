@@ -7,9 +7,9 @@ import { formatDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import type { LabTransform } from 'zavuvavez/dekurz-to-text';
 import { isNumericLabValue } from 'zavuvavez/lab-results';
+import { LISTS, type ListRow, rowsOf } from 'zavuvavez/patient-lists';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Icon } from '#resources/components/icon.tsx';
-import { LISTS, type ListRow, rowsOf } from '#resources/patient/overview/lists';
 import { type Cell, entriesWithin, fieldTable, labTable, seriesOf, shaped, type Table } from '#resources/patient/overview/table';
 import type { DialogProps } from '#services/dialogs';
 

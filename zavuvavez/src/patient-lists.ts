@@ -1,7 +1,7 @@
 import { formatDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { HrDocument } from 'shared/records';
-import { nameOf, propOf, textOf } from 'zavuvavez/stored-texts';
+import { nameOf, propOf, textOf } from './stored-texts.ts';
 
 /** One line of a list: what the patient got or had, and the entry that says so. */
 export interface ListRow {

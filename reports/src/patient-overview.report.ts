@@ -1,0 +1,31 @@
+import type { HrDocument } from 'shared/records';
+import { LISTS, rowsOf } from 'zavuvavez/patient-lists';
+import { day, h, heading, patientBlock, report } from './base.ts';
+
+await report(({ patient, options }, print) => {
+  const entries = (options.sessions ?? []) as readonly HrDocument[];
+  const lists = LISTS.map((list) => ({ ...list, rows: rowsOf(entries, list) })).filter(({ rows }) => rows.length > 0);
+  const tables = lists.map(({ label, rows }) => [
+    h('h2', `${label} (${rows.length})`),
+    h(
+      'table.values.booked',
+      h(
+        'tbody',
+        rows.map(({ time, name, details, doctor }) =>
+          h(
+            'tr',
+            [day(time), name, details, doctor].map((cell) => h('td', cell)),
+          ),
+        ),
+      ),
+    ),
+  ]);
+  return {
+    parts: h(
+      'section.sheet',
+      heading(print),
+      patientBlock(patient, { withPhone: true }),
+      tables.length > 0 ? tables : h('p', 'Žiadne údaje.'),
+    ),
+  };
+});
