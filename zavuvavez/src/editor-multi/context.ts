@@ -440,8 +440,14 @@ export function watchScrolling(editor: EditorMultiCtl, container: Element): () =
   };
 }
 
+/** The field that ends the line behind which the pointer is. */
+const lineEnd = (section: Element, { clientX, clientY }: MouseEvent): HTMLElement | undefined =>
+  editablesOf(section).findLast((field) =>
+    [...field.getClientRects()].some(({ top, bottom, right }) => top <= clientY && clientY <= bottom && right <= clientX),
+  );
+
 /** After a click outside the fields: the caret goes into the field that the click was meant for. */
-export function watchSelection(editor: EditorMultiCtl): void {
+export function watchSelection(editor: EditorMultiCtl, click?: MouseEvent): void {
   const selection = getSelection();
   if (selection && !selection.isCollapsed) return;
   const context = getContext(editor);
@@ -452,6 +458,12 @@ export function watchSelection(editor: EditorMultiCtl): void {
     const sections = sectionsOf(editor).filter(isShown);
     const below = sections.at(-1);
     if (below) focusSection(editor, below, true);
+    return;
+  }
+  const before = click && context === section ? lineEnd(section, click) : undefined;
+  if (before) {
+    focusEditable(editor, before);
+    editor.setCaretAtEnd(before);
     return;
   }
   const next = context === section ? undefined : fieldElements(section).find((field) => follows(context, field) && field.checkVisibility());

@@ -54,7 +54,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   // Each field takes the focus for itself. Only coming from outside and going there concerns the host.
   const isWithin = (target: EventTarget | null) => target instanceof Node && elEdit.contains(target);
   // The search box of a list that has opened meanwhile keeps the focus.
-  const findField = () => isWithin(document.activeElement) && watchSelection(editor);
+  const findField = (click?: MouseEvent) => isWithin(document.activeElement) && watchSelection(editor, click);
   on('focusin', ({ relatedTarget }) => {
     if (isWithin(relatedTarget)) return;
     // A click has yet to say where the caret goes. A window that comes to the front again has it where it was.
@@ -85,7 +85,8 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
   // The pointer may be let go outside.
   window.addEventListener(
     'pointerup',
-    ({ target, clientY }) => {
+    (event) => {
+      const { target, clientY } = event;
       if (!pointerIsDown && !elEdit.contains(target as Node)) return;
       if (pointerIsDown) later(() => regainFocus(editor));
       const last =
@@ -93,7 +94,7 @@ export function attachEvents(editor: EditorMultiCtl, signal: AbortSignal): void 
       // A click into the white space below the text means its end. A list over it that a press has closed was meant itself.
       if (last && clientY > last.getBoundingClientRect().bottom) later(() => last.isConnected && focusEnd(editor));
       pointerIsDown = false;
-      later(findField);
+      later(() => findField(event));
       later(() => followCaret(editor));
     },
     { signal },
