@@ -1,8 +1,11 @@
 import { Fragment, type MouseEvent } from 'react';
 import { useSelector } from 'react-redux';
 import { isAnswered } from '#libs/answered-actions';
+import { openUrl } from '#libs/open-url';
 import { dispatch } from '#libs/store';
 import { sagaRealtimeMessageSend } from '#reducers/app';
+import { selSite } from '#reducers/current-user';
+import type { StoreState } from '#reducers/index';
 import { openNewPatient, sagaShowPatientInfo } from '#reducers/patient';
 import { selStackVeduvedu } from '#reducers/stack';
 import { Icon } from '#resources/components/icon.tsx';
@@ -87,6 +90,7 @@ const sum = (queues: readonly Queue[], member: 'pocet' | 'pocetvybavenych' | 're
 /** The queues of the ticket service, and its next tickets. */
 export function StackVeduvedu() {
   const data = useSelector(selStackVeduvedu);
+  const site = useSelector((state: StoreState) => selSite(state, 'diridori'));
   if (!data) return null;
   const queues = Array.isArray(data) ? (data as readonly Queue[]) : [];
   const requests = sum(queues, 'recepty');
@@ -94,7 +98,18 @@ export function StackVeduvedu() {
   return (
     <section className="veduvedu" aria-label="dIridori">
       <header>
-        <b title="Integrácia so sytémom dIridori">dIridori</b>
+        {site ? (
+          <button
+            type="button"
+            className="link"
+            title={'Integrácia so sytémom dIridori\nclick: otvoriť v novom okne stránky eČasenky'}
+            onClick={() => openUrl(`${site.replace(/\/$/, '')}/terminal/index`)}
+          >
+            dIridori
+          </button>
+        ) : (
+          <b title="Integrácia so sytémom dIridori">dIridori</b>
+        )}
         {requests > 0 && (
           <button
             type="button"

@@ -110,13 +110,16 @@ test('sick leaves that could not be loaded are not shown as none', async () => {
 });
 
 test('tickets show what strangers have typed as text, and lead to their patients', async () => {
-  const { store, dispatched } = await show(<StackVeduvedu />);
+  const { store, dispatched } = await show(<StackVeduvedu />, { _local: { sites: { diridori: 'https://tickets.example/' } } } as object);
   const evil = '<img src=x onerror=alert(1)>';
   const nasleduje = [{ cislo: 1, priezvisko: 'Malá', rc: '755101/1234', text: evil }, { cislo: 2, tel: '+421905123456' }, { cislo: 3 }];
   store.dispatch(remoteVeduveduData([{ idradu: 7, nazovradu: 'Lekár', pocet: 5, pocetvybavenych: 2, nasleduje }]));
   await vi.waitFor(() => expect(document.querySelector('li p')?.textContent).toContain(`1. Malá / 755101 / ${evil}`));
   expect(document.querySelector('li p')?.textContent).toMatch(/2\. 0905123456,\s+3\. \?\?\?$/);
   expect(document.querySelector('img')).toBeNull();
+  const openSite = vi.spyOn(window, 'open').mockReturnValue(null);
+  document.querySelector<HTMLElement>('header .link')?.click();
+  expect(openSite.mock.calls.map(([address]) => address)).toEqual(['https://tickets.example/terminal/index']);
   const [open, add] = [...document.querySelectorAll<HTMLElement>('li button.icon')];
   open?.click();
   add?.dispatchEvent(new MouseEvent('click', { bubbles: true, shiftKey: true }));
