@@ -96,6 +96,16 @@ export const manual: readonly ManualPage[] = [
     ),
   },
   {
+    slug: 'sablony',
+    title: 'Ako si pripravím šablónu správy pre pacientov',
+    words: 'sablony šablóna e-mail email SMS správa pripomienka vzor',
+    text: steps(
+      `Stlačte ${kbd('Alt+H')}, napíšte „@vzor“ a názov šablóny, stlačte ${kbd('Ctrl+Insert')} a zvoľte „Nový vzor“.`,
+      'Do poľa „Štítky“ napíšte tvk.',
+      `V texte vzoru stlačte ${kbd('F2')} a vložte sekciu „Šablóna“. Vyberte v nej Email alebo SMS a napíšte správu. Pre oba spôsoby vložte sekcie dve.`,
+    ),
+  },
+  {
     slug: 'subory',
     title: 'Ako pridám skeny a obrázky',
     words: 'súbor dokument sken obrázok príloha',

@@ -41,25 +41,27 @@ export function remindedOf() {
 }
 type Choice = keyof ReturnType<typeof remindedOf>;
 
-const ticks = (what: Choice, heading: string, description: string): Field[] => [
+const ticks = (what: Choice, heading: string, description: string, one: string, those: string): Field[] => [
   new FieldLabel(`h-${what}`, heading).heading(),
   new FieldLabel(`d-${what}`, description).description(),
   ...[...remindedOf()[what]].map(([id, label]) =>
     new FieldSwitchX(
       `${what}|${id}`,
       label,
-      'stlačte medzerovník pre výber, pripomienka sa odošle len pre položky označené x-kom',
+      `stlačte medzerovník pre výber tohto ${one}, pripomienka sa odošle len pre ${those} označené x-kom`,
     ).onNextLine(),
   ),
 ];
 
 const choicesOf = ({ id }: Kind): Field[] =>
   id === balik.id
-    ? ticks('balik', 'Balíky:', 'Vyberte balíky, pre ktoré sa odošle pripomienka:')
+    ? ticks('balik', 'Balíky:', 'Vyberte balíky, pre ktoré sa odošle pripomienka:', 'balíku', 'balíky')
     : [
-        ...ticks('cal', 'Kalendáre:', 'Vyberte kalendáre, pre ktoré sa odošle pripomienka:'),
-        ...ticks('type', 'Typy objednania:', 'Vyberte typy objednania, pre ktoré sa odošle pripomienka:'),
+        ...ticks('cal', 'Kalendáre:', 'Vyberte kalendáre, pre ktoré sa odošle pripomienka:', 'kalendára', 'kalendáre'),
+        ...ticks('type', 'Typy objednania:', 'Vyberte typy objednania, pre ktoré sa odošle pripomienka:', 'typu', 'typy'),
       ];
+
+const TEMPLATE_HELP = 'pre návod ako taký vzor vytvoriť stlačte Ctrl+H a napíšte sablony';
 
 const HELP: Readonly<Record<Kind['id'], string>> = {
   [appointment.id]:
@@ -67,6 +69,33 @@ const HELP: Readonly<Record<Kind['id'], string>> = {
   [balik.id]:
     'Na tejto formičke viete nastaviť upozornenia/pripomienky, ktoré budú zaslané pacientovi, napr. upozornenie o blížiacom sa vypršaní platnosti balíka',
 };
+
+const CHOICE_HELP: Readonly<Record<Kind['id'], readonly (readonly [term: string, explanation: string])[]>> = {
+  [appointment.id]: [
+    ['Kalendáre', 'vyberte, pre ktorý z kalendárov má pripomienka platiť'],
+    ['Typy objednania', 'vyberte, pre ktorý typ objednania chcete pripomienku nastaviť, resp. zaslať pacientovi'],
+  ],
+  [balik.id]: [['Balíky', 'vyberte, pre ktorý z balíkov má pripomienka platiť']],
+};
+
+/** Explains the settings one after the other. */
+const explained = (kind: Kind): Field[] =>
+  [
+    ['Názov pripomienky', 'tento názov uvidíte v zozname pripomienok'],
+    ...(CHOICE_HELP[kind.id] ?? []),
+    ['V akom predstihu zaslať pripomienky (v dňoch)', 'uveďte číslom koľko dní vopred sa má odoslať pripomienka'],
+    [
+      'Kedy poslať (čas)',
+      'nastavte čas, kedy sa má odoslať pripomienka, nastavte taký čas, kedy viete že Vesk bude zapnuté, iba pri zapnutom systéme sa pripomienky odošlú.',
+    ],
+    ['Spôsob zasielania', 'nastavte jednu z možností:'],
+    [
+      '1. podľa preferencie',
+      't. z. podľa typu komunikácie, ktorý si prednastavíte priamo v Údajoch pacienta v časti Schválená komunikácia. Podľa toho, ktorý typ komunikácie vyberiete, takým spôsobom bude pacient následne kontaktovaný',
+    ],
+    ['2. cez email / cez sms / cez email+SMS', 'pacientovi bude odoslaná pripomienka podľa typu zvolenej komunikácie'],
+    ['Šablóna', `vyberte vzor/šablónu, ktorý sa použije pre túto pripomienku. ${TEMPLATE_HELP}`],
+  ].map(([term, explanation], index) => new FieldLabel(`help-${index}`, `<b>${term}</b> - ${explanation}`).howtohelp().onNextLine());
 
 interface Template {
   readonly id: string;
@@ -98,14 +127,9 @@ const sectionsOf = (kind: Kind, templates: readonly Template[]): readonly Sectio
     ).onNextLine(),
     new FieldTime('time', 'Kedy poslať (čas)', 'nastavte čas kedy sa má odoslať pripomienka, F2 alebo dvojklik pre výber').onNextLine(),
     new FieldList('commType', 'Spôsob zasielania', 'určte spôsob ako sa má odoslať pripomienka', WAYS).setDefault('').onNextLine(),
-    new FieldList('template', 'Šablóna', 'vyberte vzor email/sms ktorý sa ma odoslať', templates).onNextLine(),
+    new FieldList('template', 'Šablóna', `vyberte vzor email/sms ktorý sa má odoslať, ${TEMPLATE_HELP}`, templates).onNextLine(),
   ]),
-  new Section('helpAfter', '', '', [
-    new FieldLabel(
-      'sent',
-      'Nastavte taký čas, kedy viete že Vesk bude zapnuté, iba pri zapnutom systéme sa pripomienky odošlú.',
-    ).howtohelp(),
-  ]),
+  new Section('helpAfter', '', '', explained(kind)),
 ];
 
 const LISTS: Readonly<Record<string, string>> = { cal: 'cals', type: 'types', balik: 'baliky' };
@@ -158,8 +182,8 @@ const problemIn =
     return field === undefined ? undefined : { field, text: tellMissing(missingIn(task)) };
   };
 
-const newReminder = (kind: Kind, id: string, title: string): PrintDescriptor => ({
-  id,
+const newReminder = (kind: Kind, title: string): PrintDescriptor => ({
+  id: kind.id,
   title,
   isDisabled: (_data, { cStore }) => !hasRoleAdmin(cStore) || offered(),
   forceSetup: true,
@@ -193,9 +217,5 @@ const newReminder = (kind: Kind, id: string, title: string): PrintDescriptor => 
   },
 });
 
-export const addTaskAppointments = newReminder(
-  appointment,
-  'task-add-appointments',
-  'Automatizácia - nastav pripomienky pre kalendár (komunikácia)',
-);
-export const addTaskBaliky = newReminder(balik, 'task-add-baliky', 'Automatizácia - nastav pripomienky pre balíky (komunikácia)');
+export const addTaskAppointments = newReminder(appointment, 'Automatizácia - nastav pripomienky pre kalendár (komunikácia)');
+export const addTaskBaliky = newReminder(balik, 'Automatizácia - nastav pripomienky pre balíky (komunikácia)');
