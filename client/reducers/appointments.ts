@@ -192,6 +192,9 @@ export const appointments = reducer(initial, (on) => {
   });
   on(redSetCalendarEditMode, (state, isOn) => {
     state.calendarEditMode = isOn;
+    // Periods have types of their own, of which no appointment may be made by who leaves the calendar meanwhile.
+    const offered = state.types.filter((type) => isPeriod(type) === isOn);
+    if (!offered.some(({ id }) => id === state.forPatient.type)) Object.assign(state.forPatient, defaultsOfType(offered[0]));
   });
   on(redSetPlannedVv, (state, planned) => {
     state.plannedVv = planned;

@@ -1,6 +1,12 @@
 import type { Appointment } from 'shared/md';
 import { expect, test } from 'vitest';
-import { redChangeDefaultPatient, redSetAppointmentCals, redSetAppointmentTypes } from '../reducers/appointments.ts';
+import {
+  redChangeDefaultPatient,
+  redSetAppointmentCals,
+  redSetAppointmentTypes,
+  redSetCalendarEditMode,
+  selForPatient,
+} from '../reducers/appointments.ts';
 import { dblclickAction, dblclickHint, endAtSlot, minutesOf, quickAppointment, usualCalendar } from '../resources/calendar/appointments.ts';
 import { describePackages } from '../resources/calendar/packages.ts';
 import { shownAppointments } from '../resources/calendar/shown.ts';
@@ -52,6 +58,14 @@ test('a new appointment goes into the usual calendar, and its type stays when th
   const state = reduce(loggedIn(), redSetAppointmentTypes(types), redSetAppointmentCals(cals), redChangeDefaultPatient({ type: 'K' }));
   expect(usualCalendar(state)).toBe('a');
   expect(usualCalendar(reduce(state, redSetAppointmentCals({ ...cals, b: { label: 'Béčko', default: true } })))).toBe('b');
+});
+
+test('who stops editing periods makes appointments again, wherever he is', () => {
+  const state = reduce(loggedIn(), redSetAppointmentTypes(types), redChangeDefaultPatient({ type: 'K' }));
+  expect(selForPatient(reduce(state, redSetCalendarEditMode(false))).type).toBe('K');
+  const editing = reduce(state, redSetCalendarEditMode(true));
+  expect(selForPatient(editing)).toMatchObject({ type: 'bg-O', display: 100 });
+  expect(selForPatient(reduce(editing, redSetCalendarEditMode(false)))).toMatchObject({ type: 'O', display: null });
 });
 
 test('each view shows its own appointments, and those that are for all', () => {
