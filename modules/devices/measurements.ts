@@ -253,7 +253,8 @@ export class Measurements {
 
     const errors = join(this.#folder, `${id}.log`);
     const words = existsSync(errors) ? readFileSync(errors, 'utf8').trim() : '';
-    if (words) log('error', `${name} err: %s`, words);
+    // It may say whom it measures: in quotes, the support doesn't get it.
+    if (words) log('error', `${name} err: %s`, JSON.stringify(words));
     log('debug', `child process ${name} exited with code %s`, code);
     if (!existsSync(result.file)) {
       log('warn', '%s output file not found: %s', name, result.file);

@@ -98,7 +98,7 @@ test('a result comes into the entry that it was measured for, after twenty minut
   shown.open = 'b';
   endExamination();
   await soon(() => expect(existsSync(onDrive(RESULT))).toBe(true));
-  await soon(() => expect(logged.join('\n')).toContain('GdtPlugin err: a warning'));
+  await soon(() => expect(logged.join('\n')).toContain('GdtPlugin err: "a warning"'));
   await pause(300);
   expect(taken).toEqual([]);
   expect(existsSync(onDrive(RESULT))).toBe(true);
