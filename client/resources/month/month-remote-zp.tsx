@@ -44,13 +44,18 @@ export function MonthRemoteZp({ model: { title, contentType }, dialog }: DialogP
   const [billTo, setBillTo] = useState('');
   const [monthId, setMonthId] = useState('');
   const [answer, setAnswer] = useState('');
+  const [isAsking, setAsking] = useState(false);
   const payer = useRef<HTMLSelectElement>(null);
   const month = useRef<HTMLSelectElement>(null);
 
+  /** One at a time: what is on its way to the insurer must not go there twice. */
   const ask = async (action: string) => {
+    if (isAsking) return;
+    setAsking(true);
     const given = await postRemoteDavka(billTo, monthId, action, {});
     // Errors have no members that JSON would show.
     setAnswer(JSON.stringify(given instanceof Error ? { ...given, message: given.message } : given, null, 2) ?? '');
+    setAsking(false);
   };
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
@@ -67,10 +72,12 @@ export function MonthRemoteZp({ model: { title, contentType }, dialog }: DialogP
       <Button variant="default" onClick={() => dialog.cancel()}>
         Zrušiť
       </Button>
-      <Button variant="default" onClick={() => void ask('check')}>
+      <Button variant="default" data-disabled={isAsking} onClick={() => void ask('check')}>
         Kontrola
       </Button>
-      <Button onClick={() => void ask('send')}>Odoslať</Button>
+      <Button data-disabled={isAsking} onClick={() => void ask('send')}>
+        Odoslať
+      </Button>
     </>
   );
   return (

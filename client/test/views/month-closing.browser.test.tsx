@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { sagaUzavierkaPrint } from '../../reducers/app.ts';
 import { redSetUzavierkaTree, remoteUzavierkaMerge, sagaUzavierkaFinalize } from '../../reducers/month.ts';
 import { ClosingDialog } from '../../resources/month/closing-dialog.tsx';
+import { MonthRemoteZp } from '../../resources/month/month-remote-zp.tsx';
 import monthSagas from '../../sagas/month-sagas.ts';
 import { openDialog } from '../../services/dialogs.ts';
 import { apiS } from '../../services/endpoints.ts';
@@ -146,4 +147,18 @@ test('last December is numbered by the day that the user sees, and not with a sl
   await expect.element(issued).toHaveValue('');
   await userEvent.click(run);
   expect((await asked).output?.faOpts).toMatchObject({ datumVystavenia: '05.01.2027', datumOdoslania: '05.01.2027' });
+});
+
+test('a batch that is on its way to the insurer is not sent once more', async () => {
+  const answers: ((answer: object) => void)[] = [];
+  vi.spyOn(apiS, 'post').mockImplementation((() => new Promise((answer) => answers.push(answer))) as never);
+  await show(<p />);
+  void openDialog(MonthRemoteZp, { title: '2026/11', contentType: 'mesačné dávky' });
+  const send = page.getByRole('button', { name: 'Odoslať' });
+  await userEvent.dblClick(send);
+  expect(answers).toHaveLength(1);
+  answers[0]?.({ stav: 'prijaté' });
+  await expect.element(page.getByText('prijaté')).toBeVisible();
+  await userEvent.click(send);
+  expect(answers).toHaveLength(2);
 });
