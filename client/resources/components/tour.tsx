@@ -181,8 +181,8 @@ function Bubble({ step, tour }: BubbleProps) {
     } else if (matchesKey(hotkeyMap.next, event.nativeEvent) && event.target === event.currentTarget.querySelector(MAIN_BUTTON)) {
       event.preventDefault();
       leaveBubble();
-    } else if (key === 'Enter' || (key === ' ' && !(isField(origin) && isWritten()))) {
-      event.stopPropagation(); // an open menu would take it
+    } else if (key === 'Enter' || key === 'Tab' || (key === ' ' && !(isField(origin) && isWritten()))) {
+      event.stopPropagation(); // an open menu or the waiting room would take it
     } else if (key.length === 1 && !isCommand(event.nativeEvent)) {
       // What is typed was never meant for the bubble.
       leaveBubble();
@@ -212,11 +212,14 @@ function Bubble({ step, tour }: BubbleProps) {
   );
 }
 
+let latest: Tour | undefined;
+
 /**
  * Leads through the steps beside the user's work: he may use all that is on the screen meanwhile, and what he types goes where he
- * was. `onEnd` hears whether he came to the end.
+ * was. `onEnd` hears whether he came to the end. A tour that is still under way ends.
  */
 export function startTour(steps: readonly TourStep[], onEnd: (isComplete: boolean) => void): Tour {
+  latest?.cancel();
   const element = document.body.appendChild(document.createElement('div'));
   const root = createRoot(element);
   let at = -1;
@@ -243,6 +246,7 @@ export function startTour(steps: readonly TourStep[], onEnd: (isComplete: boolea
     cancel: () => end(false),
     complete: () => end(true),
   };
+  latest = tour;
   tour.show(0);
   return tour;
 }

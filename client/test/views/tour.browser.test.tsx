@@ -98,13 +98,16 @@ test('who has other things to do types on beside the tour, and Escape ends it', 
   await expect.element(searchBar()).toHaveTextContent('nov 1950');
   expect(isKnown).not.toHaveBeenCalled();
   startHelloTour(isKnown);
-  await page.getByRole('button', { name: 'Preskočiť' }).click();
+  await isFocused('Ďalej');
+  await press('{Shift>}{Tab}{/Shift}{Enter}'); // the waiting room has the same key
   await expect.element(bubble('Víta Vás VESK')).not.toBeInTheDocument();
   expect(isKnown).toHaveBeenCalledOnce();
 });
 
 test('what a step tells of may be missing on the page: the tour goes on to its end', async () => {
   await show(<p>Nič z toho</p>);
+  startHelloTour(() => {});
+  await isShown('Víta Vás VESK');
   startHelloTour();
   await isShown('Identita užívateľa'); // looked up again, it needs no welcome
   for (let step = 2; step <= 15; step += 1) {
