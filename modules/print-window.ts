@@ -129,11 +129,13 @@ function createPrintMenu(
   const pdfToPatient = oneAtATime('pdfToPatient', async (pdf, { shift }) => {
     const { code = '', ids: [patientId = ''] = [] } = info ?? {};
     const print = shown();
+    const fileName = fileNameOf(options);
     if (!documents) {
-      const text = 'Funkcionalita ukladania súborov pacientov nie je aktívna.';
-      return desktop.dialogs.message({ title: 'Informácia', text, buttons: ['Ok'] });
+      // Without a folder on this computer the data server keeps them, and the user's page knows it.
+      const payload = { code, patientId, fileName, data: pdf.toString('latin1'), openFile: !shift };
+      return shell.window('main')?.send('e2ui', { type: 'patient-add-file', payload });
     }
-    const file = await documents.uploadData(code, patientId, fileNameOf(options), pdf);
+    const file = await documents.uploadData(code, patientId, fileName, pdf);
     log('info', `PDF document uploaded to patient folder: ${file}`);
     shell.window('main')?.send('re:documents-refresh', { code, data: await documents.info(code) });
     if (!shift && !print.isLeft) await showPdfInViewer(host, file);

@@ -1,9 +1,12 @@
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
 import { letterPerByte } from 'shared/letter-per-byte';
 import { createError, type Failure, normalizeError } from '#libs/errors';
-import { dispatch } from '#libs/store';
+import { documentsAreLocal } from '#libs/plugin-data';
+import { dispatch, globalState } from '#libs/store';
 import { qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
 import { redAddUiMessage } from '#reducers/messages';
+import { selPatient } from '#reducers/patient';
 import { type StoredFile, toolboxRefreshFiles } from '#reducers/toolbox';
 import { apiS, path } from '#services/endpoints';
 
@@ -68,8 +71,8 @@ export async function copyFile(file: StoredFile, folder: string, type?: string):
   return uploadFile(new File([content], nameOfFile(file), { type: type ?? content.type }), folder);
 }
 
-/** Says whose files they are now. Those that did not come are named one by one. */
-export async function addPatientFiles(code: string, patient: string, files: readonly File[]): Promise<void> {
+/** Says whose files they are now. Those that did not come are named one by one. Answers how many came. */
+export async function addPatientFiles(code: string, patient: string, files: readonly File[]): Promise<number> {
   const stored: string[] = [];
   for (const file of files) {
     try {
@@ -78,9 +81,32 @@ export async function addPatientFiles(code: string, patient: string, files: read
       await tellFileFailure('pridať', file.name, error);
     }
   }
-  if (stored.length === 0) return;
+  if (stored.length === 0) return 0;
   const text = `K pacientovi <b>${escapeHtml(patient)}</b> pribudlo: ${escapeHtml(stored.join(', '))}`;
   dispatch(redAddUiMessage({ text, severity: 1, when: new Date(), autoremove: 10_000 }));
+  return stored.length;
+}
+
+/** What a print window has made for a patient. */
+export interface PrintedFile {
+  readonly code: string;
+  readonly patientId: string;
+  readonly fileName: string;
+  /** A letter for each byte. */
+  readonly data: string;
+  readonly openFile: boolean;
+}
+
+/** Puts a printed form with the patient's files and shows it. When it did not come, the user gets to see why. */
+export async function addPrintedFile({ code, patientId, fileName, data, openFile }: PrintedFile): Promise<void> {
+  const patient = selPatient(globalState(), patientId);
+  const file = new File([Uint8Array.from(data, (letter) => letter.charCodeAt(0))], fileName, { type: 'application/pdf' });
+  let isStored = false;
+  if (documentsAreLocal())
+    dispatch(redAddUiMessage({ id: 'patient-add-file', text: 'Funkcionalita ukladania súborov pacientov nie je aktívna.', severity: 5 }));
+  else isStored = (await addPatientFiles(code, patient ? buildFullNameFromPatientDoc(patient) : code, [file])) > 0;
+  if (!isStored) globalThis.host?.send('ui-window-focus');
+  else if (openFile) qvOpenPdf(btoa(data), { base64: true });
 }
 
 /** Deletes what no entry refers to any more. Answers the files that are gone; of the others the user is told. */

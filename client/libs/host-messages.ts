@@ -1,6 +1,8 @@
 import type { HostAnswers, HostChannels, HostPayload } from 'shared/host';
 import type { PushMessages, UiMessage } from 'shared/md';
 import { createCbDispatchSearch } from '#libs/callback-repo';
+import type { PrintedFile } from '#libs/files';
+import { loadPart } from '#libs/report-error';
 import { dispatch } from '#libs/store';
 import { execProtocol } from '#libs/vesk-link';
 import { getVmRef } from '#libs/view-models';
@@ -12,6 +14,11 @@ import { sagaPatientSendMessage } from '#reducers/patient';
 interface HostMessage {
   readonly type: string;
   readonly payload?: Readonly<Record<string, unknown>>;
+}
+
+async function addFile(printed: PrintedFile): Promise<void> {
+  const files = await loadPart(() => import('#libs/files'));
+  await files?.addPrintedFile(printed);
 }
 
 /** Where batches of the monthly closing were saved last. */
@@ -30,6 +37,7 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
   else if (type === 'ui-dispatch-message') dispatch(redAddUiMessage(payload as UiMessage));
   // What a print window shows is to be mailed to its patient.
   else if (type === 'vesk-exchange-send-email') dispatch(sagaPatientSendMessage(payload as Parameters<typeof sagaPatientSendMessage>[0]));
+  else if (type === 'patient-add-file') void addFile(payload as unknown as PrintedFile);
   else if (type === 'give-log-for-ticket') dispatch(sendLogForTicket());
   else if (type === 'analyze-vesk-issues') dispatch(analyzeVeskIssues({ ticketId: String(payload.ticketId) }));
   // Plug-ins come and go; what they are good for is for other pages.

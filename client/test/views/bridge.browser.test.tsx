@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { handleE2Ui } from '../../libs/host-messages.ts';
 import { refreshMessageButtons } from '../../libs/message-buttons.ts';
 import { openWindowBridge } from '../../libs/window-bridge.ts';
 import { primusOpen } from '../../reducers/app.ts';
@@ -68,6 +69,26 @@ test('what came with a mail is put with the documents of the patient who was cho
   expect(download.mock.calls[1]).toEqual(['customs/mail-attachment', { action: 'store', id: ['m1'], patientId: 'a' }]);
   const [folder, { file }] = upload.mock.calls[1] as unknown as [string, { file: File }];
   expect([folder, file.name, await file.text()]).toEqual(['attachments/upload/4711', 'nález.pdf', '%PDF']);
+});
+
+test('a printed form is put with the files of the patient whose it is, and shown once it is there', async () => {
+  const { dispatched } = await show(null);
+  const open = vi.spyOn(window, 'open').mockClear().mockReturnValue(null);
+  const upload = vi
+    .spyOn(apiS, 'upload')
+    .mockClear()
+    .mockResolvedValueOnce(Response.json({}, { status: 507 }))
+    .mockResolvedValue(Response.json({ files: { file: { path: 'md://4711/nález.pdf' } } }));
+  const texts = () => dispatched().flatMap((action) => (redAddUiMessage.match(action) ? [action.payload.text] : []));
+  const payload = { code: '4711', patientId: 'a', fileName: 'nález.pdf', data: '%PDF-\u00e1', openFile: true };
+  handleE2Ui({ type: 'patient-add-file', payload });
+  await vi.waitFor(() => expect(texts()).toEqual([expect.stringContaining('sa nepodarilo pridať')]));
+  expect(open).not.toHaveBeenCalled();
+  handleE2Ui({ type: 'patient-add-file', payload });
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  expect(texts()[1]).toBe('K pacientovi <b>4711</b> pribudlo: nález.pdf');
+  const [folder, { file }] = upload.mock.calls[1] as unknown as [string, { file: File }];
+  expect([folder, file.name, new Uint8Array(await file.arrayBuffer()).at(-1)]).toEqual(['attachments/upload/4711', 'nález.pdf', 0xe1]);
 });
 
 type Outside = Record<'qvMailAttachmentAction' | 'qvPatientLiekovaKarta' | 'qvPatientOverviewAction', (...given: unknown[]) => unknown>;

@@ -104,6 +104,21 @@ describe.skipIf(!hasCups)('the paper card', () => {
     await until(() => expect([first.closed, second.closed, cups.jobs.length]).toEqual([true, true, before + 4]));
   }, 180_000);
 
+  test('where no folder of this computer keeps documents, the page gets the PDF for the patient', async () => {
+    await main.evaluate(`globalThis.files = []; void host.on('e2ui', (message) => files.push(message))`);
+    const qvprint = { src: 'nalez', printTitle: 'Nález', data: { p: { code: '7', lastName: 'Malá' } } };
+    const info = { code: '7', ids: ['p7'], nameDetail: 'Malá-1955' };
+    const request = { name: 'nalez', title: 'Tlač', printTitle: 'Nález', qvprint, info, runMenu: 'PDF &do pacienta' };
+    await main.evaluate(`host.sendSync('qvOpenPrintWindow', ${JSON.stringify(request)})`);
+    await until(async () => expect(await main.evaluate('files.length')).toBe(1));
+    const file = { code: '7', patientId: 'p7', fileName: 'Malá-1955-Nález.pdf', openFile: true };
+    expect(await main.evaluate('files[0]')).toMatchObject({
+      type: 'patient-add-file',
+      payload: { ...file, data: expect.stringMatching(/^%PDF/) },
+    });
+    await running.shell.window('nalez')?.close();
+  }, 180_000);
+
   test('who logs out before the card is printed learns that its end is not kept', async () => {
     const told: unknown[] = [];
     const stop = running.shell.handle('ui-show-message', (message) => void told.push(message));
