@@ -1,3 +1,4 @@
+import hotkeyMap from 'shared/hotkeyMap';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { Field } from 'zavuvavez/field';
@@ -42,6 +43,18 @@ test('a form is filled in and confirmed, given up, or left; a newer request ends
   await expect.element(page.getByRole('heading', { name: 'štvrtý' })).toBeVisible();
   render(<p>iná stránka</p>);
   expect(await fourth).toMatchObject({ wasCancelled: true, wasNavigatedAway: true });
+});
+
+test('a form that can only be carried out is so by the key that confirms others', async () => {
+  const { dispatched } = await show(<EditorPage />);
+  const actions = [{ id: 'print', label: 'Vykonať', keyShortcut: 'f5', isDefault: true }];
+  const asked = SectionsEditor.ask({ ...form('pripomienka'), hasOk: false, actions });
+  await expect.element(page.getByRole('heading', { name: 'pripomienka' })).toBeVisible();
+  const { payload } = dispatched().findLast(({ type }) => type === 'SAGA_SET_SPEED_DIAL_ITEMS') ?? {};
+  const [first] = (payload as { items: readonly { keyShortcut: string; callback: () => void }[] }).items;
+  expect(first?.keyShortcut).toBe(hotkeyMap.dialogSubmit);
+  first?.callback();
+  expect(await asked).toMatchObject({ wasCancelled: false, action: 'print' });
 });
 
 test('a code that was typed last is looked up before the form is confirmed', async () => {
