@@ -198,7 +198,7 @@ test('a page learns what was prescribed to the patient whom it opens', async () 
   const [start, message, end] = await told(1);
   expect(start).toMatchObject({ type: 'START', payload: { text: expect.stringContaining('pacient') } });
   expect(message).toMatchObject({ type: 'MESSAGE', payload: { id: `${patient.id}|DajLiekovuKartu`, patient: patient.id } });
-  expect(message?.payload.grid.data).toEqual([expect.objectContaining({ drug: 'PARALEN &amp; SPOL', schedule: '1-0-0', packages: '2' })]);
+  expect(message?.payload.grid.data).toEqual([expect.objectContaining({ drug: 'PARALEN & SPOL', schedule: '1-0-0', packages: '2' })]);
   expect(end).toEqual({ type: 'END', payload: { id: start?.payload.id } });
 
   activate(); // new, and not saved yet: there is nothing to tell

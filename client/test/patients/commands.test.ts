@@ -151,7 +151,7 @@ test('a link has the server put an overview of the practice together, to be look
   });
   expect(message.grid).toMatchObject({
     data: [
-      { patient: 'Pacient 7551014444', test: 'Glukóza &lt;nalačno&gt;', state: 'nad normou' },
+      { patient: 'Pacient 7551014444', test: 'Glukóza <nalačno>', state: 'nad normou' },
       { test: 'TSH', state: '', unread: '' },
       { test: 'CRP', unread: 'áno' },
     ],
