@@ -20,7 +20,7 @@ const routes: readonly RouteRecord[] = [
     name: 'stack',
     route: ['', 'index', 'stack/:focusReasonOn?'],
     title: 'Čakáreň',
-    menu: { icon: 'schedule' },
+    menu: { icon: 'schedule', size: 'big' },
     page: () => import('#pages/stack.tsx'),
   },
   {
