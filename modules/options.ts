@@ -207,6 +207,8 @@ export function helpText(run: RunMode): string {
     line('config <name> [value]', 'configure common options related to PC'),
     '',
     'Options of "config":',
+    line('name', 'name of setting'),
+    line('value', 'value to set'),
     line('-r, --remove', 'remove the setting'),
     line('--clear', 'clear ALL settings'),
     '',
