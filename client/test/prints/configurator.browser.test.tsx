@@ -216,11 +216,12 @@ test('a reminder that lacks something stays open with what was written', async (
   const { setup, title } = addTaskAppointments;
   if (!setup) throw new Error('nothing is asked');
   const definitionOf = (templates: unknown) => setup.editorDef(title, templates, 'run');
-  const opened = new PrintConfigurator(definitionOf, true, item(), setup.editorData).open(undefined, {});
+  const actions = [{ id: 'print', label: 'Vykonať', isDefault: true }];
+  const opened = new PrintConfigurator(definitionOf, true, item(), setup.editorData).open(actions, {});
   await vi.waitFor(() => expect(field('title')).not.toBeNull());
   await userEvent.click(field('title'));
   await userEvent.keyboard('Zajtra očkovanie');
-  await userEvent.click(button('Potvrdiť'));
+  await userEvent.click(button('Vykonať'));
   await expect.poll(() => field('cal|a').title).toContain('chýbajú údaje: kalendáre, ');
   expect(field('title').textContent).toBe('Zajtra očkovanie');
   await userEvent.click(button('Zrušiť'));
