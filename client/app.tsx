@@ -46,13 +46,6 @@ function useToolbox(): ComponentType | undefined {
   return isShown ? Toolbox : undefined;
 }
 
-/** A file dropped beside its place would be opened in place of the program. */
-function refuseFiles(event: DragEvent): void {
-  if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return;
-  event.preventDefault();
-  event.dataTransfer.dropEffect = 'none';
-}
-
 /** The frame around every page. */
 export function App() {
   const { showTopBar, showRightPanel } = useSelector(selLayout);
@@ -63,12 +56,6 @@ export function App() {
   const SideBar = useSideBar();
   const Toolbox = useToolbox();
   useEffect(() => Hotkeys.init(globalHotkeyHelp), []);
-  useEffect(() => {
-    for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseFiles);
-    return () => {
-      for (const event of ['dragover', 'drop'] as const) window.removeEventListener(event, refuseFiles);
-    };
-  }, []);
   useEffect(() => {
     if (active === 0) focusOpenDialog();
   }, [active]);
