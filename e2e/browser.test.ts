@@ -119,14 +119,16 @@ test('a file dropped on the summary goes to the patient, one dropped beside it i
   await openPatient(page, 'nov');
   const summary = page.getByRole('region', { name: 'Sumár zdravotného stavu' });
   await summary.waitFor();
-  const drop = (on: typeof summary) =>
-    on.evaluate((element) => {
+  const drop = (on: typeof summary, word?: string) =>
+    on.evaluate((element, text) => {
       const dataTransfer = new DataTransfer();
-      dataTransfer.items.add(new File(['sken'], 'nález.txt'));
+      if (text) dataTransfer.setData('text/plain', text);
+      else dataTransfer.items.add(new File(['sken'], 'nález.txt'));
       element.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
-    });
+    }, word);
   await drop(summary);
   await page.getByText('pribudlo: nález.txt').waitFor();
+  await drop(page.locator('.card-header'), 'a marked word');
   expect(await page.getByRole('dialog').count()).toBe(0);
   await drop(page.locator('.card-header'));
   await page.getByRole('dialog').getByText('môžete súbory z disku presunúť').waitFor();
