@@ -6,10 +6,11 @@ import { maskOfSwitches, maskSections, switchesOfMask } from '../../libs/history
 import { eventAggregator } from '../../libs/page-events.ts';
 import { blurEditors } from '../../libs/view-models.ts';
 import MaskPage from '../../pages/mask.tsx';
-import { showMaskPanel, toggleMaskPanelModes } from '../../reducers/app.ts';
+import { appNavigationSuccess, showMaskPanel, toggleMaskPanelModes } from '../../reducers/app.ts';
 import { redDetailChangeMask } from '../../reducers/detail.ts';
-import { redSetSessionRenderer, redToggleSessionExpanded, type SessionRecord } from '../../reducers/patient.ts';
+import { redSetSessionRenderer, redToggleSessionExpanded, redUpsertPatient, type SessionRecord } from '../../reducers/patient.ts';
 import { MaskPanel } from '../../resources/navigation/components/mask-panel.tsx';
+import { RightPanel } from '../../resources/navigation/right-panel.tsx';
 import masks from '../../sagas/apis/masks.ts';
 import { day, showHistory } from './history.tsx';
 import { show } from './page.tsx';
@@ -35,6 +36,19 @@ test('the lists of the panel are put in order when they are left, and are there 
   const nextDay = await show(<MaskPanel />);
   await expect.element(list('Skry:')).toHaveValue('dg,lv.typ=GLU,r');
   expect(nextDay.store.getState().detail.mask).toEqual({ vd: { hide: true }, lv: conditional, r: { hide: true, priority: -1 } });
+});
+
+test('by mouse, too, the panel takes the place of the messages and gives it back, where there is a history', async () => {
+  const { store } = await show(<RightPanel />);
+  const toMask = page.getByRole('button', { name: 'Ukázať masku sekcií' });
+  await expect.element(page.getByText('Dôležité správy')).toBeVisible();
+  await expect.element(toMask).not.toBeInTheDocument();
+  store.dispatch(appNavigationSuccess({ name: 'patient' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a' }, changeMode: 'split' }));
+  await userEvent.click(toMask);
+  await expect.element(list('Skry:')).toBeVisible();
+  await userEvent.click(page.getByRole('button', { name: 'Ukázať dôležité správy' }));
+  await expect.element(toMask).toBeVisible();
 });
 
 test('switches tell what a mask says', () => {

@@ -9,12 +9,15 @@ import { isOffered, isUseful } from '#libs/message-buttons';
 import { executeMessageAction, openMessage, withOpenModes } from '#libs/open-message';
 import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch } from '#libs/store';
+import { toggleMaskPanel } from '#reducers/app';
 import { selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage, selMessagesButtons, selMessagesItems, selMessagesList } from '#reducers/messages';
+import { selSeesHistory } from '#reducers/patient';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import { Html } from '#resources/components/html.tsx';
 import { Icon } from '#resources/components/icon.tsx';
+import { qvTooltip } from '#resources/components/qv-tooltip';
 import { MessagesButtons } from '#resources/navigation/components/messages-buttons.tsx';
 
 const textOf = ({ text }: UiMessage): string => (typeof text === 'string' ? text : '');
@@ -46,6 +49,7 @@ export function Messages() {
   const items = useSelector(selMessagesItems);
   const buttons = useSelector(selMessagesButtons);
   useSelector(selCurrentUser); // rights change with the identity
+  const seesHistory = useSelector(selSeesHistory);
   const messages = useMemo(
     () =>
       list.flatMap((id) => {
@@ -78,7 +82,19 @@ export function Messages() {
 
   return (
     <section className="messages" aria-label="Dôležité správy">
-      <h2 title="Správy zo systému s ponukou vhodných akcií, ktoré je potrebné pre optimálnu prácu sledovať.">Dôležité správy</h2>
+      <h2 title="Správy zo systému s ponukou vhodných akcií, ktoré je potrebné pre optimálnu prácu sledovať.">
+        {seesHistory && (
+          <button
+            type="button"
+            aria-label="Ukázať masku sekcií"
+            title={qvTooltip('maskPanel', 'Ukázať masku sekcií')}
+            onClick={() => dispatch(toggleMaskPanel())}
+          >
+            <Icon name="filter_list" />
+          </button>
+        )}
+        Dôležité správy
+      </h2>
       {rows.map((row) => (
         <MessagesButtons key={row[0]?.id} buttons={row} />
       ))}
