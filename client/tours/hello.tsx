@@ -212,37 +212,43 @@ const exercise: readonly TourStep[] = [
         <p>Práve sme zadali všetky podstatné informácie o novom pacientovi.</p>
         <p>RČ mohlo byť napísané pred priezviskom, kód poisťovne sme na konci mohli vynechať.</p>
         <p>
-          Kliknutím na túto ikonku (<kbd>Ctrl+INS</kbd>) vytvoríme nového pacienta s týmito hodnotami.
+          Kliknite na túto ikonku a zvoľte <b>Vytvor nového pacienta a otvor</b>, alebo stlačte rovno <kbd>Ctrl+INS</kbd>. Vytvoríme tak
+          nového pacienta s týmito hodnotami.
         </p>
       </>
     ),
   },
 ];
 
-const farewell: TourStep = {
-  title: 'Pacient vytvorený',
+const farewell = (title: string, done: string): TourStep => ({
+  title,
   text: (
     <>
-      <p>Prešli sme spoločne základné časti obrazovky programu VESK a vytvorili sme nového pacienta.</p>
+      <p>{done}</p>
       <p>
         Prechádzku aplikáciou nájdete znova v <code>Hlavné menu/Podpora</code>.
       </p>
     </>
   ),
   buttons: [{ label: 'KONIEC', run: (tour) => tour.complete() }],
-};
+});
+/** For who has only read on, and for who has created the patient. */
+const farewells = [
+  farewell('Koniec prechádzky', 'Prešli sme spoločne základné časti obrazovky programu VESK.'),
+  farewell('Pacient vytvorený', 'Prešli sme spoločne základné časti obrazovky programu VESK a vytvorili sme nového pacienta.'),
+];
 
 /**
  * Shows the main screen to somebody who is new here, and has him create a patient. `isKnown` is called once he has seen it all or
  * wants none of it; who only looks the tour up again has no such function, and needs no welcome.
  */
 export function startHelloTour(isKnown?: () => void): void {
-  const steps = [...(isKnown ? [welcome(isKnown)] : []), ...frame, ...exercise, { ...farewell, ...(isKnown && { onShow: isKnown }) }];
-  const last = steps.length - 1;
-  const isInExercise = () => tour.at >= last - exercise.length;
+  const before = [...(isKnown ? [welcome(isKnown)] : []), ...frame];
+  const steps = [...before, ...exercise, ...farewells.map((step) => ({ ...step, ...(isKnown && { onShow: isKnown }) }))];
+  const isInExercise = () => tour.at >= before.length;
   // A new patient is what the exercise leads to, by whichever key: then the caret stands in his address.
   const onFocus = ({ target }: FocusEvent) => {
-    if (isInExercise() && (target as Element).id === 'address') tour.show(last);
+    if (isInExercise() && (target as Element).id === 'address') tour.show(steps.length - 1);
   };
   document.addEventListener('focusin', onFocus);
   // Who opens another one, or writes his entry, has gone to work.

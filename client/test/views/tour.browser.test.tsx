@@ -115,5 +115,5 @@ test('what a step tells of may be missing on the page: the tour goes on to its e
     expect([top >= 0, bottom <= 768]).toEqual([true, true]);
     await page.getByRole('button', { name: 'Ďalej' }).click();
   }
-  await isShown('Pacient vytvorený');
+  await isShown('Koniec prechádzky'); // no patient was created
 });
