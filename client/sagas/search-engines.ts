@@ -9,6 +9,7 @@ import {
 } from 'shared/cleverData';
 import { detectPatientCode } from 'shared/cleverUtils';
 import type { SearchResult } from 'shared/search-result';
+import { environment } from '#configs/environment';
 import { defaultTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
@@ -177,7 +178,8 @@ export const searchEngines: Readonly<Record<string, Engine>> = {
   kalendar: (query) => (query.words.length > 0 || Object.keys(query.hints).length > 0 ? { ...query, fn: engineQueryText } : undefined),
   zdroj: local(devices.search),
   special: (query) => {
-    if (query.words.length === 0) return undefined;
+    // Without words the manual shows all its pages; a knowledge base is too large for that.
+    if (query.words.length === 0 && environment.kbHost) return undefined;
     const { customerInst = '' } = selCurrentUser(globalState());
     return { ...query, fn: ({ words }) => searchOnSpecial(words.join(' '), { customerInst }) };
   },

@@ -1,9 +1,10 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { sortResults } from '../configs/search-orders.ts';
 import { provideStore } from '../libs/store.ts';
 import { endCharacter, sagaSearchEmit } from '../reducers/search.ts';
 import { analyzeQuery } from '../sagas/search-engines.ts';
 import { searchDelay } from '../sagas/search-sagas.ts';
+import { apiS } from '../services/endpoints.ts';
 import { loggedIn } from './store.ts';
 
 provideStore({ getState: () => loggedIn() } as Parameters<typeof provideStore>[0]);
@@ -38,6 +39,14 @@ test.each<[string, unknown[]]>([
   ['@', []],
   ['nov @', ['@pacient nov ']],
 ])('"%s" asks for', (typed, expected) => expect(asked(typed)).toEqual(expected));
+
+test('who asks how something is done finds all pages of the manual before he has typed a word', async () => {
+  const found = { items: [], sources: [] };
+  const asked = vi.spyOn(apiS, 'find').mockResolvedValue(found);
+  const [query] = analyzeQuery('@?');
+  expect(await query?.fn(query)).toBe(found);
+  expect(asked).toHaveBeenCalledWith('kb', { query: '' });
+});
 
 test('a mark is searched from its fourth letter', () => {
   expect(analyzeQuery('#ab')).toMatchObject([{ valid: false }]);
