@@ -109,7 +109,7 @@ function Form({ request }: { readonly request: PendingRequest }) {
       callback: run ?? (() => void confirm({ action: action.id })),
     }));
     const first = others.filter((_action, index) => actions[index]?.isDefault);
-    if (!hasOk && first[0]) first[0].keyShortcut = hotkeyMap.dialogSubmit;
+    if (!hasOk && first[0]) first[0].keyShortcut = [hotkeyMap.dialogSubmit, first[0].keyShortcut].filter(Boolean).join('/');
     return [...first, ...(hasOk ? [ok] : []), ...others.filter((each) => !first.includes(each)), cancel] as readonly UserAction[];
   }, [request, editor, form, hasOk, labelOk, labelCancel, actions, queryBuilder, findProblem]);
 

@@ -189,10 +189,12 @@ export class PrintConfigurator implements Configurator {
     const definition = this.#definitionOf(this.#item && (await this.#editorData?.(this.#item)), cLifeCycle.run);
     const { preset, config } = this.#item?._followParams ?? {};
     await this.loadValue(preset, config);
-    const { allowPresets, onAttached, onDetached, onSubmit, modifyValueAfter, queryBuilder } = definition;
+    const { allowPresets, dontSave, onAttached, onDetached, onSubmit, modifyValueAfter, queryBuilder } = definition;
     const initial = this.#queryFor(definition, true)?.rules;
     let form: SectionsForm | undefined;
     const result = await SectionsEditor.ask({
+      // A form that begins anew each time would never show again what is only stored.
+      hasOk: !(dontSave && actions?.some(({ isDefault }) => isDefault)),
       ...definition,
       ...(this.#preset && { subtitle: this.#preset }),
       value: await this.#valueFor(definition, data, cLifeCycle.load),

@@ -209,6 +209,19 @@ test('what an earlier version of the program kept under another name comes along
   expect(await new Poucho('settings-backup').getDoc('doktor|printX')).toMatchObject({ y: 1 });
 });
 
+test('a form that begins anew each time is carried out, not only stored; without an action it can still be confirmed', async () => {
+  await show(<EditorPage />);
+  const asking = () => new PrintConfigurator(() => ({ ...definition(), dontSave: true }), true, item());
+  const opened = asking().open([{ id: 'print', label: 'Vykonať', isDefault: true }], {});
+  await expect.element(button('Vykonať')).toBeVisible();
+  expect(button('Potvrdiť').query()).toBeNull();
+  await userEvent.click(button('Vykonať'));
+  expect(await opened).toMatchObject({ action: 'print' });
+  const settings = asking().open(undefined, {});
+  await userEvent.click(button('Potvrdiť'));
+  expect((await settings).wasCancelled).toBe(false);
+});
+
 test('a reminder that lacks something stays open with what was written', async () => {
   const { store } = await show(<EditorPage />);
   store.dispatch(redSetAppointmentCals({ a: { label: 'Ordinácia' } }));

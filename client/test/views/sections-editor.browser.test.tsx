@@ -45,14 +45,14 @@ test('a form is filled in and confirmed, given up, or left; a newer request ends
   expect(await fourth).toMatchObject({ wasCancelled: true, wasNavigatedAway: true });
 });
 
-test('a form that can only be carried out is so by the key that confirms others', async () => {
+test('a form that can only be carried out is so by the key that confirms others, too', async () => {
   const { dispatched } = await show(<EditorPage />);
   const actions = [{ id: 'print', label: 'Vykonať', keyShortcut: 'f5', isDefault: true }];
   const asked = SectionsEditor.ask({ ...form('pripomienka'), hasOk: false, actions });
   await expect.element(page.getByRole('heading', { name: 'pripomienka' })).toBeVisible();
   const { payload } = dispatched().findLast(({ type }) => type === 'SAGA_SET_SPEED_DIAL_ITEMS') ?? {};
   const [first] = (payload as { items: readonly { keyShortcut: string; callback: () => void }[] }).items;
-  expect(first?.keyShortcut).toBe(hotkeyMap.dialogSubmit);
+  expect(first?.keyShortcut).toBe(`${hotkeyMap.dialogSubmit}/f5`);
   first?.callback();
   expect(await asked).toMatchObject({ wasCancelled: false, action: 'print' });
 });

@@ -106,7 +106,8 @@ const bulkChange: PrintDescriptor = {
   },
   autoPrint: false,
   forceSetup: true,
-  setup: { storageKey: true, editorDef: (title) => dialogWith(sections(), { title, dontSave: true }) },
+  // Entries are changed only by the action's own key: the one that confirms other forms is pressed without a thought.
+  setup: { storageKey: true, editorDef: (title) => dialogWith(sections(), { title, dontSave: true, hasOk: true }) },
   executeReport: async (item) => {
     const { data, actionReload } = listed;
     const { value = {} } = await settingsOf(item);

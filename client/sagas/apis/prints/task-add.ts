@@ -194,7 +194,6 @@ const newReminder = (kind: Kind, title: string): PrintDescriptor => ({
       dialogWith(sectionsOf(kind, (templates as readonly Template[] | undefined) ?? []), {
         title: own,
         dontSave: true,
-        hasOk: false, // settings that are only stored would be a reminder that nobody gets
         findProblem: problemIn(kind),
       }),
   },
