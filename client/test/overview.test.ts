@@ -91,3 +91,17 @@ test('the lists name what the patient got, the newest first', () => {
     ['OSPEN', '1-0-1', 'MUDr. Nová'],
   ]);
 });
+
+test('sick leaves are listed whether they were written on paper or sent', () => {
+  const entries = [
+    entryOf('2026-03-05T09:00:00.000Z', [
+      ['pn', { id: 'A448210', date: '4.3.|2026-03-04T09:00:00.000Z' }],
+      ['edpn', { dg: '[M54.4] Lumbago s ischiasom', praceneschopnyOd: '5.3.|2026-03-05T09:00:00.000Z' }],
+    ]),
+  ];
+  const leaves = LISTS.filter(({ pin }) => pin === 'pn').flatMap((list) => rowsOf(entries, list));
+  expect(leaves.map(({ name, details }) => [name, details])).toEqual([
+    ['A448210', 'od 04.03.2026'],
+    ['Lumbago s ischiasom', 'od 05.03.2026'],
+  ]);
+});

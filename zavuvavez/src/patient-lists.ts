@@ -27,12 +27,16 @@ export const LISTS: readonly List[] = [
   { pin: 'lieky', label: 'Lieky', codes: ['r', 'r-p', 'r-ml'], details: ['schedule', 'qty'] },
   { pin: 'pomocky', label: 'Pomôcky', codes: ['pp'], details: ['qty'] },
   { pin: 'podane-lieky', label: 'Podané lieky', codes: ['pl', 'ol'], details: ['qty', 'sn'] },
-  { pin: 'pn', label: 'Práceneschopnosti', codes: ['pn', 'edpn', 'ocr'], details: ['date', 'comment'] },
+  { pin: 'pn', label: 'Práceneschopnosti', codes: ['pn', 'edpn', 'ocr'], details: ['date', 'praceneschopnyOd', 'comment'] },
   { pin: 'diagnozy', label: 'Diagnózy', codes: ['td', 'vd'], details: ['text'] },
 ];
 
+/** An electronic sick leave has its number only once it was sent: it is known by its diagnosis. */
+const nameFieldOf = (code: string): string => (code === 'edpn' ? 'dg' : 'id');
+const STARTS = ['date', 'praceneschopnyOd'];
+
 const detailOf = (section: DekurzSectionRecord, field: string): string => {
-  const date = field === 'date' && propOf(section, field, 'propValue');
+  const date = STARTS.includes(field) && propOf(section, field, 'propValue');
   return date ? `od ${formatDate(new Date(String(date)), 'DD.MM.YYYY')}` : textOf(section, field);
 };
 
@@ -42,7 +46,7 @@ export const rowsOf = (entries: readonly HrDocument[], { codes, details }: List)
     codes.flatMap((code) =>
       (entry.data?.[code] ?? []).flatMap((section) => {
         const hrId = entry.id ?? entry['@tempId'] ?? null;
-        const id = textOf(section, 'id');
+        const id = textOf(section, nameFieldOf(code));
         const name = code === 'vd' || code === 'td' ? id : nameOf(id);
         if (!name) return [];
         const told = details.map((field) => detailOf(section, field)).filter(Boolean);
