@@ -169,6 +169,7 @@ const LONGEST_NAVIGATION = 15_000;
 const PAGE_SETTLES = 200;
 
 const UNCONFIRMED = 'Formulár ste nepotvrdili. Odísť a stratiť, čo je v ňom vyplnené?';
+const LEFT_BEHIND = 'Formulár ste nepotvrdili: čo v ňom bolo vyplnené, sa neuložilo.';
 
 /** The page of the settings, when they were changed there and not saved. */
 function getFilledSettings() {
@@ -177,13 +178,17 @@ function getFilledSettings() {
 }
 
 /**
- * Asks before settings are lost, or a form that somebody has filled in. Of the form not when a patient opens: he is the current one by
- * now, and what was written for another must not stay before him. An invoice is saved as it is left.
+ * Asks before settings are lost, or a form that somebody has filled in. When a patient opens, the user is only told of the form: this
+ * patient is the current one by now, and what was written for another must not stay before him. An invoice is saved as it is left.
  */
 function* mayLeaveForm(route: string): Generator<unknown, boolean> {
   const settings = getFilledSettings();
   const request = SectionsEditor.pending();
-  if (!settings && (route === 'patient' || request?.options.invoice || !request?.isFilled?.())) return true;
+  const isFilled = !request?.options.invoice && request?.isFilled?.() === true;
+  if (!settings && !(isFilled && route !== 'patient')) {
+    if (isFilled) yield* put(redAddUiMessage({ id: 'form_left', text: LEFT_BEHIND, severity: 4 }));
+    return true;
+  }
   const { wasCancelled } = yield* call(openPrompt, { body: UNCONFIRMED, focusCancel: true });
   if (wasCancelled && settings) settings.focusEditor?.();
   else if (wasCancelled) request?.focus?.();

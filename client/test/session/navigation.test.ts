@@ -5,6 +5,7 @@ import { createPageStore } from '../../libs/page-store.ts';
 import { setVmRef, unsetVmRef } from '../../libs/view-models.ts';
 import { appNavigationSuccess, hotkeysEnable, serNavigateTo, serUiStarted } from '../../reducers/app.ts';
 import { redCuUpdate, sagaUploadLogs } from '../../reducers/current-user.ts';
+import { selMessagesList } from '../../reducers/messages.ts';
 import {
   redChangeCurrentPatientMode,
   redPrepareNewHr,
@@ -92,7 +93,7 @@ test('whoever waits for a navigation hears of it, also of one that failed; the k
 });
 
 test('a form that somebody has filled in is lost only if he says so; an invoice is kept anyway', async () => {
-  const { go, at } = await start();
+  const { go, at, store } = await start();
   const focus = vi.fn();
   const form: PendingRequest = { options: {}, settle: () => {}, isFilled: () => true, focus };
   const pending = vi.spyOn(SectionsEditor, 'pending').mockReturnValue(form);
@@ -105,12 +106,13 @@ test('a form that somebody has filled in is lost only if he says so; an invoice 
   (await question()).ok();
   expect([await leaving, at()]).toEqual([undefined, 'home']);
   for (const [name, request] of [
-    ['patient', form], // who opens a patient is with him already
     ['stack', { ...form, options: { invoice: { time: '', summary: '', owner: '' } } }],
     ['home', { ...form, isFilled: () => false }],
+    ['patient', form], // who opens a patient is with him already, and is told of the form
   ] as const) {
     pending.mockReturnValue(request);
     expect([await go(name), at()]).toEqual([undefined, name]);
+    expect(selMessagesList(store.getState())).toEqual(name === 'patient' ? ['form_left'] : []);
   }
 });
 
