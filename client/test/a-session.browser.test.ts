@@ -73,12 +73,14 @@ test('an appointment is recorded with its length; its section knows the types of
   expect(valuesOf(aSession.appendObj(empty, appointment, state).data.obj)).toEqual([[0, 0, '1', '20', 'kontrola']]);
 });
 
-test('a recommendation goes to the drug that it names', () => {
+test('a recommendation goes to the drugs that are named below it, up to the next one', () => {
   const drug = (id: number, code: string) => section(id, id, 'r', { id: { value: 'liek', props: { id: code } } });
-  const answer = {
-    odporucanie: [section(0, 0, 'odporucanie', { recommendedBy: { value: 'MUDr. X', props: {} } })],
-    polozka: [{ ...section(1, 1), props: { type: 'polozka', sectionCode: 'r', sectionId: '2', valueId: 'B' } }],
-  };
-  const { data } = aSession.updateRecommendation({ data: { r: [drug(1, 'A'), drug(2, 'B')] } }, answer);
-  expect(data.r?.map(({ value }) => value.recommendedBy?.value)).toEqual([undefined, 'MUDr. X']);
+  const by = (order: number, value: string) => section(order, order, 'odporucanie', { recommendedBy: { value, props: {} } });
+  const item = (order: number, sectionId: string, valueId: string) => ({
+    ...section(order, order),
+    props: { type: 'polozka', sectionCode: 'r', sectionId, valueId },
+  });
+  const answer = { odporucanie: [by(0, 'MUDr. X'), by(2, 'MUDr. Y')], polozka: [item(1, '2', 'B'), item(3, '3', 'C')] };
+  const { data } = aSession.updateRecommendation({ data: { r: [drug(1, 'A'), drug(2, 'B'), drug(3, 'C')] } }, answer);
+  expect(data.r?.map(({ value }) => value.recommendedBy?.value)).toEqual([undefined, 'MUDr. X', 'MUDr. Y']);
 });

@@ -1,7 +1,7 @@
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { dekurzToJSON, JSONToSectionsArray } from 'zavuvavez/data';
 import { Field } from 'zavuvavez/field';
-import { Section, type SectionActionContext } from 'zavuvavez/sections';
+import { Section, type SectionActionContext, SectionText } from 'zavuvavez/sections';
 import { SectionRecept } from 'zavuvavez/sections/prescriptions';
 import { writeText } from 'zavuvavez/write-html';
 import { createCbAlterSectionPriorityBulk } from '#libs/callback-repo';
@@ -50,7 +50,10 @@ const RECOMMENDED = ['recommendedBy', 'recommendedDate', 'untilDate'];
 const recommendationOf = (section: DekurzSectionRecord | undefined): DekurzSectionRecord['value'] =>
   Object.fromEntries(Object.entries(section?.value ?? {}).filter(([name]) => RECOMMENDED.includes(name)));
 
-/** One recommendation for several drugs and aids of the entry, on a page of its own. Whose line is taken away keeps its own. */
+/**
+ * The recommendation of the entry's drugs and aids, on a page of its own. It holds for the lines below it, up to the next one that the
+ * user adds. Whose line is taken away keeps its own.
+ */
 const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) => {
   if (!isInEntry()) {
     const text = 'Odporúčanie sa mení v dekurze pacienta.';
@@ -64,6 +67,7 @@ const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) =
   const sections = [
     new Section('odporucanie', 'Odporučanie', '', fields),
     new Section('polozka', 'Polozka', '', [new Field('item').readonly()]).never(),
+    new SectionText(),
   ];
   const limited = JSONToSectionsArray(data).filter(
     ({ props, value }) => ['r', 'r-p', 'pp'].includes(String(props.type)) && value.id?.props.id,
@@ -77,8 +81,7 @@ const updateRecommendation: Run = async ({ ctl }, { section: { code }, node }) =
       value: { item: { value: `${type}: ${item?.value}`, props: {} } },
     })),
   };
-  const request = { title: 'Zmena odporúčania', sections, value, appData: entryAppData, disableInsertSection: true };
-  const result = await SectionsEditor.open(request);
+  const result = await SectionsEditor.open({ title: 'Zmena odporúčania', sections, value, appData: entryAppData });
   if (result?.output) dispatch({ ...serHrUpdateRecommendation(result.output), place: { patientId, sessionId } });
 };
 
