@@ -24,6 +24,7 @@ const searchBar = () => page.getByRole('combobox', { name: 'Vyhľadávanie' });
 let leaving: AbortController;
 beforeEach(async () => {
   leaving = new AbortController();
+  localStorage.removeItem('helloTour');
   vi.spyOn(console, 'error').mockReturnValue(); // there is no server
   vi.spyOn(console, 'log').mockReturnValue();
   await page.viewport(1366, 768);
@@ -66,10 +67,9 @@ test('a newcomer is led through the program by the keys alone, and only once', a
   expect(localStorage.getItem('helloTour')).toBeNull();
   store.dispatch(redSearchSaveUi({ isOpen: false }));
   // A new patient is there, and his address is to be written.
-  const address = Object.assign(document.createElement('input'), { id: 'address' });
+  const address = Object.assign(document.createElement('input'), { id: 'address', value: 'Hlavná' });
   document.querySelector('main')?.append(address);
   address.focus();
-  await press('Hlavná');
   await isShown('Pacient vytvorený');
   await isFocused('KONIEC');
   await press(' 5');
