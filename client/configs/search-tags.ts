@@ -46,9 +46,6 @@ export const tagsRegister: Readonly<Record<string, SearchTag>> = {
   potravina: { engine: 'potravina', sourceId: 'potravina', label: 'potravina' },
 };
 
-/** Searches of buttons that find nothing yet: whoever builds what they find takes them out here. */
-export const missingSearches: readonly string[] = ['@tlac prehlady'];
-
 /** These words behind "@" are tags. */
 export const validSourceTags: readonly string[] = Object.keys(tagsRegister);
 export const defaultTags: readonly string[] = ['pacient'];

@@ -1,4 +1,4 @@
-import { missingSearches, validSourceTags } from '#configs/search-tags';
+import { validSourceTags } from '#configs/search-tags';
 import { hasRoute } from '#services/router';
 
 const answered = new Set<string>();
@@ -13,5 +13,5 @@ export function isAnswered(type: string, payload: Readonly<Record<string, unknow
   if (type === 'SER_NAVIGATE_TO' && !hasRoute(String(payload.route))) return false;
   const query = type === 'SAGA_SEARCH_EMIT' ? String(payload.query ?? '').trim() : '';
   const [, tag] = query.match(/^@([\w?]+)/) ?? [];
-  return answered.has(type) && (tag === undefined || validSourceTags.includes(tag)) && !missingSearches.includes(query);
+  return answered.has(type) && (tag === undefined || validSourceTags.includes(tag));
 }
