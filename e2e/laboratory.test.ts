@@ -38,6 +38,7 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   const sample = lab.getByLabel('Moč zbieraný 24 hodín');
   await press(page, 'Control+Enter');
   await page.getByText('Nevyplnili ste čiarové kódy').waitFor();
+  await until('the keys at the question', () => page.evaluate(() => document.activeElement?.matches('.dialog button') === true));
   await page.keyboard.type('87654321', { delay: 20 });
   await press(page, 'Enter');
   await until('the barcode', async () => (await sample.inputValue()) === '87654321');
