@@ -43,11 +43,12 @@ async function openCalendar() {
 
 test('free time is booked by a double click, with the patient, the type and the length of the bar', async () => {
   const { saved } = await openCalendar();
+  await userEvent.fill(page.getByLabelText('Trvanie vyšetrenia'), '30');
+  // Measured and clicked at once: the calendar may still move to its first hour.
   const lane = [...document.querySelectorAll<HTMLElement>('[data-time="09:15:00"]')].at(-1) as HTMLElement;
   const day = document.querySelector<HTMLElement>('[data-date="2035-01-03"]') as HTMLElement;
   const [row, column] = [lane.getBoundingClientRect(), day.getBoundingClientRect()];
   const point = { clientX: column.left + column.width / 2, clientY: row.top + 3, bubbles: true };
-  await userEvent.fill(page.getByLabelText('Trvanie vyšetrenia'), '30');
   document.elementFromPoint(point.clientX, point.clientY)?.dispatchEvent(new MouseEvent('dblclick', point));
   await vi.waitFor(() => expect(saved()).toHaveLength(1));
   const [{ data }] = saved() as [{ data: Appointment }];
