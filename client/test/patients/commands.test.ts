@@ -151,9 +151,9 @@ test('a link has the server put an overview of the practice together, to be look
   });
   expect(message.grid).toMatchObject({
     data: [
+      { test: 'CRP', unread: 'áno' },
       { patient: 'Pacient 7551014444', test: 'Glukóza <nalačno>', state: 'nad normou' },
       { test: 'TSH', state: '', unread: '' },
-      { test: 'CRP', unread: 'áno' },
     ],
   });
   expect(opened).toHaveBeenCalledTimes(1);
@@ -168,9 +168,9 @@ test('a link has the server put an overview of the practice together, to be look
   const { SheetNames, Sheets } = read(saved.content);
   const rows = utils.sheet_to_json<Record<string, string>>(Sheets[SheetNames[0] ?? ''] ?? {});
   expect(rows.map((row) => [row.Vyšetrenie, row.Hodnota])).toEqual([
+    ['CRP', '7,2'],
     ['Glukóza <nalačno>', '7,2'],
     ['TSH', '7,2'],
-    ['CRP', '7,2'],
   ]);
 
   execProtocol('vesk:report/constructor');
