@@ -5,7 +5,6 @@ import { matchesKey } from 'shared/keys';
 import logo from 'shared/logo.svg';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
@@ -149,11 +148,9 @@ function Bar() {
       <button type="button" className="icon" aria-label="Ďalší pacient" title="Ďalší pacient" disabled={waiting === 0} onClick={openNext}>
         navigate_next
       </button>
-      {isAnswered(sagaOpenKnihaAmb.type) && (
-        <button type="button" className="chip" title={'Otvoriť ambulantnú knihu\nShift+klik cez nastavenia'} onClick={openBook}>
-          Amb. kniha
-        </button>
-      )}
+      <button type="button" className="chip" title={'Otvoriť ambulantnú knihu\nShift+klik cez nastavenia'} onClick={openBook}>
+        Amb. kniha
+      </button>
       <span className="counts">
         {count(FILTER_PRESENT, waiting, 'Čakajúci pacienti')}+{count(FILTER_PAST, done, 'Vybavení pacienti')}=
         {count(FILTER_ALL, waiting + done, 'Pacienti spolu')}

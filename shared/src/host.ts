@@ -78,7 +78,6 @@ export interface HostChannels {
   /** What the page works on, for a ticket of the support: the answer to "give-log-for-ticket" on `e2ui`. */
   'ui-log-for-ticket': Readonly<Record<string, unknown>>;
 
-  // No module of the host takes these yet.
   /** The address of an archive, and the company whose batches are in it. */
   'ui-process-bundle': { readonly url: string; readonly ico?: string; readonly defaultPath: string | null };
 }

@@ -1,6 +1,5 @@
 import { moveDate } from 'shared/dates';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
-import { isAnswered } from '#libs/answered-actions';
 import { dispatch, globalState } from '#libs/store';
 import { selUiFlag } from '#reducers/current-user';
 import { selCurrentPatient } from '#reducers/patient';
@@ -30,13 +29,11 @@ export const documentsChip: ChipKind = {
     const isLocal = Boolean(selUiFlag(globalState(), 'oldFileAPI'));
     if (!isLocal) {
       const path = selCurrentPatient(globalState())?.code;
-      const isAvailable = () => isAnswered(toolboxListRemoteFiles.type);
       return [
         {
           label: 'Ukáž všetky súbory',
           icon: 'folder',
           default: true,
-          isAvailable,
           callback: () => dispatch(toolboxListRemoteFiles({ path })),
         },
         ...(path

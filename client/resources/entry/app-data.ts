@@ -1,6 +1,5 @@
 import { formatDate } from 'shared/dates';
 import type { EditorServices } from 'zavuvavez/editor-multi/services';
-import { isAnswered } from '#libs/answered-actions';
 import { handleErrorFromApi } from '#libs/report-error';
 import * as editorHelpers from '#libs/session-editor-helpers';
 import { globalState } from '#libs/store';
@@ -27,7 +26,6 @@ export const numbersFor =
 
 /** The prints that make sense for the entry, for messages that they go with. */
 async function findPrints(): Promise<readonly { readonly id: string; readonly label: string }[]> {
-  if (!isAnswered('SAGA_SEARCH_EMIT', { query: '@tlac' })) return [];
   try {
     const { printsApi } = await import('#sagas/apis/prints/index');
     const { items } = await printsApi.search({ words: [], hints: { p: { op: null, val: 'z' } } });
