@@ -46,7 +46,7 @@ async function openPrescription(values: Readonly<Record<string, StoredFieldValue
 
 test('a drug that no list has is written with its code; blank ones are not taken', async () => {
   await openPrescription();
-  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{ArrowDown}{Enter}');
+  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{ArrowDown}{ArrowDown}{Enter}');
   await vi.waitFor(() => expect(document.querySelector('[role="dialog"] h2')?.textContent).toBe('Liek mimo číselníka'));
   const confirm = () => [...document.querySelectorAll<HTMLButtonElement>('[role="dialog"] button')].at(-1) as HTMLButtonElement;
   await userEvent.keyboard('X1{Tab} ');
@@ -61,7 +61,7 @@ test('who ends a chronic prescription goes on writing while the server ends it i
   vi.spyOn(apiS, 'update').mockResolvedValue({ id: 'a1', mt: '2' });
   const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
   await openPrescription();
-  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{Enter}');
+  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{ArrowDown}{Enter}');
   const bulkPayload = [expect.objectContaining({ patientId: 'a', onAllHrs: true })];
   await vi.waitFor(() => expect(post).toHaveBeenCalledWith('hrs/alter', expect.objectContaining({ bulkPayload })));
   expect(document.activeElement?.closest<HTMLElement>('.session-view section')?.dataset.type).toBe('r');
@@ -72,9 +72,9 @@ test('an editor that holds no entry, as that of a template, changes nothing of t
   const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
   await openPrescription();
   unsetVmRef('session');
-  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{Enter}');
+  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{ArrowDown}{Enter}');
   await vi.waitFor(() => expect(field('id')?.closest('section')?.dataset.priority).not.toBe('10'));
-  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{ArrowDown}{ArrowDown}{Enter}');
+  await userEvent.keyboard('{Control>}{Alt>}a{/Alt}{/Control}{Enter}');
   await vi.waitFor(() => expect(globalState().messages.list).toContain('update_recommendation'));
   expect([post.mock.calls.filter(([address]) => address === 'hrs/alter'), SectionsEditor.pending()]).toEqual([[], undefined]);
   vi.restoreAllMocks();
