@@ -24,7 +24,6 @@ export function fakeShell() {
     shell: { handle, handleSync: handle, window: () => window, pageUrl: (path: string) => `${OWN_PAGES}/${path}` } as unknown as Shell,
     window,
     sent,
-    registered: (channel: string) => handlers.has(channel),
     call: async (channel: string, payload: unknown = undefined, origin = 'http://127.0.0.1') =>
       handlers.get(channel)?.(payload as never, { window, origin } as Caller),
   };
