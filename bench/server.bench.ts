@@ -115,7 +115,6 @@ export const rows: readonly BenchRow[] = [
       const closed = performance.now();
       await server.ask('GET', `hrs/query?ownerId=${DOCTOR}`);
       const read = performance.now() - closed;
-      await server.stop();
       return { value: `${Math.round(closed - started)} ms`, baseline: `${Math.round(read)} ms: reading its entries` };
     },
   },
@@ -129,7 +128,6 @@ export const rows: readonly BenchRow[] = [
       await times(QUERIES.map(search));
       const value = await times(QUERIES.map(search));
       const baseline = await times(QUERIES.map(() => () => server.ask('GET', 'customs/meta')));
-      await server.stop();
       return { value, baseline: `${baseline}: a short list` };
     },
   },
@@ -147,7 +145,6 @@ export const rows: readonly BenchRow[] = [
           saved = await server.ask('PUT', `patients/${patientId}/hrs/${saved.id}`, { ...entry(round), mt: saved.mt });
       });
       await Promise.all(clients);
-      await server.stop();
       return { value: String(Math.round(saves / SECONDS)), baseline: `${diskWrites()}: the disk alone` };
     },
   },
