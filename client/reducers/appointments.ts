@@ -32,10 +32,6 @@ export interface AppointmentType extends AppoType {
   readonly keyShortcut?: string;
   /** The calendars to select with the type. */
   readonly cals?: Partial<SelectedCals>;
-  /** The performances that its appointments are for. */
-  readonly vv?: unknown;
-  /** Titles of its appointments name the patient alone. */
-  readonly noTypeInTitle?: boolean;
 }
 
 /** What the next new appointment begins with. */
