@@ -134,7 +134,7 @@ export function PatientCode({ model, dialog }: DialogProps<PatientCodeModel, Pat
         <TextInput
           className="w3"
           name="code"
-          data-focus="select"
+          data-focus
           label={highliteHotkey('Číslo dokladu', 'č')}
           autoComplete="off"
           value={code}
