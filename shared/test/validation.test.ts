@@ -158,7 +158,6 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
     { others: [entryOf([VD(), VV('62')], { id: 'f', time: '2026-03-17T10:00:00Z' })] },
     [],
   ],
-  ['validateVvOnePerDay', entryOf([VD(), VV('62')]), { others: [entryOf([VD(), VV('62')], { id: 'f', state: 3 })] }, []], // cancelled
   [
     'validateExclusiveOc',
     entryOf([['oc', { id: 'chrípka|id=chr' }]]),
@@ -173,7 +172,6 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
       others: [
         entryOf([['oc', { id: 'x|id=COV' }]], { id: 'f' }),
         entryOf([['oc', { id: 'x|id=CHR' }]], { id: 'g', time: '2026-03-17T10:00:00Z' }),
-        entryOf([['oc', { id: 'x|id=CHR' }]], { id: 'h', state: 3 }), // cancelled
       ],
     },
     [],

@@ -46,5 +46,4 @@ export function entriesOf(entries: readonly HrDocument[], written: string | null
   });
 }
 
-/** Nothing is due for who has died. */
 export const hasDied = (entries: readonly HrDocument[]): boolean => entries.some(({ data }) => Boolean(data?.['u-umrtie']?.length));
