@@ -69,8 +69,6 @@ export interface AppState {
     readonly lastYear: number;
   };
   readonly pageSplit: { readonly focusedView: string | null };
-  /** A field action that waits for the entry's editor. */
-  readonly pageSession: { readonly action: unknown };
   readonly speedDial: SpeedDial;
   readonly activePrintProfile: string | null;
   readonly csMeta: Readonly<Record<string, unknown>>;
@@ -115,7 +113,6 @@ export const redSetPageHistoryShowYears = action<{ readonly set?: number; readon
 export const redSetPageHistoryLegend = action<Pick<AppState['pageHistory'], 'total' | 'shown' | 'lastYear'>>('RED_SET_PAGE_HISTORY_LEGEND');
 export const redSetPageHistoryFocusSessionId = action<string | null>('RED_SET_PAGE_HISTORY_FOCUS_SESSION_ID');
 export const redPageSplitSetFocusedView = action<string | null>('RED_PAGE_SPLIT_SET_FOCUSED_VIEW');
-export const redPageSessionSetAction = action<unknown>('RED_PAGE_SESSION_SET_ACTION');
 export const redSetDevices = action<readonly DeviceListEntry[]>('RED_SET_DEVICES');
 export const primusOpen = action<{ readonly firstConnect?: boolean; readonly prevSparkId?: string } | undefined>('PRIMUS_OPEN');
 export const primusClose = action('PRIMUS_CLOSE');
@@ -226,7 +223,6 @@ const initial: AppState = {
   maskPanel: { open: false, mode: 'all' },
   pageHistory: { focusSessionId: null, showYears: prefDefaults.historyPreopenYears, total: 0, shown: 0, lastYear: 0 },
   pageSplit: { focusedView: null },
-  pageSession: { action: false },
   speedDial: aSpeedDial.setData(),
   activePrintProfile: null,
   csMeta: {},
@@ -330,9 +326,6 @@ export const app = reducer(initial, (on) => {
   on(redPageSplitSetFocusedView, ({ pageSplit }, view) => {
     pageSplit.focusedView = view;
   });
-  on(redPageSessionSetAction, ({ pageSession }, waiting) => {
-    pageSession.action = waiting;
-  });
   on(redSetDevices, (state, devices) => {
     state.devices = devices;
   });
@@ -375,7 +368,6 @@ export const selStatusBarStatuses = (state: StoreState) => state.app.statusBar.s
 export const selStatusBarKeys = (state: StoreState) => state.app.statusBar.keys;
 export const selPageHistory = (state: StoreState) => state.app.pageHistory;
 export const selPageSplit = (state: StoreState) => state.app.pageSplit;
-export const selPageSession = (state: StoreState) => state.app.pageSession;
 export const selIsPrimusConnected = (state: StoreState) => state.app.primus;
 export const selDevices = (state: StoreState) => state.app.devices;
 export const selUserOptions = (state: StoreState) => state.app.userOptions;
