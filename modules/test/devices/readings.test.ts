@@ -98,6 +98,8 @@ test('CardioPoint: a holter gives its averages, any other test its text', () => 
     { section: 'holter', fields: { c_sys: '', c_dia: '', d_sys: '131', d_dia: '', n_sys: '', n_dia: '', r_sys: '12', r_dia: '8' } },
   ]);
   expect(fieldsOf(readCardioPoint(withFields([...averages, ['6228', 'a < b']])), 't')).toEqual({ t: 'a &lt; b' });
+  const unread = 'Rozdíl den/noc SYS/DIA [mmHg]-Celkový: 12 / 8';
+  expect(fieldsOf(readCardioPoint(withFields([averages[0], ['6220', unread]])), 't')).toEqual({ t: unread });
   const stress = withFields([
     ['8402', 'ERGO<01'],
     ['6220', 'P osa: 66°'],
