@@ -108,6 +108,13 @@ test('addresses are downloaded one by one, each failure is named', async () => {
   expect(names()).toEqual(['__id', 'b#002.pdf', 'b.pdf']);
 });
 
+test('files whose place the browser does not tell are not taken in silence', async () => {
+  Object.assign(page.window, { filePaths: () => Promise.reject(new Error('the page crashed')) });
+  await upload({ dropped: true });
+  expect(message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ text: 'Chyby: the page crashed' }));
+  expect(page.sent.at(-1)).toMatchObject({ channel: 're:documents-upload', payload: { code: '4711' } });
+});
+
 test('a patient whose folder can not be made: the user is told, and the page gets its answer', async () => {
   writeFileSync(join(base, 'docs', '4711'), 'a file in its place');
   await upload({ data: [source('x.pdf')] });
