@@ -160,6 +160,39 @@ test('a change that another computer has beaten comes through, though the user h
   await soon(async () => expect(await list(window)).toMatchObject([{ past: true, reason: 'kontrola tlaku' }]));
 });
 
+test('what is taken back at once is taken back, and what is there already is not written again', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  await open(window);
+  await add(window, 'Malá');
+  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  const revisions = await window.run(async ({ PouchDB, stackRepo }) => {
+    const revision = async () => (await new PouchDB('stack').allDocs({ include_docs: true })).rows.map(({ doc }) => doc?._rev);
+    // As the patient's card has them.
+    const person = () => ({ lastName: 'Malá', title: undefined, birthDate: new Date('1980-01-01T12:00:00Z') }) as object;
+    await stackRepo.update('id-Malá', person());
+    const before = await revision();
+    await stackRepo.update('id-Malá', person());
+    const after = await revision();
+    await stackRepo.move('id-Malá', 'past');
+    await stackRepo.move('id-Malá', 'waiting');
+    await stackRepo.toStore();
+    return [before, after];
+  });
+  expect(revisions[1]).toEqual(revisions[0]);
+  expect(await list(window)).toMatchObject([{ past: false }]);
+});
+
+test('a day that begins changes nothing about whose waiting rooms the computer has', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  await open(window);
+  const known = await window.run(async ({ beginDay }) => {
+    localStorage.setItem('stackLastSync', '{"db":"of another server"}');
+    await beginDay('tomorrow');
+    return localStorage.getItem('stackLastSync');
+  });
+  expect(known).toBe('{"db":"of another server"}');
+});
+
 test('a document is deleted whole, also while its revisions are being put together', async () => {
   const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
   const living = await window.run(async ({ PouchDB, deleteDocument, revisionsOf }) => {
