@@ -110,7 +110,8 @@ export function* workSagaNavigateToHR({ payload }: ReturnType<typeof sagaNavigat
   const isHistoryShown =
     (yield* select(selRouteName)) === 'patient' && (mode === patientModes.MODE_HISTORY || mode === patientModes.MODE_SPLIT);
   if (!forceMode && isHistoryShown) return;
-  yield* put(serSwitchCurrentPatient({ patientId, changeMode: forceMode ?? patientModes.MODE_HISTORY }));
+  const opening = serSwitchCurrentPatient({ patientId, changeMode: forceMode ?? patientModes.MODE_HISTORY });
+  yield* put({ ...opening, place: { patientId } }); // who has chosen the next patient by then stays with him
 }
 
 // --- Filter by flags ------------------------------------------------------------------------------------------------

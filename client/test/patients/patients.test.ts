@@ -516,6 +516,14 @@ test('a changed insurer is carried into the entries of today, and what was asked
   await page.answer('changeZpOrCode');
   await vi.waitFor(async () => expect(await other.entries(id)).toMatchObject([{ billTo: '24' }]));
   await vi.waitFor(() => expect([page.patientId(), page.entry()?.billTo, page.state().app.busy.active]).toEqual([id, '24', 0]));
+
+  // Who goes on to the next patient meanwhile isn't led back.
+  const next = await page.newPatient('2');
+  patientDataModel.edit('billTo', '25');
+  page.store.dispatch(serPatientDataChanged({ fieldName: 'billTo', nv: '25', ov: '24' }));
+  await page.answer('changeZpOrCode');
+  await vi.waitFor(() => expect(page.patientId()).toBe(null), { interval: 1 });
+  expect([await page.open(next.id, { changeMode: 'session' }), page.patientId()]).toEqual([null, next.id]);
 });
 
 test('what one identity knows about a patient never shows under the other, however late it comes', async () => {
