@@ -71,6 +71,8 @@ test('a saved request comes back whole, with the barcodes of two tubes of one ma
   expect(saved.state).toEqual({ wasPrinted: false, barcodeMissing: false });
 
   const second = await openPage();
+  await choose(second, 'glukóza'); // as the laboratory's page may begin a new one
+  expect(second.tests()).toHaveLength(1);
   await second.setData(saved.string);
   const { hlavicka: _, ...restored } = fromText(second.getData().string);
   const { hlavicka: __, ...written } = fromText(saved.string);

@@ -1,6 +1,6 @@
 import { type ClinicalInfo, type LabItem, type MaterialInfo, TAG_TYPES } from 'shared/lab-catalogue';
 import type { LabFilter, SearchApi } from './search-api.ts';
-import { addTests, isTestItem, LabState } from './selection.ts';
+import { addMissingParents, isTestItem, LabState, uniqueById } from './selection.ts';
 import { buildZiadanka, fromText, type LabHostData, toText, type Ziadanka } from './ziadanka.ts';
 
 /** What the dialog around the page takes from it. */
@@ -173,7 +173,9 @@ export class LabPage {
       if (!test) lost.push(`${nclpKod} ${nazov ?? ''}`.trim());
       return test ?? [];
     });
-    await addTests(this.state, this.api, tests);
+    // They take the place of what a new request begins with.
+    const tags = uniqueById(await addMissingParents(this.api, tests));
+    this.state.change({ tags, tempTags: [], groupOrder: {} });
 
     const samples = [...this.samples()];
     for (const { id: barcode, material } of vzorky) {
