@@ -200,7 +200,7 @@ export class PatientInfos {
       `SELECT max(record ->> 'time') FILTER (WHERE record ->> 'ownerId' = ?1) AS lastHr,
               max(record ->> 'time') FILTER (WHERE record ->> 'type' = ?2) AS lastLab,
               count(*) FILTER (WHERE record ->> 'ownerId' = ?1 AND record ->> 'time' > ?3) AS count
-       FROM hr WHERE patientId = ?4 AND record ->> 'type' NOT LIKE '%:del'`,
+       FROM hr WHERE patientId = ?4 AND ${COUNTS}`,
       identity,
       hrTypes.labResults,
       moveDate(new Date(), -1, 'M').toISOString(),

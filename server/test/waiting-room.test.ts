@@ -1,3 +1,4 @@
+import { hrStates } from 'shared/cs/entries';
 import { expect, test } from 'vitest';
 import { newFolder, page, startServer } from './server-process.ts';
 
@@ -21,10 +22,12 @@ const notice = (idDpn: string, dates: Record<string, string>) => ({
 test('sick leaves that go on are found by their next check-up, with what was written of them last', async () => {
   const { call, make } = await page(await startServer(newFolder()));
   const { id: patientId } = await make('patients', { code: '7551011234', lastName: 'Malá', birthDate: '1975-01-01T11:00:00.000Z' });
-  const write = (time: string, ...edpn: object[]) => make('hrs', { patientId, time, type: 'examination', state: 0, data: { edpn } });
+  const entry = { patientId, type: 'examination', state: 0 };
+  const write = (time: string, ...edpn: object[]) => make('hrs', { ...entry, time, data: { edpn } });
   await write(inDays(-9), notice('PN1', { trvanieDpn: inDays(-2) }), notice('PN2', { trvanieDpn: inDays(1) }));
   await write(inDays(-2), notice('PN1', { trvanieDpn: inDays(3) }), notice('PN2', { praceschopnyOd: inDays(0) }));
   await write(inDays(-1), notice('PN3', { trvanieDpn: inDays(40) }));
+  await make('hrs', { ...entry, state: hrStates.canceled, time: inDays(-1), data: { edpn: [notice('PN4', { trvanieDpn: inDays(2) })] } });
   // Without a service to take them notices have no number: one that is over says nothing of the next.
   await write(inDays(-60), notice('', { trvanieDpn: inDays(-50), praceschopnyOd: inDays(-49) }));
   await write(inDays(-1), notice('', { trvanieDpn: inDays(5) }));
