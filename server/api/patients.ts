@@ -13,10 +13,13 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, db, pages, patientInfos, push, records } = practice;
 
   /** A patient is known by his code, mostly the birth number: it must be there, and nobody else may have it. */
-  const checkCode: Check = (patient) => {
+  const checkCode: Check = (patient, former) => {
     const { code } = patient;
     if (typeof code !== 'string' || !code)
       throw told(422, 'Chyba pri ukladaní pacienta', { context: 'patient', codes: { code: ['presence'] } });
+    // The next closing looks for its record by it.
+    if (code !== former?.code && [code, former?.code].some((each) => isInvoicesCode(accounts, each)))
+      throw told(409, 'Pod týmto kódom má ambulancia svoje faktúry, zmeniť ani použiť sa nedá.');
     const other = records.patientByCode(code);
     if (other && other.id !== patient.id)
       throw told(422, 'Duplicitný kód pacienta', { context: 'patient', name: 'duplicity=>code-duplicity-dlg', otherId: other.id });
