@@ -36,13 +36,13 @@ test('two versions of an entry are told apart, and one is chosen with the keys',
   expect(await decision).toEqual({ wasCancelled: false, output: apply });
 });
 
-test('an Enter too many deletes no entry, and Escape decides nothing', async () => {
+test('an Enter too many deletes no entry, Escape decides nothing, and who has left the entry may answer with a blank', async () => {
   await show(null);
   const actions = [
     { id: 'cancel', title: 'Nie', focus: true },
     { id: 'delete', title: 'Áno' },
   ];
-  const ask = () => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions });
+  const ask = () => openDialog(EditorEmpty, { title: 'Prázdny dekurz', actions }, true);
   const first = ask();
   await expect.element(button('Nie')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
@@ -51,6 +51,10 @@ test('an Enter too many deletes no entry, and Escape decides nothing', async () 
   await expect.element(button('Nie')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   expect(await second).toEqual({ wasCancelled: true });
+  const third = ask();
+  await expect.element(button('Nie')).toHaveFocus();
+  await userEvent.keyboard(' ');
+  expect((await third).output).toMatchObject({ id: 'cancel' });
 });
 
 test('who has decided between two versions writes on where he was', async () => {
