@@ -187,7 +187,8 @@ export class ActionDropdownClass {
     }
     const { search, keyHandler } = this.#options;
     if (search) {
-      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
+      // Capitals filter too, and so do the digits of a Slovak keyboard: else they would get into the text behind the menu.
+      if (event.altKey || event.ctrlKey || event.metaKey || (event.shiftKey && event.key.length !== 1)) return false;
       if (this.#type(event.key)) {
         event.preventDefault();
         return true;

@@ -86,9 +86,9 @@ test('an open group has the keyboard: nothing that is typed gets into the entry,
   const text = () => document.querySelector('.dekurz section:not(.hidden) [data-name="t"]')?.textContent;
   await press('ab{Control>}4{/Control}{Enter}{Tab}c');
   expect([sections(), text()]).toEqual([['t'], 'abc']);
-  await press('{Control>}4{/Control}pomocku{Enter}');
+  await press('{Control>}4{/Control}{Shift>}P{/Shift}omocku{Enter}');
   await vi.waitFor(() => expect(sections()).toContain('pp'));
-  expect(document.querySelector('.dekurz')?.textContent).not.toContain('pomocku');
+  expect(text()).toBe('abc');
 });
 
 test('a group gets its button with its first template', async () => {
