@@ -237,9 +237,9 @@ export function knowProgram(): void {
 }
 
 /** Finds a patient by a few letters and opens him. Answers his name when the caret is in his entry. */
-export async function openPatient(page: Page, letters: string): Promise<string> {
+export async function openPatient(page: Page, letters: string, delay = 0): Promise<string> {
   await page.keyboard.press('Alt+h');
-  await page.keyboard.type(letters);
+  await page.keyboard.type(letters, { delay });
   await page.getByRole('option').first().waitFor();
   await page.keyboard.press('Enter');
   const name = page.locator('.card-header h2');

@@ -68,3 +68,18 @@ test('a sentence is where it was written: after another patient, and after the w
     await once(server, 'exit');
   }
 }, 180_000);
+
+test('who has closed an entry looks for the next patient at once, while the history of the first one comes up', async () => {
+  user = await TestUser.create();
+  program = await user.start();
+  const { page } = program;
+  await program.logIn();
+  await page.waitForFunction(() => 'safeQuit' in window);
+  const first = await openPatient(page, 'nov');
+  await page.keyboard.type('Pacient sa cíti lepšie');
+  await page.keyboard.press('F6');
+  await page.getByRole('button', { name: 'Uzavri bez odoslania do NCZI' }).click();
+  expect(await openPatient(page, 'hor', 200)).not.toBe(first);
+  await page.keyboard.type('Kašle');
+  await until('the text', async () => (await entryOf(page)) === 'Kašle');
+}, 180_000);

@@ -14,7 +14,7 @@ import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchStat
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
-import { currentSearch, forgetField, giveUp, isHomePage } from '#resources/navigation/components/search-end';
+import { currentSearch, forgetField, giveUp, isHomePage, isInUse, noteUse } from '#resources/navigation/components/search-end';
 import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 
@@ -68,6 +68,24 @@ function useKeysOfPage(activate: () => void, editor: Editor): void {
     };
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
+  }, [editor]);
+}
+
+/** Notes whether the user's last key or click was for what he looks for. */
+function useNoteOfUse(editor: Editor): void {
+  useEffect(() => {
+    const isInLine = ({ target }: Event) => Boolean(editor.current?.el.contains(target as Node));
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      const isForLine = isText(event) || /^(?:Enter|Backspace|Delete|Home|End|Arrow.*)$/.test(event.key);
+      noteUse(matchesKey(hotkeyMap.search, event) || (isForLine && isInLine(event)));
+    };
+    const onPointer = (event: PointerEvent) => noteUse(isInLine(event));
+    window.addEventListener('keydown', onKey, { capture: true });
+    window.addEventListener('pointerdown', onPointer, { capture: true });
+    return () => {
+      window.removeEventListener('keydown', onKey, { capture: true });
+      window.removeEventListener('pointerdown', onPointer, { capture: true });
+    };
   }, [editor]);
 }
 
@@ -218,6 +236,7 @@ export function SearchBar() {
   };
 
   useKeysOfPage(activate, editor);
+  useNoteOfUse(editor);
   useEffect(() => {
     setVmRef('searchBar', {
       viewModel: {
@@ -234,6 +253,11 @@ export function SearchBar() {
     if (target === document.activeElement) return;
     const isInside = bar.current?.contains(relatedTarget) || relatedTarget?.closest('.actions-dropdown, .tour');
     if (!currentSearch().isOpen || isInside || actionDropdownActive()) return;
+    // Workflows that end meanwhile, such as the closing of an entry, show other places, which ask for the focus. At once: the next key comes.
+    if (isInUse()) {
+      queueMicrotask(() => dialogActive() || focus());
+      return;
+    }
     const isByMouse = document.documentElement.matches(':active');
     // Workflows take the focus away when they begin: also from somebody who types while the program starts.
     if (isHome && !relatedTarget && !isByMouse) {

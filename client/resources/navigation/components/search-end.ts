@@ -13,6 +13,14 @@ export const isHomePage = (state: StoreState): boolean => ['home', 'stack'].incl
 
 export const currentSearch = (): SearchState => selSearchState(globalState());
 
+let isUsed = false;
+/** The user looks for something, or has turned to something else. */
+export const noteUse = (isNow: boolean): void => {
+  isUsed = isNow;
+};
+/** Whether he is looking for something now: what ends meanwhile, such as the closing of an entry, doesn't take it away from him. */
+export const isInUse = (): boolean => isUsed && currentSearch().isOpen;
+
 /** What the search was to run runs no more. */
 export const closeSearch = (members?: Parameters<typeof redSearchSaveUi>[0]): void =>
   void dispatch(redSearchSaveUi({ isOpen: false, follow: false, collapseState: false, ...members }));

@@ -18,7 +18,7 @@ import { redAddUiMessage } from '#reducers/messages';
 import { serMergePatient, serSwitchCurrentPatient } from '#reducers/patient';
 import { endCharacter, PATIENTS, STATUS_PROCESSED } from '#reducers/search';
 import { type ActionDropdownOptions, actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
-import { answerField, closeSearch, currentSearch, giveUp } from '#resources/navigation/components/search-end';
+import { answerField, closeSearch, currentSearch, giveUp, noteUse } from '#resources/navigation/components/search-end';
 import { dialogActive } from '#services/dialogs';
 
 /** The menus of the search bar, and what can be done with a result. */
@@ -128,6 +128,7 @@ export function runAction(action: BulkAction, items: readonly SearchItem[], foll
   const { focusedIndex, token } = currentSearch();
   const [first, ...others] = items;
   if (!first) return;
+  noteUse(false);
   const failed = (error: unknown) => {
     console.error(`"${action.label}" failed`, error);
     dispatch(redAddUiMessage({ text: `Akcia "${action.label}" sa nepodarila.`, severity: 10, autoremove: 10_000 }));
