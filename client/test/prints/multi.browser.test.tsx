@@ -42,6 +42,8 @@ test('all that are ticked print one after the other, until the user has had enou
   await expect.element(button('Vytlačiť všetko')).toHaveFocus();
   await userEvent.click(box('Opis'));
   await userEvent.click(button('Zrušiť'));
+  await open({ prints: ['potvrdenie'] }); // an entry without it
+  await userEvent.click(button('Zrušiť'));
 
   const store = await open({ prints });
   expect(

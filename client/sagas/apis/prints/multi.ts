@@ -88,6 +88,8 @@ export async function openMultiPrint(request: MultiPrintRequest): Promise<void> 
     items,
     ...(items.length > 0 ? { actions: [all, close] } : { body: 'Nenašlo sa nič na vytlačenie.', actions: [close] }),
   });
-  if (items.length > 0)
-    await settings.putDoc(place, { excludedPrintIds: items.filter(({ include }) => !include).map(({ printId }) => printId) });
+  // What another entry has isn't shown here, and stays as the user left it: of many laboratories' papers he needs one.
+  const shown = new Set(items.map(({ printId }) => printId));
+  const leftOut = items.filter(({ include }) => !include).map(({ printId }) => printId);
+  if (items.length > 0) await settings.putDoc(place, { excludedPrintIds: [...excludedPrintIds.filter((id) => !shown.has(id)), ...leftOut] });
 }
