@@ -7,6 +7,7 @@ import type { Identity, ServerError } from 'shared/md';
 import type { Accounts, Session } from '#accounts';
 import { ApiError, isDiskFull, notLoggedIn, told } from '#errors';
 import type { Log } from '#log';
+import type { Push } from '#push';
 
 declare module 'fastify' {
   interface FastifyRequest {
@@ -217,7 +218,11 @@ export function createHttp(log: Log): FastifyInstance {
 }
 
 /** Everything under `/api/`. Each family of routes registers itself in `routes`. */
-export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api: FastifyInstance) => void): void {
+export function serveApi(
+  app: FastifyInstance,
+  { accounts, push }: { readonly accounts: Accounts; readonly push: Push },
+  routes: (api: FastifyInstance) => void,
+): void {
   app.register(
     async (api) => {
       await api.register(multipart, { limits: { fileSize: MAX_FILE, files: 4, fieldSize: USUAL_BODY } });
@@ -227,6 +232,11 @@ export function serveApi(app: FastifyInstance, accounts: Accounts, routes: (api:
         if (login === 'none' || (login === 'optional' && !token)) return;
         request.session = accounts.session(token);
         if (!request.session) throw notLoggedIn();
+      });
+      // Pages know each other's connections: nobody's answer opens at a colleague's, nor in his name.
+      api.addHook('onRequest', async (request) => {
+        const page = push.connection(senderOf(request).spark);
+        if (page && page.session.account.id !== request.session?.account.id) delete request.headers.spark;
       });
       api.setNotFoundHandler((request) => {
         const path = request.url.split('?', 1)[0];

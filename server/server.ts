@@ -206,7 +206,7 @@ async function run(options: Options): Promise<void> {
   };
   const control = serveControl(app, { stop, backups: openBackups(options.data, db, store) });
   app.get('/_status', async () => `VeskMD v${about.version}`);
-  serveApi(app, accounts, (api) => {
+  serveApi(app, practice, (api) => {
     for (const family of [
       helloRoutes,
       accountRoutes,

@@ -21,7 +21,7 @@ export function customRoutes(api: FastifyInstance, { counters, db, pages, push, 
     const { type, payload } = innerOf(action);
     const { spark } = senderOf(request);
     const { account } = sessionOf(request);
-    if (spark && push.connection(spark)?.session.account.id === account.id) {
+    if (spark && push.connection(spark)) {
       if (type === 'PATIENT_UNLOADED' || type === 'UI_LOGOUT') pages.remove(spark);
       else {
         const { patientId, sessionId, mode, identity } = innerOf(ctx);

@@ -83,6 +83,10 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   const leave = { action: { type: 'SER_SWITCH_CURRENT_SESSION', payload: { sessionId: null } }, ctx: { sessionId: entry.id } };
   expect((await call('POST', 'customs/dispatch', leave)).body.mdSagaState[spark]).toEqual({ user: 'doktor' });
 
+  // What a nurse does isn't taken for the doctor's own, though she names his page: it learns of it.
+  await server.call('PUT', `/api/patients/${patient.id}/hrs/${entry.id}`, { token: nurse.id, headers: { spark }, body: { summary: 'x' } });
+  await vi.waitFor(() => expect(one.frames.map(({ type }) => type)).toContain('PATIENT_HR_ALTERED'));
+
   await call('PUT', `patients/${patient.id}/hrs/${entry.id}`, { state: 1, silent: 1 });
   for (const { frames } of [one, two])
     await vi.waitFor(() =>
