@@ -7,6 +7,7 @@ import { addCompletion } from '#libs/page-store';
 import { buildRefKey } from '#libs/ref-helpers';
 import { blurActiveElement } from '#libs/view-models';
 import { cleanupHistorySectionForInsert } from '#reducers/a-session';
+import { serOpenDocById } from '#reducers/app';
 import { cuIdentityChanged, selCurrentUser } from '#reducers/current-user';
 import {
   isAReportingMode,
@@ -126,6 +127,7 @@ import { workSagaHrAutoSwitch } from '#sagas/patient/entry-owner';
 import { workSagaNavigateToHR, workSerFilterSessions, workSerReloadPatientIfExists } from '#sagas/patient/history';
 import { workSerMergePatient } from '#sagas/patient/merge-patients';
 import { workOpenNewPatient } from '#sagas/patient/named-patient';
+import { workSerOpenDocById } from '#sagas/patient/open-document';
 import {
   workRemoteEdpnChangeStatus,
   workSagaPatientCovidStorno,
@@ -240,6 +242,7 @@ export const serialMap: SerialMap = {
   [serReportingKill.type]: workSerReportingKill,
   [serCreateVzor.type]: workSerCreateVzor,
   [serNavigateToVzor.type]: workSerNavigateToVzor,
+  [serOpenDocById.type]: workSerOpenDocById,
   [serExportPatient.type]: workSerExportPatient,
   [sagaExportHr.type]: workSagaExportHr, // which saves first
   [serImportPatient.type]: workSerImportPatient,

@@ -35,6 +35,10 @@ test('an id opens its patient or entry, and saves what was typed before; an unkn
   openDoc('missing');
   await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ text: 'neznámy objekt' })));
   expect([page.patientId(), page.state().app.busy.active]).toEqual([second.id, 0]);
+
+  // Who chooses the next patient before it has opened stays with him.
+  openDoc(first.id);
+  expect([await page.open(second.id, { changeMode: 'session' }), page.patientId()]).toEqual([null, second.id]);
 });
 
 test('a sentence typed just before the window closes is in the record; an empty entry asks nothing', async () => {
