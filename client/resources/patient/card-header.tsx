@@ -105,7 +105,8 @@ export function CardHeader() {
   const mode = useSelector(selCurrentPatientMode);
   const isChanged = useSelector(selIsChanged);
   const capitation = describeCapitation(useSelector(selCapitation), billTo);
-  if (!code) return null;
+  // A new patient has none until he is saved. The form below must not move under the mouse then.
+  if (!code) return <header className="card-header" />;
   const isHistory = mode === patientModes.MODE_HISTORY;
   const showsHistory = isHistory || mode === patientModes.MODE_SPLIT;
   const editCode = () => void (mode === patientModes.MODE_DEMOGRAPHICS ? editPatientCode() : editEntryCode());

@@ -359,6 +359,20 @@ test.each([
   expect(describeCapitation(JSON.stringify(known), payer)).toMatchObject({ lines, icons }),
 );
 
+test('the form of a new patient stays in its place when his code comes', async () => {
+  await show(
+    <>
+      <CardHeader />
+      <p>formulár</p>
+    </>,
+  );
+  const top = () => page.getByText('formulár').element().getBoundingClientRect().top;
+  const before = top();
+  patientDataModel.pullFromStore({ id: 'a', code: '7551010005' }, 'a');
+  await expect.element(page.getByText('7551010005')).toBeVisible();
+  expect(top()).toBe(before);
+});
+
 test('what an insurer answers online is offered for his patients, where the practice uses it', async () => {
   const identities = { [CI]: identity(CI, ['lekar'], { config: { blo: { enable: 1 }, vszp: { enable: 0 } } }) };
   const { dispatched } = await show(<CardHeader />, { identities });
