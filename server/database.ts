@@ -165,6 +165,9 @@ const SCHEMA = [
   `DROP INDEX hrVisit;
    CREATE INDEX hrVisit ON hr (patientId, record ->> 'type', record ->> 'time', record ->> 'ownerId')
      WHERE record ->> 'type' NOT LIKE '%:del' AND NOT coalesce(record ->> 'state' & 2, 0);`,
+  // What has ended since an old week is told from what had begun by then without reading it.
+  `DROP INDEX appointmentFinish;
+   CREATE INDEX appointmentFinish ON appointment (finish, start);`,
 ];
 
 /** Rows of a slice: as many as are read in a moment. */
