@@ -92,3 +92,41 @@ test('the program ends once the appointments of a new entry are in the calendar;
   line.fate = () => 'answered';
   await vi.waitFor(async () => expect(await calendar(line.server)).toHaveLength(2));
 });
+
+test('what the nurse has moved in the calendar stays so when the doctor, who still sees the old time, writes a note beside it', async () => {
+  const line = await startUnreliable(newFolder());
+  const { openPage, openWorkstation } = await import('../patients/page.ts');
+  const page = await openPage({ ...line.server, url: line.url });
+  const nurse = await openWorkstation(line.server, 'sestra');
+  const { id: patientId } = await page.newPatient('1');
+  const said = (hrId: string, hour: number, text = '') => {
+    const saved = ofEntry({ patientId, hrId }, 'first', '2035-01-04', text);
+    const [obj] = saved.data.section.obj as [DekurzSectionRecord];
+    const time = { value: String(hour), props: { propValue: `2035-01-04T${hour}:00:00.000Z` } };
+    const value = { ...obj.value, time, sync: { value: 'áno', props: { propValue: 1 } } };
+    return { ...saved, data: { ...saved.data, section: { obj: [{ ...obj, value }] } } };
+  };
+  const entry = { type: 'examination', ownerId: page.state().currentUser.ci, state: 0, data: said('', 10).data.section };
+  const { id: hrId } = await nurse.call('POST', `patients/${patientId}/hrs`, entry);
+  await page.open(patientId, { changeMode: 'session', sessionId: hrId });
+  page.store.dispatch(sagaSaveAppointment(said(hrId, 10)));
+  const booked = async () => {
+    const [first] = await nurse.call('GET', 'appointments/query?dateFrom=2035-01-01&dateTo=2035-02-01');
+    return first && [first.start, first.description];
+  };
+  await vi.waitFor(async () => expect(await booked()).toEqual(['2035-01-04T10:00:00.000Z', null]));
+
+  line.fate = () => 'lost'; // he writes on without the server
+  page.type('bolesti hlavy');
+  const [term] = await nurse.call('GET', 'appointments/query?dateFrom=2035-01-01&dateTo=2035-02-01');
+  const moved = { ...term, start: '2035-01-04T12:00:00.000Z', end: '2035-01-04T12:05:00.000Z' };
+  await nurse.call('PUT', `appointments/calendar/${term.id}`, moved);
+  await vi.waitFor(() => expect(page.pending()).not.toEqual([]));
+  page.store.dispatch(sagaSaveAppointment(said(hrId, 10, 'nalačno')));
+  line.fate = () => 'answered';
+  await vi.waitFor(async () => expect(await booked()).toEqual(['2035-01-04T12:00:00.000Z', 'nalačno']));
+  page.store.dispatch(sagaSaveAppointment(said(hrId, 11, 'nalačno'))); // he moves it himself
+  await vi.waitFor(async () => expect(await booked()).toEqual(['2035-01-04T11:00:00.000Z', 'nalačno']));
+  page.store.dispatch(sagaSaveAppointment(said(hrId, 10, 'nalačno'))); // and back
+  await vi.waitFor(async () => expect(await booked()).toEqual(['2035-01-04T10:00:00.000Z', 'nalačno']));
+});
