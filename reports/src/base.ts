@@ -1,5 +1,5 @@
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
-import { billToLabel } from 'shared/cleverUtils';
+import { billToLabel, doctorFor } from 'shared/cleverUtils';
 import { specializationLabels } from 'shared/cs/care';
 import { formatDate, isValidDate } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
@@ -43,18 +43,15 @@ export interface Printed {
   readonly options: Readonly<Record<string, unknown>>;
 }
 
-/** Forms name the doctor, also when the nurse prints them. */
-function doctorFor(identity: IdentityInfo | undefined): IdentityInfo | undefined {
-  const { code, name } = identity?.parentLekar ?? {};
-  return identity && code && name ? { ...identity, code, name } : identity;
-}
-
-const printed = ({ data }: QvPrint): Printed => ({
-  patient: (data.p ?? {}) as PatientRecord,
-  entry: (data.s ?? undefined) as HrDocument | undefined,
-  doctor: doctorFor((data.u as { readonly identity?: IdentityInfo } | undefined)?.identity),
-  options: data,
-});
+const printed = ({ data }: QvPrint): Printed => {
+  const { identity } = (data.u ?? {}) as { readonly identity?: IdentityInfo };
+  return {
+    patient: (data.p ?? {}) as PatientRecord,
+    entry: (data.s ?? undefined) as HrDocument | undefined,
+    doctor: identity && doctorFor(identity),
+    options: data,
+  };
+};
 
 /** Switches come as "x" or 1. */
 export const isOn = (option: unknown): boolean => ['x', '1', 'true'].includes(String(option));

@@ -2,6 +2,7 @@ import '../../styles/prompt-tvk-reservation.css';
 import type { CalendarOptions } from '@fullcalendar/react';
 import { Button, NativeSelect } from '@mantine/core';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { doctorFor } from 'shared/cleverUtils';
 import { formatDate, moveDate, startOf } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
 import { createCbUpsertAppo } from '#libs/callback-repo';
@@ -26,7 +27,7 @@ const hour = (hours: number) => `${String(hours).padStart(2, '0')}:00:00`;
 function begin() {
   const state = globalState();
   return {
-    doctor: selCurrentUserIdentity(state)?.info as IdentityInfo,
+    doctor: doctorFor(selCurrentUserIdentity(state)?.info as IdentityInfo),
     patient: selForPatient(state),
     date: selCalendarDateRange(state)?.start ?? new Date(),
   };

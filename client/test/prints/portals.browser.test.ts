@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { selMessagesList } from '../../reducers/messages.ts';
+import { requesterOf } from '../../resources/editor/lab-request.ts';
 import type { AvailabilityContext, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import { listOfPrints } from '../../sagas/apis/prints/index.ts';
 import { templatesRepo } from '../../sagas/apis/templates.ts';
@@ -99,6 +100,25 @@ test('a request without a diagnosis stays here, and the user reads why until the
 test('the state’s form gets the doctor without his accounts', async () => {
   await run('prefilCovid19');
   expect(send).toHaveBeenCalledWith('ui-online-form-prefill', { siteId: 'prefilCovid19', data: { pacient: p, lekar: { name: 'Novák' } } });
+});
+
+test('what the nurse asks for is asked in the name of her doctor', async () => {
+  const nurse = identity('S777020@P1', ['sestra'], {
+    ...{ name: 'Iveta', config: { alphalab: account } },
+    parentLekar: { code: 'A999020', name: 'MUDr. Eva Dubová', pzs: { code: 'P1' } },
+  });
+  const own = { ci: 'S777020@P1', identities: { 'S777020@P1': nurse }, inGroup: ['S888020@P1'], _local: { sites } };
+  store.dispatch(redCuUpdate({ currentUser: { ...user(), ...own } }));
+  const ask = (name: string, ownerId: string) =>
+    action(name)?.executeReport?.({
+      _data: { p, s: { ...entry(''), ownerId }, u: { ci: own.ci, identity: nurse.info } },
+    } as unknown as PrintItem);
+  await ask('alphalab1', '');
+  for (const owner of [own.ci, 'S888020@P1', 'A999020@P1']) await ask('alphalab2', owner);
+  expect(send.mock.calls.map(([, { data }]) => `${data.lekar}@${data.pzs}`)).toEqual(Array(4).fill('A999020@P1'));
+  await ask('prefilCovid19', own.ci);
+  expect(send.mock.lastCall?.[1].data.lekar).toMatchObject({ code: 'A999020', name: 'MUDr. Eva Dubová' });
+  expect(requesterOf({}, 'A999020@P1').ziadatel).toMatchObject({ pzsKod: 'P1', lekarKod: 'A999020' });
 });
 
 test('portals are offered in the desktop program, to who has an account there', () => {

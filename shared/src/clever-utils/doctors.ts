@@ -25,6 +25,18 @@ export const jeStomatolog = (identity: Code): boolean => maSpec(identity, specia
 export const specializationCode2String = (code: string | number): string | undefined =>
   Object.entries(specializationCodes).find(([, value]) => value === String(code))?.[0];
 
+interface Worker {
+  readonly code?: string;
+  readonly name?: string;
+  readonly parentLekar?: { readonly code: string; readonly name?: string };
+}
+
+/** Forms and requests name the doctor, also when the nurse makes them. */
+export function doctorFor<T extends Worker>(identity: T): T {
+  const { code, name } = identity.parentLekar ?? {};
+  return code && name ? { ...identity, code, name } : identity;
+}
+
 // --- Capitation -----------------------------------------------------------------------------------------------------
 
 type KapLog = readonly KapLogItem[];

@@ -1,6 +1,7 @@
 import { Button, TextInput } from '@mantine/core';
 import { type ReactNode, useRef, useState } from 'react';
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { doctorFor } from 'shared/cleverUtils';
 import type { DekurzJSON } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { IdentityInfo, MessageAction } from 'shared/md';
@@ -219,6 +220,7 @@ const registrationHelp = (
 /** The doctor asks a laboratory for a login to its electronic orders. */
 export function ElabRegister(props: DialogProps<MessageAction, never>) {
   const info = selCurrentUserIdentity(globalState())?.info;
+  const doctor = info && doctorFor(info);
   const {
     ico,
     code,
@@ -242,7 +244,7 @@ export function ElabRegister(props: DialogProps<MessageAction, never>) {
         ico: given('IČO:', ico),
         address: given('Adresa:', registered || [name, street, zip, city].filter(Boolean).join(', ')),
         pzs: given('PZS:', code),
-        lekar: given('Lekár:', info && `${info.code} - ${info.name}`),
+        lekar: given('Lekár:', doctor && `${doctor.code} - ${doctor.name}`),
         email: { label: 'E-mail:', value: email },
         mobile: { label: 'Mobilné číslo:', value: tel },
         terms: { label: 'Súhlasim s podmienkami používania (podmienky môžete otvoriť dvojklikom na pravej lište)', value: false },

@@ -1,3 +1,4 @@
+import { doctorFor } from 'shared/cleverUtils';
 import { environment } from '#configs/environment';
 import { forPatient, givenTo } from './action.ts';
 import type { PrintDescriptor } from './descriptor.ts';
@@ -10,7 +11,7 @@ export const prefilCovid19: PrintDescriptor = {
   isDisabled: (data, context) => missingSite(context, 'covid') ?? forPatient(data, context),
   executeReport: async (item) => {
     const { p: pacient, u } = givenTo(item);
-    const { config: _secrets, ...lekar } = u?.identity ?? {};
+    const { config: _secrets, ...lekar } = u?.identity ? doctorFor(u.identity) : {};
     if (pacient) globalThis.host?.send('ui-online-form-prefill', { siteId: 'prefilCovid19', data: { pacient, lekar } });
   },
 };

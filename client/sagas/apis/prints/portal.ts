@@ -3,7 +3,13 @@ import { HrHelper } from 'shared/hr-helper';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import type { PortalData, PortalLogin, SiteName } from 'shared/sites';
 import { dispatch, globalState } from '#libs/store';
-import { selConfigSectionIfEnabled, selSite } from '#reducers/current-user';
+import {
+  selConfigSectionIfEnabled,
+  selCurrentIdentityCodeParent,
+  selCurrentUserInGroup,
+  selResolveIdentityCodeToParent,
+  selSite,
+} from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import { forPatient } from './action.ts';
 import type { AvailabilityContext, PrintDescriptor, PrintItem } from './descriptor.ts';
@@ -45,8 +51,12 @@ interface Given {
   readonly u?: { readonly ci?: string };
 }
 const text = (value: unknown) => String(value ?? '');
+/** The doctor in whose name an identity asks: a nurse asks in that of hers. */
 const doctorOf = (code: string | null | undefined) => {
-  const [lekar = '', pzs = ''] = (code ?? '').split('@');
+  const state = globalState();
+  const isColleague = selCurrentUserInGroup(state).includes(code ?? '');
+  const doctor = isColleague ? selCurrentIdentityCodeParent(state) : selResolveIdentityCodeToParent(state, code);
+  const [lekar = '', pzs = ''] = (doctor || code || '').split('@');
   return { lekar, pzs };
 };
 
