@@ -187,8 +187,9 @@ export function mergePatients(
     for (const sourceId of sourceIds) {
       const source = records.get('patient', sourceId);
       for (const kind of ['hr', 'reporting'] as const)
-        for (const id of records.idsOf(kind, 'patientId', source.id)) {
-          const record = records.update(kind, id, owner, { spark: undefined, override: true }, (next) => next);
+        for (const { id, mt } of records.list(kind, 'patientId', source.id)) {
+          // Its stamp stays: who is writing in it can tell that it has only moved.
+          const record = records.update(kind, id, owner, { spark: undefined, override: true }, (next) => ({ ...next, mt }));
           if (kind === 'hr' && !isMemo(record)) moved.push(record);
         }
       appointments.move(source.id, target.id);

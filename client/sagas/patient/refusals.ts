@@ -14,6 +14,7 @@ import { selBusy } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
+  type ReportingRecord,
   type SessionRecord,
   selCurrentPatientSessionId,
   selPatient,
@@ -22,11 +23,11 @@ import {
   sessionKill,
 } from '#reducers/patient';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
-import { findLiveModel, isEmptyDocument } from '#resources/models/live';
+import { findLiveModel, isEmptyDocument, JsonModel } from '#resources/models/live';
 import { findRecord, getMdModelHandler, whoWaitsFor } from '#resources/models/records';
 import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
-import { refusalOf, workSaveHr } from '#sagas/apis/md-post';
+import { postToMd, refusalOf, workSaveHr } from '#sagas/apis/md-post';
 import { takeChanged } from '#sagas/apis/patient-versions';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
@@ -122,6 +123,14 @@ function* keepEntry(record: SessionRecord, data: DekurzJSON, whose: PatientRecor
   return { patientId: patient.id, sessionId: saved.id };
 }
 
+/** It went to another patient with all that is his, and is gone on with there. Whoever was quicker isn't overwritten. */
+function* keepMoved(type: string, record: SessionRecord | ReportingRecord, { id: patientId, code = null }: PatientRecord): Keeping {
+  if (!patientId || !record.id) return undefined;
+  const saved = yield* postToMd(buildRefKey(type, patientId, record.id), new JsonModel({ ...record, patientId, code }));
+  yield* handleErrorFromSaga(buildRefKey('session', patientId), saved === true ? undefined : saved.err);
+  return saved === true ? { patientId, ...(type === 'session' && { sessionId: record.id }) } : undefined;
+}
+
 /** What was changed of a patient's data. */
 function* keepPatient(record: PatientRecord, mergedInto: PatientRecord | undefined): Keeping {
   const kept = mergedInto?.id ? yield* call(mdChangePatient, mergedInto.id, takeChanged(record)) : yield* standInFor(record.id ?? '');
@@ -158,6 +167,13 @@ interface Way {
 
 function wayFor({ type, primId }: Ref, record: SessionRecord | PatientRecord, { entry, patient }: Whereabouts): Way | undefined {
   const isSame = idsOf(primId).includes(patient?.id ?? '');
+  const hasMoved = type === 'reporting' || (entry && entry.mt === record.mt);
+  if (type !== 'patient' && patient && !isSame && hasMoved && !isEmptyDocument((record as SessionRecord).data))
+    return {
+      title: 'Ponechaj moje zmeny',
+      place: 'Vaše zmeny sa zapíšu tam.',
+      keep: () => keepMoved(type, record as SessionRecord, patient),
+    };
   const standIn = 'dočasný pacient s rovnakým menom. Môžete ho neskôr zlúčiť so správnym pacientom.';
   if (type === 'session') {
     const written = record as SessionRecord;

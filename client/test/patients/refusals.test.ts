@@ -32,6 +32,10 @@ async function refused(disturb: string) {
     'entry closed': () => other.call('PUT', address, { ...entry, state: 1 }),
     'entry given to another doctor': () => other.call('PUT', address, { ownerId: 'P99999999999' }),
     'patient merged': () => other.call('PATCH', `patients/merge?targetId=${twin.id}&sourceIds[]=${patient.id}`),
+    'patient merged, and his entry changed there': async () => {
+      await other.call('PATCH', `patients/merge?targetId=${twin.id}&sourceIds[]=${patient.id}`);
+      await other.call('PUT', `patients/${twin.id}/hrs/${entry?.id}`, { data: sections('bolesti chrbta') });
+    },
     'patient deleted': async () => {
       await other.call('DELETE', `hrs/${entry?.id}`);
       await other.call('DELETE', `patients/${patient.id}`);
@@ -61,7 +65,8 @@ test.each([
   ['entry put into the bin', 'patient', ['bolesti', 'bolesti hlavy'], ['bolesti']],
   ['entry closed', 'patient', ['bolesti', 'bolesti hlavy'], ['bolesti']],
   ['entry given to another doctor', 'patient', ['bolesti', 'bolesti hlavy'], ['bolesti']],
-  ['patient merged', 'twin', ['bolesti', 'bolesti hlavy'], ['bolesti']],
+  ['patient merged', 'twin', ['bolesti hlavy'], ['bolesti']],
+  ['patient merged, and his entry changed there', 'twin', ['bolesti chrbta', 'bolesti hlavy'], ['bolesti chrbta']],
 ] as const)('%s while the doctor writes: he keeps his text or gives it up, and goes on', async (disturb, where, kept, given) => {
   for (const [answer, expected] of [
     ['keep', kept],
