@@ -74,7 +74,7 @@ export const UNFINISHED = '.unfinished';
 /** A name that is one file or folder on every system, and nothing else. */
 function cleanName(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
-  const clean = name.replace(/[\u0000-\u001f<>:"|?*\\/]/g, '_').replace(/[. ]+$/, '');
+  const clean = name.replace(/[\u0000-\u001f<>:"|?*\\/]/g, '_').replace(/(?<![. ])[. ]+$/, '');
   if (!clean || clean.startsWith('..')) throw told(400, 'Súbor s takýmto názvom sa nedá uložiť.');
   if (Buffer.byteLength(clean) > 240) throw told(400, 'Názov súboru je príliš dlhý.');
   return clean;

@@ -10,7 +10,7 @@ import { writeInner } from './write-html.ts';
 
 const ATTRIBUTES = /^(?:class|title|colspan|placeholder|editor-empty-placeholder|data-.+)$/;
 /** Widths of fields, and the hiding of sections that only travel along. */
-const STYLE = /^(?:\s*(?:(?:min-)?width:\s*[\d.]+ch|display:\s*none)\s*;?)*\s*$/;
+const STYLE = /^\s*(?:(?:(?:min-)?width:\s*[\d.]+ch|display:\s*none)\s*(?:;\s*)?)*$/;
 
 function cleanAttributes(element: Element): void {
   for (const { name, value } of [...element.attributes]) {

@@ -98,9 +98,12 @@ export function cleanHtml(html: string): string {
 const CHARACTERS: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: '\u00a0', '#13': '\r' };
 const decode = (text: string): string => text.replace(/&(amp|lt|gt|quot|nbsp|#13);/g, (_, name: string) => CHARACTERS[name] as string);
 
-/** Where a block begins or ends: "5" and "3" in two cells are no 53. */
+/**
+ * Where a block begins or ends: "5" and "3" in two cells are no 53. A run of blanks is gone through once, from its beginning, and so are all
+ * runs below: long ones would hold up the page.
+ */
 const blockEdges = new RegExp(
-  `(?:\\s*</?(?:${dropped}|p|pre|blockquote|[uod]l|li|h[1-6]|table|hr|caption|t(?:head|body|foot|r|h|d))(?:\\s[^<>]*)?>\\s*)+`,
+  `(?<!\\s)\\s*(?:</?(?:${dropped}|p|pre|blockquote|[uod]l|li|h[1-6]|table|hr|caption|t(?:head|body|foot|r|h|d))(?:\\s[^<>]*)?>\\s*)+`,
   'gi',
 );
 
@@ -115,7 +118,7 @@ export function htmlToText(html: string): string {
   if (!/[<&]/.test(html)) return html;
   // A line break keeps two words apart; the one that browsers leave at the end of a field says nothing.
   const line = raiseExponents(html)
-    .replace(/(?:<br\s*\/?>)+$/i, '')
+    .replace(/(?<!<br\s*\/?>)(?:<br\s*\/?>)+$/i, '')
     .replace(blockEdges, (edges, at: number, all: string) => (at === 0 || at + edges.length === all.length ? '' : ' '))
     .replace(/<br\s*\/?>/gi, ' ');
   if (!/<|&(?!(?:amp|lt|gt|nbsp|#13);)/.test(line)) return decode(line);

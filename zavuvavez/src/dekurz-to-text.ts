@@ -172,7 +172,7 @@ export function htmlToText(html: string, keepMarkup = false): string {
       else {
         for (const inner of element.querySelectorAll('.hidden, .material-icons')) inner.remove();
         // The line break that browsers leave at the end of a field says nothing.
-        const content = writeInner(element).replace(/\u200b|(?:<br>)+$/g, '');
+        const content = writeInner(element).replace(/\u200b|(?<!<br>)(?:<br>)+$/g, '');
         parts.push(keepMarkup ? cleanHtml(content) : toLine(content));
       }
     }

@@ -64,7 +64,7 @@ export function escapeText(text: string | null | undefined, keepTags = false, st
   const writeWords = (value: string): void => {
     // A line break in the source of a page is a blank, and between two blocks nothing at all.
     const isWrapped = /[\r\n]/.test(value);
-    const words = value.replace(/[\u00a0\u200b]/g, ' ').replace(/\s*[\r\n]\s*/g, ' ');
+    const words = value.replace(/[\u00a0\u200b]/g, ' ').replace(/(?<!\s)\s*[\r\n]\s*/g, ' ');
     if (isWrapped && !words.trim() && (endsLine || !hasText)) return;
     if (endsLine && words.trim()) breakLine();
     result += writeText(isWrapped && !hasText ? words.trimStart() : words);

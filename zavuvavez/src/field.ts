@@ -506,7 +506,7 @@ export class Field {
 
   /** Content that begins with "=" is an expression: it stays with the element, which shows what it gives. */
   evalExpr(text: string): FieldInput {
-    const expression = text.replace(/(?:<br>)+$/, '');
+    const expression = text.replace(/(?<!<br>)(?:<br>)+$/, '');
     const result = this._evalExpr(expression);
     this.setExpr(result ? expression : false);
     return result || text;
