@@ -282,12 +282,22 @@ const isNews = (updates: Partial<StackItem>, stored: StackItem | null): boolean 
     (name) => JSON.stringify(updates[name] ?? null) !== JSON.stringify(stored?.[name] ?? null),
   );
 
-/** Each save of a patient's card comes here: other computers hear only of news. The page itself may not show the last change yet. */
-const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> =>
-  change(async () => {
+let lastUpdate: Promise<unknown> = Promise.resolve();
+
+/**
+ * Each save of a patient's card comes here: other computers hear only of news. The page itself may not show the last change yet, so
+ * each waits for the one before.
+ */
+const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> => {
+  const before = lastUpdate;
+  const isDone = change(async () => {
+    await before;
     const item = findInStore(patient);
     if (item && isNews(updates, await ask('findByPatientId', item))) await save({ ...item, ...updates }, updates);
   });
+  lastUpdate = isDone;
+  return isDone;
+};
 
 /** Two computers may have added the patient at the same moment: then both items go. */
 const removeByPatientId = (patient: PatientRef): Promise<boolean> =>
@@ -298,10 +308,18 @@ const removeByPatientId = (patient: PatientRef): Promise<boolean> =>
     for (const each of items) if (each.patientId === item.patientId) await ask('remove', { patient: each });
   });
 
-/** Moves a patient to the list of those who are done ("past") or of those who wait; without a target, to the other one. */
-const move = (patient: PatientRef, target?: string): Promise<boolean> => {
-  const past = target ? target === 'past' : !findInStore(patient)?.past;
-  return updateByPatientId(patient, { past });
+/**
+ * Moves a patient to the list of those who are done ("past") or of those who wait; without a target, to the other one. He stands there
+ * at once: who asks again takes it back.
+ */
+const move = async (patient: PatientRef, target?: string): Promise<boolean> => {
+  const item = findInStore(patient);
+  if (!item) return true;
+  const past = target ? target === 'past' : !item.past;
+  dispatch(redStackSetData({ patients: { ...selStackPatientsMap(globalState()), [item.patientId]: { ...item, past } } }));
+  const isMoved = await updateByPatientId(patient, { past });
+  if (!isMoved) await toStore();
+  return isMoved;
 };
 
 const last = Number.POSITIVE_INFINITY;

@@ -180,6 +180,12 @@ test('what is taken back at once is taken back, and what is there already is not
   });
   expect(revisions[1]).toEqual(revisions[0]);
   expect(await list(window)).toMatchObject([{ past: false }]);
+  // To the other list, and with the next press back, before the first one is stored.
+  await window.run(async ({ stackRepo }) => {
+    await Promise.all([stackRepo.move('id-Malá'), stackRepo.move('id-Malá')]);
+    await stackRepo.toStore();
+  });
+  expect(await list(window)).toMatchObject([{ past: false }]);
 });
 
 test('a day that begins changes nothing about whose waiting rooms the computer has', async () => {
