@@ -6,17 +6,34 @@ import { type Alteration, alter, announceAltered } from '#alterations';
 import { copyOf, finishClosing } from '#closing';
 import { notFound, told } from '#errors';
 import { documents, identityOf, isTrue, limitWork, recordOf, senderOf, sessionOf } from '#http';
+import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
 import { type Check, type Incoming, isMemo, type Stored } from '#records';
-import { type Rights, rightsOf } from '#rights';
+import { isInvoicesCode, type Rights, rightsOf } from '#rights';
 
 const { closed: CLOSED, canceled: CANCELED } = hrStates;
+
+/** The number of an invoice; one that is deleted has given it free. */
+const numberOf = (entry: Stored | undefined): string =>
+  entry?.type === hrTypes.accountingDocument ? ((entry as Stored & HrDocument).data?.doklad?.[0]?.value.cs?.value ?? '') : '';
 
 const stateOf = (entry: Stored | undefined) => Number(entry?.state) || 0;
 
 /** Entries of the health record. */
 export function hrRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, db, log, push, records } = practice;
+
+  /** Two people who type a number at the same time can't know of each other. */
+  function checkNumber(entry: Stored, stored: Stored | undefined): void {
+    const number = numberOf(entry);
+    if (!number || number === numberOf(stored) || !isInvoicesCode(accounts, entry.code)) return;
+    const other = db.get(
+      `SELECT id FROM hr WHERE record -> '$.data.doklad' IS NOT NULL AND record ->> '$.data.doklad[0].value.cs.value' = ?
+       AND record ->> 'type' = ? AND record ->> 'code' = ? AND id <> ?`,
+      ...[number, hrTypes.accountingDocument, String(entry.code), entry.id],
+    );
+    if (other) throw told(409, `Číslo ${plainText(number)} už má iná faktúra, zadajte iné.`);
+  }
 
   const check =
     ({ grantSave, onlyRunPlugins }: Incoming, rights: Rights): Check =>
@@ -30,6 +47,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
         throw told(422, 'Dekurz nemá pacienta', { context: 'session', codes: { patientId: ['presence'] } });
       if (stored && stored.patientId !== patientId) throw told(409, 'Dekurz patrí inému pacientovi', { context: 'session' });
       if (stateOf(stored) & CLOSED && !grantSave) throw told(409, 'Dekurz je uzavretý, zmeny neboli uložené', { context: 'session' });
+      checkNumber(entry, stored);
       if (onlyRunPlugins) return { ...entry, state: stateOf(stored) };
       return stateOf(entry) & CANCELED ? { ...entry, state: CLOSED | CANCELED } : entry;
     };

@@ -31,6 +31,7 @@ function copyOf({ id: _id, mt: _mt, dUhrada: _paid, data = {}, ...invoice }: Inv
 export function invoiceRoutes(api: FastifyInstance, { accounts, records }: Practice): void {
   function invoiceOf(id: unknown): Invoice {
     const entry = records.entry(textOf(id) ?? '') as Invoice;
+    if (entry.type === hrTypes.accountingDocument + hrSuffix.deleted) throw told(409, 'Túto faktúru medzitým niekto zmazal.');
     if (entry.type !== hrTypes.accountingDocument) throw told(409, 'Tento záznam nie je faktúra.');
     return entry;
   }

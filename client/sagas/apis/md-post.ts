@@ -319,14 +319,18 @@ export function* postToMd(refKey: string, model?: SavedModel, allowsEmpty = fals
   });
 }
 
-/** Saves an entry given as a record. With `isNew` the server doesn't have it yet, though it has an id. */
+/** Saves an entry given as a record, and answers its id. With its `mt` it is saved only while nobody else has changed it. */
+export function* saveHr(hr: HrDocument, isNew = false): Generator<unknown, string | null | undefined> {
+  const model = new JsonModel({ ...hr, ...(isNew && { '@isNew': true }) });
+  yield* save(buildRef('session', hr.patientId, hr.id), model, false);
+  return model.id;
+}
+
+/** The same over whatever others have made of it, and a failure is told. With `isNew` the server doesn't have it yet, though it has an id. */
 export function* workSaveHr(hr: HrDocument, isNew = false): Generator<unknown, boolean | { readonly id: string | null | undefined }> {
   const { mt: _mt, ...entry } = hr;
-  const model = new JsonModel({ ...entry, ...(isNew && { '@isNew': true }) });
-  const ref = buildRef('session', hr.patientId, hr.id);
   try {
-    yield* save(ref, model, false);
-    return { id: model.id };
+    return { id: yield* saveHr(entry as HrDocument, isNew) };
   } catch (error) {
     yield* handlePostToMdErrorResponse(buildRefKey('session', hr.patientId, hr.id), error);
     return forgiveMinorErrors(error);
