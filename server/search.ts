@@ -124,7 +124,7 @@ function onlyExact(items: SearchItem[], codes: readonly string[], codesOf: (item
 
 /** Free terms, of which none is stored yet: for the patient of the code, if one is given. */
 function terms(db: Database, { words, hints }: Wanted, wanted: WantedTerm = {}): SearchItem[] {
-  const day = words.map((word) => readTypedDate(word)).find(Boolean);
+  const day = words.map((word) => readTypedDate(word, 'date', new Date())).find(Boolean);
   const from = new Date(Math.max(Date.now(), Number(day ?? 0)));
   const appointments = new Appointments(db).during(from.toISOString(), moveDate(from, DAYS_AHEAD, 'd').toISOString());
   const [patient, ...others] = hints.kod ? patients(db)({ words: [], hints: { kod: hints.kod } }, 2) : [];

@@ -55,15 +55,30 @@ const dateShapes = [
 /**
  * Reads a date or a time as people type it: "5.3.26", "5. 3. 2026", "050326", "5/3/2026 14:30", "1430". What the text leaves
  * out is today's; a date without a time begins at midnight. A number is never torn apart to make a date of it: a text that
- * can't be read whole, or names no real day ("31.2.2026"), gives null.
+ * can't be read whole, or names no real day ("31.2.2026"), gives null. With `yearFrom` a day without its year is the first such
+ * one from then on: in January "31.12." is yesterday, or eleven months ahead.
  */
-export function readTypedDate(text: string, expected: 'date' | 'time' = 'date'): Date | null {
+export function readTypedDate(text: string, expected: 'date' | 'time' = 'date', yearFrom?: Date | null): Date | null {
   for (const candidate of expected === 'time' ? [...timeShapes, ...dateShapes] : dateShapes) {
     const parts = candidate.exec(text)?.groups;
-    if (parts) return realDate(parts);
+    if (!parts) continue;
+    if (!yearFrom || !parts.M || parts.Y) return realDate(parts);
+    const first = yearFrom.getFullYear();
+    const [since, dates] = [startOf(yearFrom, 'd'), [first, first + 1].map((year) => realDate({ ...parts, Y: String(year) }))];
+    return dates.find((date) => date && date >= since) ?? null;
   }
   return null;
 }
+
+/** The year in which a day lies that has happened. */
+export const yearUntilNow = (): Date => moveDateBy(new Date(), { Y: -1, d: 1 });
+/** That of what begins, ends or is issued about now, and not before the given day. */
+export function yearAroundNow(notBefore?: Date | null): Date {
+  const begin = moveDate(new Date(), -10, 'M');
+  return notBefore && notBefore > begin ? notBefore : begin;
+}
+/** That of what is planned: such a day may just have passed. */
+export const yearAhead = (): Date => moveDate(new Date(), -2, 'M');
 
 /** Of two digits. An operation of "62" was in 1962: hardly anything is dated more than twenty years ahead. */
 const fullYear = (short: number, now: Date): number => short + (2000 + short > now.getFullYear() + 20 ? 1900 : 2000);

@@ -1,4 +1,17 @@
-import { dateDifference, endOf, formatDate, moveDate, moveDateBy, parseDate, readTypedDate, relativeToNow, startOf } from 'shared/dates';
+import {
+  dateDifference,
+  endOf,
+  formatDate,
+  moveDate,
+  moveDateBy,
+  parseDate,
+  readTypedDate,
+  relativeToNow,
+  startOf,
+  yearAhead,
+  yearAroundNow,
+  yearUntilNow,
+} from 'shared/dates';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 5, 10, 20), toFake: ['Date'] }));
@@ -31,6 +44,22 @@ describe('a typed date', () => {
     ['0102241430', '01.02.2024 14:30'],
     ['010220241430', '01.02.2024 14:30'],
   ])('%j is read', (typed, date) => expect(shown(readTypedDate(typed))).toBe(date));
+
+  // The day is 5 March 2026.
+  test.each<[typed: string, yearFrom: () => Date, string | null]>([
+    ['31.12.', yearUntilNow, '31.12.2025 00:00'],
+    ['5.3.', yearUntilNow, '05.03.2026 00:00'],
+    ['0603', yearUntilNow, '06.03.2025 00:00'],
+    ['31.12. 14:05', yearAroundNow, '31.12.2025 14:05'],
+    ['1.5.', yearAroundNow, '01.05.2026 00:00'],
+    ['1.2.', () => yearAroundNow(new Date(2026, 1, 20)), '01.02.2027 00:00'],
+    ['1.2.', () => yearAroundNow(new Date(2024, 1, 20)), '01.02.2026 00:00'],
+    ['4.3.', yearAhead, '04.03.2026 00:00'],
+    ['31.12.', yearAhead, '31.12.2026 00:00'],
+    ['2.1.', yearAhead, '02.01.2027 00:00'],
+    ['31.12.2026', yearUntilNow, '31.12.2026 00:00'],
+    ['31.2.', yearUntilNow, null],
+  ])('%j gets the year that is meant (%#)', (typed, yearFrom, date) => expect(shown(readTypedDate(typed, 'date', yearFrom()))).toBe(date));
 
   // Each of these could be bent into some other day.
   test.each(

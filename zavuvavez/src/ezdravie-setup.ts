@@ -1,3 +1,4 @@
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import { cis256, implantKinds } from './ezdravie-lists.ts';
 import { Field } from './field.ts';
 import { FieldBool, FieldDate, FieldDateTime, FieldHtml, FieldList, FieldSearch, FieldSwitchX } from './fields.ts';
@@ -31,7 +32,7 @@ function diagnosisProblem(): Section {
       new FieldSearch('dg', '', '', ['diagnoza'], '@diagnoza ').expandHistory('td'),
       new FieldBool('biohazard', 'Biohazard'),
       new FieldSwitchX('danger', 'ohrozuje život').readonly(hasProp('danger')),
-      new FieldDateTime('time', 'Dátum a čas vzniku'),
+      new FieldDateTime('time', 'Dátum a čas vzniku').yearFrom(yearUntilNow),
       new Field('text', 'upresnenie', 'upresnite podrobnosti diagnózy, napr. látka na ktorú je pacient alegický').onNextLine(),
     ],
   );
@@ -42,10 +43,10 @@ function diagnosisProblem(): Section {
 /** What doctors record for the patient's summary in the national eHealth service. */
 const summarySections = (): Section[] => [
   new Section('sum-porodnicka', 'Pôrodnícka anamnéza', 'Používa sa na zápis pôrodníckej anamnézy do eZdravia', [
-    new FieldDate('estimatedBirth', 'Predpokladaný dátum pôrodu'),
+    new FieldDate('estimatedBirth', 'Predpokladaný dátum pôrodu').yearFrom(yearAhead),
   ]).once(),
   new Section('sum-reakcia', 'Alergická reakcia', 'Používa sa na zápis varovania na alergickú reakciu do eZdravia', [
-    new FieldDate('date', 'Dátum spozorovania'),
+    new FieldDate('date', 'Dátum spozorovania').yearFrom(yearUntilNow),
     new FieldSearch('type', 'Typ reakcie', '', ['reakcia'], '@reakcia ').onNextLine(),
     new FieldSearch('manifest', 'prejav', '', ['prejav'], '@prejav ').onNextLine(),
     new FieldSearch('alergen', 'Alergén', '', ['atc', 'alergen'], '@atc @alergen', 'kod'),
@@ -57,14 +58,14 @@ const summarySections = (): Section[] => [
     'Zdravotný problém - implantát',
     'Používa sa na zápis zdravotného problému typu implantátu zdr. pomôcky do eZdravia',
     [
-      new FieldDate('date', 'Dátum implantácie'),
+      new FieldDate('date', 'Dátum implantácie').yearFrom(yearUntilNow),
       new FieldList('kind', 'Druh', '', implantKinds),
       new Field('desc', 'Popis zdr. pomôcky').onNextLine(),
     ],
   ),
   new Section('sum-oa-vykon', 'Osobná anamnéza - chirurgický výkon', '', [
     new FieldSearch('id', '', '', ['vykon'], '@vykon '),
-    new FieldDate('date', 'Približný dátum výkonu'),
+    new FieldDate('date', 'Približný dátum výkonu').yearFrom(yearUntilNow),
     new Field('comment', 'poznámka').onNextLine(),
   ]),
   new Section('sum-oa-th', 'Osobná anamnéza - odporúčaná terapia', '', [
@@ -72,11 +73,13 @@ const summarySections = (): Section[] => [
     new Field('comment', 'Poznámka').onNextLine(),
   ]),
   new Section('sum-oa-obmedzenie', 'Osobná anamnéza - obmedzenia', '', [
-    new FieldDate('date', 'Dátum vzniku'),
+    new FieldDate('date', 'Dátum vzniku').yearFrom(yearUntilNow),
     new Field('desc', 'Popis').onNextLine(),
     new Field('invalid', 'Stupeň invalidity').onNextLine(),
   ]),
-  new Section('restrikcia', 'Reštrikcia na eVyšetrenie', '', [new FieldDate('date', '', 'koniec platnosti ak je známy')]).once(),
+  new Section('restrikcia', 'Reštrikcia na eVyšetrenie', '', [
+    new FieldDate('date', '', 'koniec platnosti ak je známy').yearFrom(yearAhead),
+  ]).once(),
   new Section('p-intern', 'Interná poznámka', 'poznámka, viditeľná inými lekármi, ale nie pacientom v eZdravie', [
     new FieldHtml('text', '', 'text v eZdravie, neviditeľný pacientom'),
   ]).once(),

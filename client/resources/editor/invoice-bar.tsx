@@ -1,5 +1,6 @@
 import { TextInput } from '@mantine/core';
 import { useState } from 'react';
+import { yearAroundNow } from 'shared/dates';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import type { InvoiceHead } from '#services/sections-editor';
 
@@ -11,6 +12,7 @@ export function InvoiceBar({ head }: { readonly head: InvoiceHead }) {
     <div className="invoice-bar">
       <DatePickerField
         label="Dátum vystavenia"
+        yearFrom={yearAroundNow()}
         value={time}
         error={!time && 'Nesprávny dátum.'}
         onChange={(date) => {

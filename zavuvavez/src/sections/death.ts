@@ -1,7 +1,8 @@
+import { yearUntilNow } from 'shared/dates';
 import { Field, OPEN_ON_HOTKEY } from '../field.ts';
 import { FieldBool, FieldDate, FieldDateTime, FieldLabel, FieldList, FieldN, FieldSearch, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { choices, isAbove, isChosen } from './definitions.ts';
+import { aroundNow, choices, isAbove, isChosen } from './definitions.ts';
 
 const isInfant = isAbove('dieta_1rok', 0);
 const policeCame = isChosen('policia', 1);
@@ -42,15 +43,15 @@ export const death = (): Section[] => [
     new FieldLabel('sprava', 'Informácie potrebné pre Úmrtný list').heading(),
     new FieldBool('hlasenie_SU', 'Hlásenie pre ŠÚ SR'),
     new FieldBool('nebezpecna_choroba', 'Úmrtie na nebezpečnú chorobu'),
-    new FieldDateTime('umrtie_datetime', 'Dátum úmrtia (zadajte aj čas)').onNextLine(),
+    new FieldDateTime('umrtie_datetime', 'Dátum úmrtia (zadajte aj čas)').yearFrom(yearUntilNow).onNextLine(),
     new Field('umrtie_adresa', 'Štát,okres a obec úmrtia (nájdenia mŕtvoly)'),
     new Field('umrtie_miesto', 'Miesto úmrtia', '(doma, v nemocnici, zariadenie pre dlhodobo chorých, na ulici, pri preprave, iné)'),
     new FieldBool('spopolnenie', 'Pohreb spopolnením sa povoľuje').onNextLine(),
     new FieldSearch('spopolnenie_kde', 'V (mesto)', '', ['psc'], '@mesto '),
-    new FieldDate('spopolnenie_date', 'Dňa'),
+    new FieldDate('spopolnenie_date', 'Dňa').yearFrom(aroundNow),
     new FieldBool('prevoz', 'Prevoz na pochovanie sa povoľuje').onNextLine(),
     new FieldSearch('prevoz_kde', 'V (mesto)', '', ['psc'], '@mesto '),
-    new FieldDate('prevoz_date', 'Dňa'),
+    new FieldDate('prevoz_date', 'Dňa').yearFrom(aroundNow),
     new FieldBool('dieta_1rok', 'Ide o dieťa mladšie ako jeden rok? ').onNextLine(),
     new FieldN('dieta_dlzka_zivota', 'Pri umrti do 24h zadajte dĺžku života', 'U starších detí vpíšte "99"').showIf(isInfant),
     new FieldList('dieta_kde', 'Kde nastalo umrtie', '', choices(['1', 'v ústave'], ['2', 'doma'], ['3', 'inde'])).showIf(isInfant),
@@ -74,7 +75,7 @@ export const death = (): Section[] => [
     new Field('pricina_III_popis', 'Mechanizmus smrti'),
     new Field('pricina_III_kod', 'Kód'),
     new Field('prehliadka_kde', 'Miesto prehliadky'),
-    new FieldDateTime('prehliadka_datetime', 'Deň,mesiac,rok a hodina prehliadky'),
+    new FieldDateTime('prehliadka_datetime', 'Deň,mesiac,rok a hodina prehliadky').yearFrom(yearUntilNow),
     new FieldList(
       'lekar_navrh',
       'Návrh prehliadajúceho lekára',

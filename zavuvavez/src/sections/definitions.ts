@@ -1,3 +1,4 @@
+import { toDate, yearAroundNow } from 'shared/dates';
 import type { SectionValues } from 'shared/entry-json';
 import type { PracticeItem } from 'shared/md';
 import { readNumber } from '../arithmetic.ts';
@@ -77,6 +78,14 @@ export const dayIn =
   (name: string) =>
   (values: SectionValues): string | undefined =>
     (values[name]?.props.value as string | undefined) || undefined;
+
+/** For a day typed without its year: the year of what begins, ends or is issued about now. */
+export const aroundNow = (): Date => yearAroundNow();
+/** The same for what comes behind the day in another field. */
+export const notBeforeDayIn =
+  (name: string) =>
+  (values: SectionValues): Date =>
+    yearAroundNow(toDate(dayIn(name)(values)));
 
 /** A diagnosis. What is picked here is offered first in every other such field. */
 export const searchDiagnosis = (name: string, title = '', help = ''): FieldSearch =>

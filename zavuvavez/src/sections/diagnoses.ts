@@ -1,3 +1,4 @@
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { Field } from '../field.ts';
 import type { SearchItem } from '../fields/search.ts';
@@ -24,13 +25,13 @@ export const diagnoses = (): Section[] => [
   new Section('td', 'Trvalá Dg.', '', [
     searchDiagnosis('id'),
     new Field('text', 'poznámka', 'upresnite podrobnosti diagnózy, napr. látka na ktorú je pacient alegický'),
-    new FieldDate('from', 'zistené dňa', 'dátum odkedy platí táto diagnóza'),
+    new FieldDate('from', 'zistené dňa', 'dátum odkedy platí táto diagnóza').yearFrom(yearUntilNow),
     new FieldBool(
       'first',
       'diagnostikované prvýkrat',
       'vyberte ano ak táto diagnoze je pacientovi diagnostikovaná prvykrát, použite pri generacii statistik pre NCZI',
     ),
-    new FieldDate('to', 'platí do', 'dátum dokedy platí táto diagnóza, napr. Z32(gravidita) platí limitovaný čas'),
+    new FieldDate('to', 'platí do', 'dátum dokedy platí táto diagnóza, napr. Z32(gravidita) platí limitovaný čas').yearFrom(yearAhead),
     new FieldBool('dispenzarizacia', 'sledovaný/dispenzarizovaný u mňa', 'potrebujete vyplniť iba ak posielate dispenzarizačnú dávku'),
     new FieldSearch('lekar', 'u lekára', 'špecialista kde je pacient dispenzarizovaný', ['lekar'], '@lekar ').showIf(
       isChosen('dispenzarizacia', 0),
@@ -54,7 +55,7 @@ export const diagnoses = (): Section[] => [
   new Section('xtd', 'Zrušenie trvalej diagnózy', '', [
     new FieldSearchHistory('id', 'kód', '', ['td'], ['zz_section', 'diagnoza']).allowUserOverride(true).onSearchSelect(takeNote),
     new Field('text', 'poznámka'),
-    new FieldDate('from', 'zistené dňa'),
+    new FieldDate('from', 'zistené dňa').yearFrom(yearUntilNow),
     new FieldList(
       'vyradenie',
       'dôvod vyradenia',

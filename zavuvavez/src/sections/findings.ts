@@ -1,3 +1,4 @@
+import { yearUntilNow } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { Field, type FieldInput, type ValueRecord } from '../field.ts';
 import { FieldBool, FieldDate, FieldHtml, FieldLabel, FieldList, FieldN, FieldR, FieldSearch, FieldSwitchX } from '../fields.ts';
@@ -15,7 +16,7 @@ export class SectionLabratoryResult extends Section {
       new FieldSearch('id', '', '', ['labvys'], '@lab ').allowUserOverride().extraInfo('after', unitOf),
       new Field('value', 'hodnota', 'nameraná hodnota'),
       new Field('rank', 'hodnotenie', 'hodnotenie výsledku'),
-      new FieldDate('date', 'dátum', 'dátum odberu').showOnlyInEditor(),
+      new FieldDate('date', 'dátum', 'dátum odberu').yearFrom(yearUntilNow).showOnlyInEditor(),
       new FieldHtml('comment', 'poznámka:', 'komentár k nameranej hodnote'),
     ]);
     this.searchKeywords('Laboratórne vyšetrenie, labák');
@@ -72,7 +73,7 @@ export const findings = (): Section[] => [
   new SectionAudiogram(),
   new Section('b-ine', 'Iné', '', [new Field('title', '', 'Doplňujúci názov sekcie')]).makeGroupable(),
   new Section('b-lv', 'Opis laboratórnych výsledkov', '', [
-    new FieldDate('date', 'zo dňa', 'výsledky vypracované dňa'),
+    new FieldDate('date', 'zo dňa', 'výsledky vypracované dňa').yearFrom(yearUntilNow),
     new Field('lab', 'autor', 'názov laboratória, ktoré vypracovalo výsledky'),
     new Field('ref', 'referencia', 'odkaz na žiadanku'),
     new Field('file', 'súbor', 'odkaz na originálny súbor, z ktorého sú dáta importnuté'),
@@ -128,7 +129,7 @@ export const findings = (): Section[] => [
     )
       .highlight()
       .allowUserOverride(true),
-    new FieldDate('date', 'dátum vyšetrenia', 'dátum realizácie vyšetrenia, ak je iný ako dátum tohto dekurzu').ss(),
+    new FieldDate('date', 'dátum vyšetrenia', 'dátum realizácie vyšetrenia, ak je iný ako dátum tohto dekurzu').yearFrom(yearUntilNow).ss(),
     new FieldSwitchX('me', 'mnou vyžiadané', 'označte, pokiaľ tento výsledok ste inicioval vy').ss(),
     new FieldHtml('popis', 'popis:'),
   ]),

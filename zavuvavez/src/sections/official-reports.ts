@@ -1,8 +1,9 @@
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldDate, FieldDateTime, FieldHtml, FieldLabel, FieldList, FieldSwitchLogical, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { choices, isChosen, now, practiceList, searchDiagnosis } from './definitions.ts';
+import { aroundNow, choices, isChosen, now, practiceList, searchDiagnosis } from './definitions.ts';
 
 const internalDiseases = [
   'Lekár vyplní len tie časti, ktoré sa týkajú zdravotného postihnutia osoby, fyziologické nálezy neuvádza.',
@@ -57,7 +58,7 @@ export const officialReports = (): Section[] => [
     new FieldSwitchX('na_voziku', 'na vozíku '),
     new FieldHtml('anamneza', 'Anamnéza a terajšie ochorenie').onNextLine(),
     new FieldLabel('dopln_vysetrenie', 'Laboratórne a doplňujúce vyšetrenia').onNextLine(),
-    new FieldDate('datum', 'Dátum'),
+    new FieldDate('datum', 'Dátum').yearFrom(aroundNow),
     new Field('FW_1', 'FW'),
     new Field('FW_2', '/'),
     new Field('moc', 'Moč'),
@@ -70,7 +71,7 @@ export const officialReports = (): Section[] => [
   ]),
   new Section('t-sp-prehliadky', 'Sociálna poisťovňa - kontrolné a zisťovacie prehliadky', '', [
     new FieldList('typ', 'Typ prehliadky', '', choices(['zistovacia', 'zisťovacia'], ['kontrolna', 'kontrolná'])),
-    new FieldDate('datum', 'Dátum žiadosti o dávku').setDefault(now),
+    new FieldDate('datum', 'Dátum žiadosti o dávku').yearFrom(aroundNow).setDefault(now),
     new FieldList(
       'vztah',
       'Poistný vzťah',
@@ -83,8 +84,8 @@ export const officialReports = (): Section[] => [
       ),
     ),
     new Field('druh_cinnosti', 'Druh zárobkovej činnosti'),
-    new FieldDate('praceneschopny_od', 'Dočasne práceneschopný od'),
-    new FieldDate('praceneschopny_do', 'do'),
+    new FieldDate('praceneschopny_od', 'Dočasne práceneschopný od').yearFrom(aroundNow),
+    new FieldDate('praceneschopny_do', 'do').yearFrom(aroundNow),
     new FieldList(
       'praceneschopny_pre',
       'pre',
@@ -97,7 +98,7 @@ export const officialReports = (): Section[] => [
         ['choroba_povolanie', 'chorobu z povolania'],
       ),
     ),
-    new FieldDate('podpora_do', 'Podporné obdobie končí'),
+    new FieldDate('podpora_do', 'Podporné obdobie končí').yearFrom(yearAhead),
     new FieldLabel('nalez', 'Lekársky nález').heading(),
     new FieldHtml(
       'anamneza',
@@ -127,12 +128,12 @@ export const officialReports = (): Section[] => [
     new Field('druh_prace', 'Druh práce'),
     new Field('zamestnavatel', 'Zamestnávateľ'),
     new FieldList('doba_urcita', 'Tento preukaz platí na dobu', '', choices([1, 'určitú'], [0, 'neurčitú'])),
-    new FieldDate('platny_od', 'Plati od'),
-    new FieldDate('platny_do', 'do').showIf(isChosen('doba_urcita', 1)),
+    new FieldDate('platny_od', 'Plati od').yearFrom(aroundNow),
+    new FieldDate('platny_do', 'do').yearFrom(yearAhead).showIf(isChosen('doba_urcita', 1)),
   ]),
   new Section('t-nadpis', '', '', [new FieldHtml('nadpis', 'Nadpis'), new FieldHtml('podnadpis', 'Podnadpis')]),
   new Section('t-poranenie-zvieratom', 'Hlásenie o poranení zvieraťom', '', [
-    new FieldDateTime('datetime_poranenia', 'Dátum a čas poranenia'),
+    new FieldDateTime('datetime_poranenia', 'Dátum a čas poranenia').yearFrom(yearUntilNow),
     new FieldLabel('sposob', 'Spôsob poranenia').onNextLine(),
     new FieldSwitchX('pohryzenie', 'pohryzenie').onNextLine(),
     new FieldSwitchX('poskriabanie', 'poškriabanie'),
@@ -164,10 +165,10 @@ export const officialReports = (): Section[] => [
     new Field('ruvz', 'Sídlo RÚVZ', 'Napíšte mesto sídla úradu'),
   ]),
   new Section('uraz', 'Hlásenie úrazu', '', [
-    new FieldDateTime('datetime_urazu', 'Dátum a čas úrazu'),
+    new FieldDateTime('datetime_urazu', 'Dátum a čas úrazu').yearFrom(yearUntilNow),
     new Field('zamestnavatel', 'Zamestnávateľ'),
     new Field('povolanie', 'Povolanie'),
-    new FieldDate('date_choroba_povolanie', 'Dátum choroby z povolania', 'Dátum priznania choroby z povolania'),
+    new FieldDate('date_choroba_povolanie', 'Dátum choroby z povolania', 'Dátum priznania choroby z povolania').yearFrom(yearUntilNow),
     new FieldHtml('popis', 'Popis úrazu').onNextLine(),
   ]),
   new Section('t-posudzovaci-nalez', 'Lekársky nález za účelom kompenzácie, parkovacieho preukazu, sociálnej odkázanosti', '', [

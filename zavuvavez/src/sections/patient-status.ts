@@ -1,9 +1,10 @@
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import { lastMeasurement } from '../catalogue-values.ts';
 import { type CalcFn, Field } from '../field.ts';
 import { FieldDate, FieldList, FieldN, FieldR } from '../fields.ts';
 import { supportContact } from '../installation.ts';
 import { Section } from '../sections.ts';
-import { choices, dayIn, isAbove, isChosen, isNotChosen, numberIn } from './definitions.ts';
+import { aroundNow, choices, dayIn, isAbove, isChosen, isNotChosen, notBeforeDayIn, numberIn } from './definitions.ts';
 
 /**
  * Works a figure out from two others. While one of them is missing there is none: an old one would be taken for today's. Where
@@ -21,7 +22,7 @@ const ofFigures =
 export const patientStatus = (): Section[] => [
   new Section('k', 'Kontrola', 'odporúčanie ďalšieho termínu sledovania zdravotného stavu', [
     new FieldList('by', '', '', choices(['me', 'u mňa'], ['O', 'obvodný/detský lekár'])),
-    new FieldDate('after', 'najskôr dňa'),
+    new FieldDate('after', 'najskôr dňa').yearFrom(yearAhead),
   ]).once(),
   new Section(
     'vyrad',
@@ -43,7 +44,7 @@ export const patientStatus = (): Section[] => [
   new Section('covid', 'Covid test', 'slúži na záznam stavu pacienta vo vzťahu k ochoreniu Covid 19', [
     new FieldList('typ', 'typ testu ', '', choices(['pcr', 'PCR'], ['ag', 'AG'], ['ig', 'IG'])).setDefault('ag'),
     new FieldList('vysledok', 'výsledok', '', choices('nemal', 'pozitivny', 'negativny')).setDefault('nemal'),
-    new FieldDate('date', ' dňa').showIf(isNotChosen('vysledok', 'nemal')),
+    new FieldDate('date', ' dňa').yearFrom(aroundNow).showIf(isNotChosen('vysledok', 'nemal')),
   ]),
   new Section('covidtest', 'Žiadanka na covid test', '', [
     new Field('vPhone', 'telefón pac.'),
@@ -53,10 +54,10 @@ export const patientStatus = (): Section[] => [
     new Field('vOrderingHealthProfessionalEmail', 'email lek.'),
   ]).once(),
   new Section('kar', 'Karanténa', '', [
-    new FieldDate('date', 'začala dňa'),
-    new FieldDate('date_end', 'predpokladaný koniec dňa').refDate(dayIn('date')),
+    new FieldDate('date', 'začala dňa').yearFrom(aroundNow),
+    new FieldDate('date_end', 'predpokladaný koniec dňa').yearFrom(notBeforeDayIn('date')).refDate(dayIn('date')),
   ]).once(),
-  new Section('xkar', 'Karanténa koniec', '', [new FieldDate('date', 'ukončená dňa')]).once(),
+  new Section('xkar', 'Karanténa koniec', '', [new FieldDate('date', 'ukončená dňa').yearFrom(aroundNow)]).once(),
   new Section('zfp', 'Základné fyzikálne parametre', '', [
     new FieldN('sys', 'tlak sys. (mmHg)'),
     new FieldN('diast', 'tlak diast. (mmHg)'),
@@ -85,8 +86,12 @@ export const patientStatus = (): Section[] => [
   new Section('ab', 'Abúzy', '', [
     new FieldList('fajciar', 'Fajčiar', '', choices(['0', 'Nie'], ['1', 'Áno'], ['2', 'Ex-fajčiar'])).onNextLine(),
     new FieldN('cigariet', 'denná dávka(počet cigariet)', 'udajte v kusoch').showIf(isAbove('fajciar', 0)),
-    new FieldDate('fajciardlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isAbove('fajciar', 0)),
-    new FieldDate('fajciarexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isAbove('fajciar', 1)),
+    new FieldDate('fajciardlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo')
+      .yearFrom(yearUntilNow)
+      .showIf(isAbove('fajciar', 0)),
+    new FieldDate('fajciarexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať')
+      .yearFrom(yearUntilNow)
+      .showIf(isAbove('fajciar', 1)),
     new Field('fajciarpoznamka', 'poznámka').showIf(isAbove('fajciar', 0)),
     new FieldList(
       'alkohol',
@@ -97,18 +102,28 @@ export const patientStatus = (): Section[] => [
     new FieldN('alkdavka', 'denná dávka(v jednotkách alkoholu)', '1 jednotka = 10 g absolutného (100%) etanolu').showIf(
       isChosen('alkohol', 1, 2),
     ),
-    new FieldDate('alkdlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isChosen('alkohol', 1, 2)),
-    new FieldDate('alkexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isChosen('alkohol', 2)),
+    new FieldDate('alkdlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo')
+      .yearFrom(yearUntilNow)
+      .showIf(isChosen('alkohol', 1, 2)),
+    new FieldDate('alkexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať')
+      .yearFrom(yearUntilNow)
+      .showIf(isChosen('alkohol', 2)),
     new Field('alkpoznamka', 'poznámka').showIf(isAbove('alkohol', 0)),
     new FieldList('kava', 'Káva', '', choices(['0', 'Nie'], ['1', 'Áno'], ['2', 'Ex-kavičkár'])).onNextLine(),
     new FieldN('kavadavka', 'denná dávka(počet espress)', 'zadajte equivalent počtu espress').showIf(isAbove('kava', 0)),
-    new FieldDate('kavadlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isAbove('kava', 0)),
-    new FieldDate('kavaexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isAbove('kava', 1)),
+    new FieldDate('kavadlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo')
+      .yearFrom(yearUntilNow)
+      .showIf(isAbove('kava', 0)),
+    new FieldDate('kavaexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').yearFrom(yearUntilNow).showIf(isAbove('kava', 1)),
     new Field('kavapoznamka', 'poznámka').showIf(isAbove('kava', 0)),
     new FieldList('drogy', 'Drogy', '', choices(['0', 'Nie'], ['1', 'Áno'], ['2', 'Ex-užívateľ'])).onNextLine(),
     new FieldN('drogydavka', 'denná dávka(číselne)').showIf(isAbove('drogy', 0)),
-    new FieldDate('drogydlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo').showIf(isAbove('drogy', 0)),
-    new FieldDate('drogyexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať').showIf(isAbove('drogy', 1)),
+    new FieldDate('drogydlzka', 'začal užívať od', 'dátum odkedy začal pacient požívať dané množstvo')
+      .yearFrom(yearUntilNow)
+      .showIf(isAbove('drogy', 0)),
+    new FieldDate('drogyexdate', 'abstinuje od', 'dátum od kedy pacient začal abstinovať')
+      .yearFrom(yearUntilNow)
+      .showIf(isAbove('drogy', 1)),
     new Field('drogypoznamka', 'poznámka').showIf(isAbove('drogy', 0)),
   ])
     .once()

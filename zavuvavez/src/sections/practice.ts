@@ -1,3 +1,4 @@
+import { yearAhead } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { ServicePackage } from 'shared/md';
 import { Field } from '../field.ts';
@@ -59,7 +60,7 @@ export const practice = (): Section[] => [
   ]),
   new Section('balik', 'Balík služieb/členstvo', 'vyberte balík ktorý si uživateľ kúpil', [
     new FieldList('id', '', '', packages),
-    new FieldDate('expiry', 'dátum zániku platnosti', 'ak má balík zaniknút skôr ako je jeho definované trvanie'),
+    new FieldDate('expiry', 'dátum zániku platnosti', 'ak má balík zaniknút skôr ako je jeho definované trvanie').yearFrom(yearAhead),
   ]),
   new Section('xbalik', 'Zrušenie zakúpeného balíka', '', [
     new FieldSearchHistory('id', 'kód', '', ['balik'], ['zz_section', 'balik'], soldPackage).allowUserOverride(true),

@@ -1,3 +1,4 @@
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import type { DekurzSectionRecord, SectionValues } from 'shared/entry-json';
 import { htmlToText } from '../clean-html.ts';
 import { Field, OPEN_ON_HOTKEY } from '../field.ts';
@@ -47,8 +48,8 @@ const isRecommended = isFilled('recommendedBy');
 /** How often and until when a repeated prescription is dispensed. */
 const repeatFields = () => [
   new FieldN('repeatAfter', 'dní medzi výberom').setDefault(30).showIf(isRepeated),
-  new FieldDate('repeatLast', 'posledný výber').showIf(isRepeated).setCalc(['repeatCount'], lastWithdrawal),
-  new FieldDate('repeatFixedUntil', 'predpis vydrží do').showIf(isRepeated),
+  new FieldDate('repeatLast', 'posledný výber').yearFrom(yearAhead).showIf(isRepeated).setCalc(['repeatCount'], lastWithdrawal),
+  new FieldDate('repeatFixedUntil', 'predpis vydrží do').yearFrom(yearAhead).showIf(isRepeated),
 ];
 
 /** The repeats are set in the dialog of the dosage. */
@@ -65,8 +66,9 @@ const recommendedBy = (title: string, help: string) =>
   new FieldSearchLekar('recommendedBy', title, help).expandHistory('od').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY);
 
 const recommendationDates = () => [
-  new FieldDate('recommendedDate', 'dátum odp.', 'dátum odporúčania').showIf(isRecommended),
+  new FieldDate('recommendedDate', 'dátum odp.', 'dátum odporúčania').yearFrom(yearUntilNow).showIf(isRecommended),
   new FieldDate('untilDate', 'platné do', 'obmedzuje platnosť odporúčania ak vyplnené')
+    .yearFrom(yearAhead)
     .refDate(dayIn('recommendedDate'))
     .showIf(isRecommended),
 ];

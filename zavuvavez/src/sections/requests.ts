@@ -1,4 +1,4 @@
-import { moveDate } from 'shared/dates';
+import { moveDate, yearAhead } from 'shared/dates';
 import { cis256 } from '../ezdravie-lists.ts';
 import { Field, OPEN_ON_HOTKEY } from '../field.ts';
 import {
@@ -15,13 +15,13 @@ import {
 } from '../fields.ts';
 import { sentIcon } from '../prescriptions.ts';
 import { Section, type Validator } from '../sections.ts';
-import { choices, firstDiagnosis, hasProp, isAbove, isFilled, now, searchDiagnosis } from './definitions.ts';
+import { aroundNow, choices, firstDiagnosis, hasProp, isAbove, isFilled, now, searchDiagnosis } from './definitions.ts';
 import { beginForm, type FormRecord, joined, readFormRecord, takeForm } from './form-record.ts';
 
 export class SectionCtRequest extends Section {
   constructor() {
     super('z-ct-vysetrenie', 'Žiadanka o vyšetrenie CT', '', [
-      new FieldDateTime('termin', 'Termín objednania'),
+      new FieldDateTime('termin', 'Termín objednania').yearFrom(yearAhead),
       searchDiagnosis('dg', 'Klinická diagnóza'),
       new FieldHtml('oblast', 'Ktorá oblasť má byť vyšetrená:'),
       new FieldHtml('epikriza', 'Epikríza:'),
@@ -44,7 +44,7 @@ export class SectionCtRequest extends Section {
 export class SectionMrRequest extends Section {
   constructor() {
     super('z-mr-vysetrenie', 'Žiadanka o vyšetrenie magnetickej rezonancie (MR)', '', [
-      new FieldDateTime('termin', 'Termín objednania'),
+      new FieldDateTime('termin', 'Termín objednania').yearFrom(yearAhead),
       searchDiagnosis('dg', 'Klinická diagnóza'),
       new FieldHtml('oblast', 'Ktorá oblasť má byť vyšetrená:'),
       new FieldHtml('epikriza', 'Epikríza:'),
@@ -106,7 +106,7 @@ export class SectionLabratoryRequest extends Section {}
 export class SectionODMRequest extends Section {
   constructor() {
     super('odm', 'Žiadanka na osteodenzitometrické vyšetrenie', '', [
-      new FieldDateTime('termin', 'Termín objednania'),
+      new FieldDateTime('termin', 'Termín objednania').yearFrom(yearAhead),
       searchDiagnosis('dg', 'dopl. diagnóza'),
       new FieldHtml(
         'indikacia',
@@ -182,7 +182,7 @@ export const requests = (): Section[] => [
     new Field('labData', 'lab data').dontCopy().invisible(), // the patient and the barcodes of his samples
   ]).dontCopyProps(['wasPrinted', 'barcodeMissing', 'hasLabData']),
   new Section('z-biopticky-material', 'Sprievodný list k zásielke bioptického materiálu', '', [
-    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)'),
+    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)').yearFrom(aroundNow),
     new Field('predtym', 'Predchádzajúce biopt. vyšetrenie'),
     new Field('fixacia', 'Fixácia').setDefault('formalín'),
     searchDiagnosis('dg', 'dg.', 'Číslo diagnózy').allowUserOverride(true),
@@ -195,7 +195,7 @@ export const requests = (): Section[] => [
     new FieldHtml('comment', 'Poznámky:', 'Požiadavky a poznámky odosielajúceho lekára'),
   ]).collapsible(),
   new Section('z-histologicky-material', 'Sprievodný list k zásielke histologického materiálu', '', [
-    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)'),
+    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)').yearFrom(aroundNow),
     new FieldHtml('predmet', 'predmet:', 'Predmet vyšetrenia a lokalizácia'),
     new Field('fixacia', 'fixácia', 'Fixačná tekutina (druh)').setDefault('formalín'),
     new Field('trvanie', 'trvanie', 'Trvanie choroby'),
@@ -239,6 +239,7 @@ export const requests = (): Section[] => [
       .setDefault('bezne')
       .showIf(isExtended),
     new FieldDate('platnost', 'platnosť', 'platnosť výmenného lístka')
+      .yearFrom(yearAhead)
       .setDefault(() => moveDate(moveDate(now(), 1, 'Y'), -1, 'd'))
       .showIf(isExtended),
     new Field('organ', 'orgán:').showIf(isExtended).onNextLine(),
@@ -246,8 +247,8 @@ export const requests = (): Section[] => [
     new FieldSwitchX('sedacia', 'sedácia').showIf(isExtended),
   ]),
   new Section('cyto', 'Iná cytologia', '', [
-    new FieldDate('datumOdoslania', 'dátum odoslania'),
-    new FieldDateTime('casOdberu', 'dátum a čas odberu'),
+    new FieldDate('datumOdoslania', 'dátum odoslania').yearFrom(aroundNow),
+    new FieldDateTime('casOdberu', 'dátum a čas odberu').yearFrom(aroundNow),
     new FieldSearchLekar('odpLekar', 'odp. lek.').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY).expandHistory('od'),
     new FieldHtml('predmet', 'Predmet vyšetrenia a lokalizácia').onNextLine(),
     new FieldHtml('priebeh', 'Klinický priebeh, terapia, ožarovanie, diagnóza'),

@@ -1,9 +1,10 @@
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import { emailPattern } from '../catalogue-values.ts';
 import { htmlToText } from '../clean-html.ts';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDate, FieldHtml, FieldLabel, FieldList, FieldN, FieldR, FieldSearch, FieldSwitchX } from '../fields.ts';
 import { Section, type Validator } from '../sections.ts';
-import { choices, isAbove } from './definitions.ts';
+import { aroundNow, choices, isAbove } from './definitions.ts';
 
 const searchAid = (name: string, title: string): FieldSearch =>
   new FieldSearch(name, title, 'vyberte pomôcku z číselníka', ['pomocka'], '@pomocka ').expandHistory('pp').ss(false);
@@ -40,7 +41,9 @@ export const specialties = (): Section[] => [
   ])
     .once()
     .searchKeywords('umelé prerušenie tehotenstva'),
-  new Section('pm', 'Posledná menštruácia', 'Dátum posledného menzesu', [new FieldDate('datumpm', '', 'dátum poslednej menštruácie')]),
+  new Section('pm', 'Posledná menštruácia', 'Dátum posledného menzesu', [
+    new FieldDate('datumpm', '', 'dátum poslednej menštruácie').yearFrom(yearUntilNow),
+  ]),
   new Section('echog', 'Echogram', '', [
     new Field('PPH', 'PPH'),
     new Field('LVED', 'LVED (v mm)'),
@@ -79,11 +82,11 @@ export const specialties = (): Section[] => [
     new Field('PPH', 'PPH').setDefault('P I,'),
     new FieldN('gvtt', 'odp. GV (tt)'),
     new FieldN('gvdt', '+ (dt)'),
-    new FieldDate('TP', 'Termín pôrodu (TP)').onNextLine(),
+    new FieldDate('TP', 'Termín pôrodu (TP)').yearFrom(yearAhead).onNextLine(),
     new FieldHtml('poznamka', 'poznamka').onNextLine(),
     new FieldHtml('zaver', 'záver').onNextLine(),
   ]),
-  new Section('z-protetika', 'Protetika', '', [new FieldDate('datum', 'Pacient prácu prijal dňa')]),
+  new Section('z-protetika', 'Protetika', '', [new FieldDate('datum', 'Pacient prácu prijal dňa').yearFrom(aroundNow)]),
   new Section('oku', 'Poukaz na okuliare/optickú pomôcku', '', [
     new FieldLabel('dod', 'pomôcka').onNextLine().heading(),
     searchAid('idpp', 'kód pomôcky'),

@@ -1,7 +1,8 @@
+import { yearUntilNow } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDateTime, FieldN, FieldR, FieldSearch } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { now } from './definitions.ts';
+import { aroundNow, now } from './definitions.ts';
 
 /** The vaccine that was given. */
 export class SectionOckovaciaLatka extends Section {
@@ -22,7 +23,7 @@ export class SectionOckovanie extends Section {
   constructor() {
     super('oc', 'Druh očkovania', '', [
       new FieldSearch('id', '', '', ['ockovanie'], '@ockovanie ').expandHistory('oc'),
-      new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').setDefault(now),
+      new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').yearFrom(aroundNow).setDefault(now),
       new FieldSearch('typ', 'typ', 'vyberte typ očkovania', ['octyp'], '@octyp '),
       new FieldN('pocet', 'Počet potr. dávok', 'číslo určujúce potrebný počet dávok'),
       new FieldN('davka', 'Poradové číslo dávky', 'číslo poradia podanej dávky'),
@@ -36,7 +37,7 @@ export class SectionReakciaOckovanie extends Section {
   constructor() {
     super('ocreakcia', 'Reakcia na očkovanie', '', [
       new Field('idoc', 'id očkovania', 'kód/id očkovania, ktoré spôsobilo reakciu'),
-      new FieldDateTime('datumacas', 'Čas', 'zadajte dátum a čas reakcie na očkovanie').setDefault(now),
+      new FieldDateTime('datumacas', 'Čas', 'zadajte dátum a čas reakcie na očkovanie').yearFrom(yearUntilNow).setDefault(now),
       new FieldSearch('reakcia', 'reakcia', 'vyberte reakciu na očkovanie', ['reakcia'], '@reakcia ').onNextLine(),
       new FieldSearch(
         'alergen',

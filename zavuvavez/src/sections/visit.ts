@@ -1,8 +1,9 @@
+import { yearUntilNow } from 'shared/dates';
 import { ExpandHistory } from '../expand-history.ts';
 import { Field } from '../field.ts';
 import { FieldDate, FieldDateTime, FieldFiles, FieldHtml, FieldList, FieldSearchLekar, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { choices, isChosen, now, searchDiagnosis } from './definitions.ts';
+import { aroundNow, choices, isChosen, now, searchDiagnosis } from './definitions.ts';
 
 /** Completes the reason with the doctor who sent the patient. */
 const referringDoctor = () => new FieldSearchLekar('', '', '', { dontParseCurrentValue: true });
@@ -25,9 +26,9 @@ export const visit = (): Section[] => [
       { id: 'SP', label: 'na základe vyžiadania Sociálnou poisťovňou' },
       new ExpandHistory('od'),
     ]),
-    new FieldDate('datum', 'zo dňa').showIf(isReferral),
+    new FieldDate('datum', 'zo dňa').yearFrom(yearUntilNow).showIf(isReferral),
     searchDiagnosis('dg', 'Dg. pri odoslaní').minor().showIf(isReferral),
-    new FieldDate('datumVyziadania', 'dátum vyžiadania').showIf(isForInsurance),
+    new FieldDate('datumVyziadania', 'dátum vyžiadania').yearFrom(yearUntilNow).showIf(isForInsurance),
     new Field('posudkovyLekar', 'Kód posudkového lekára').showIf(isForInsurance),
     new Field('id', 'identifikátor').showIf(isChosen('reason', 'V')),
   ]).once(),
@@ -48,5 +49,5 @@ export const visit = (): Section[] => [
     ),
   ]),
   new Section('pril', 'Prílohy', '', [new FieldFiles('file1', 'zoznam súborov').filesCount(10)]),
-  new Section('xcase', 'Prípad ukončený', '', [new FieldDateTime('date', 'dátum').setDefault(now)]).once(),
+  new Section('xcase', 'Prípad ukončený', '', [new FieldDateTime('date', 'dátum').yearFrom(aroundNow).setDefault(now)]).once(),
 ];

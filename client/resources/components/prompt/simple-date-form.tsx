@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { yearAroundNow } from 'shared/dates';
 import type { PromptFields } from '#resources/components/prompt.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 
@@ -11,6 +12,7 @@ export function SimpleDateForm({ fields }: { readonly fields: PromptFields }) {
     <DatePickerField
       label={field.label ?? ''}
       data-focus
+      yearFrom={yearAroundNow()}
       value={date}
       onChange={(changed = null) => {
         field.value = changed;
