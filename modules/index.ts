@@ -61,6 +61,7 @@ const desktop = createDesktop({
 /** Lets the host and every program that it starts find the helper programs that come with it. */
 function configureEnvironment(): void {
   const { env } = process;
+  env.TZ = 'Europe/Bratislava'; // days and times are those of the practice, on whatever clock the computer is set
   const extend = (variable: string, ...folders: string[]) => {
     env[variable] = [env[variable], ...folders].filter(Boolean).join(delimiter);
   };

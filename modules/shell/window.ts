@@ -175,6 +175,12 @@ export class BrowserWindow implements ShellWindow {
     }
   }
 
+  /** Pages go by the clock of their host. The browser takes it over by itself, but not on Windows. */
+  async #setClock(session: Session): Promise<void> {
+    const { timeZone: timezoneId } = Intl.DateTimeFormat().resolvedOptions();
+    await session.send('Emulation.setTimezoneOverride', { timezoneId }).catch(() => {}); // it has it from a window beside
+  }
+
   /** Connects the window with what the browser shows in it, before any page of ours is loaded there. */
   async attach(target: Target): Promise<void> {
     const { session } = target;
@@ -209,6 +215,7 @@ export class BrowserWindow implements ShellWindow {
       session.send('Inspector.enable'),
       this.#link.attach(target),
       userAgent && session.send('Emulation.setUserAgentOverride', { userAgent }),
+      this.#setClock(session),
       this.installScript(),
       this.#interceptRequests(),
       watchCertificates(session, this.#services.options, (url, text) => {
@@ -255,6 +262,7 @@ export class BrowserWindow implements ShellWindow {
         frame.send('Page.enable'),
         frame.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
         watchCertificates(frame, this.#services.options),
+        this.#setClock(frame),
         this.#attachFrames(frame),
         frame.send('Runtime.runIfWaitingForDebugger'),
       ]);
