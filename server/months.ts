@@ -31,6 +31,8 @@ export interface ClosingOptions {
   readonly dniSplatnosti?: string | undefined;
   /** The identity that issues all invoices. */
   readonly lekarId?: string | undefined;
+  /** When he was shown the batches about which he decides. */
+  readonly seen?: string | undefined;
 }
 
 /** A batch as it is kept. */
@@ -271,6 +273,19 @@ export class Months {
   hasClosed = (closing: Closing, doctors: readonly string[]): boolean => this.batches(closing, doctors).some(({ _final }) => _final);
 
   /**
+   * Refuses what was decided about batches that somebody has computed anew, closed or opened since they were shown: he who decides
+   * would overwrite or discard invoices that he has never seen.
+   */
+  checkSeen(closing: Closing, { targetLekarList, seen }: ClosingOptions, payers?: readonly string[]): void {
+    const isChanged = ({ mt, batch }: Row) => {
+      const { zp, ...its }: KeptBatch = JSON.parse(batch);
+      return mt > String(seen) && (payers?.includes(zp) ?? true) && concerns(its, targetLekarList);
+    };
+    if (seen && this.#rows(closing).some(isChanged))
+      throw told(409, `Uzávierku mesiaca ${closing.month} medzitým zmenil niekto iný, nič sa nevykonalo. Otvorte ju znova.`);
+  }
+
+  /**
    * Computes the doctors' open batches anew. Closed ones stay, but for the payers named in `overwrite`: those keep number and
    * invoice, and get new contents. `only` leaves out payers that have no batch yet and weren't chosen.
    */
@@ -292,10 +307,10 @@ export class Months {
     const all = [...made, ...settled.map((batch) => ({ batch: { ...batch, ...totalOf([]) }, performed: [] }))];
     db.transaction(() => {
       const kept = opensNext ? [] : former;
-      for (const { val, _final } of kept.filter((batch) => concerns(batch, doctors))) if (!_final) this.#remove(closing, version, val);
       const left = kept.filter((batch) => batch._final || !concerns(batch, doctors));
       const num = left.find(({ val }) => val.endsWith(`|${group}`))?.num ?? Math.max(0, ...left.map((batch) => batch.num)) + 1;
       const stored = new Map(kept.map((batch) => [batch.val, batch]));
+      const outdated = new Set(kept.flatMap((batch) => (!batch._final && concerns(batch, doctors) ? batch.val : [])));
       for (const { batch, performed } of all) {
         const old = stored.get(batch.val);
         const isChosen = chosen?.includes(batch.zp);
@@ -311,8 +326,10 @@ export class Months {
           ...(hrId && { hrId }),
         };
         this.#write(closing, version, next, performed);
+        outdated.delete(next.val);
         if (hrId) this.#rewriteInvoice(closing, next, performed);
       }
+      for (const val of outdated) this.#remove(closing, version, val);
     });
   }
 
@@ -379,9 +396,12 @@ export class Months {
     );
   }
 
+  /** One that comes to the same again isn't another one. */
   #write({ ico, month, mode }: Closing, version: number, batch: KeptBatch, performed: readonly Performed[]): void {
     this.#practice.db.run(
-      `INSERT OR REPLACE INTO closing (ico, month, mode, version, val, mt, batch, performed) VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO closing (ico, month, mode, version, val, mt, batch, performed) VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET mt = excluded.mt, batch = excluded.batch, performed = excluded.performed
+       WHERE batch <> excluded.batch OR performed <> excluded.performed`,
       ...[ico, month, mode, version, batch.val, new Date().toISOString(), JSON.stringify(batch), JSON.stringify(performed)],
     );
   }

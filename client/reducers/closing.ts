@@ -13,6 +13,8 @@ export interface ClosingOptions {
   readonly targetLekarListFixed?: readonly string[];
   readonly silentMerge?: boolean;
   readonly setSequence?: number;
+  /** When the server showed the batches about which the user decides: it refuses that when others have changed them since. */
+  readonly seen?: string;
   /** The payers that the user has ticked. */
   readonly targetZp?: readonly string[];
 }

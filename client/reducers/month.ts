@@ -107,6 +107,8 @@ export interface LekariOfMonth {
   readonly sequences: readonly MonthSequence[];
   readonly mode: string;
   readonly version: unknown;
+  /** Its last change, as far as this page knows. */
+  readonly mt: string | number;
 }
 
 const recordsOf = (state: StoreState, ico: string, monthId: string) => state.month.tree[ico]?.months[monthId];
@@ -122,7 +124,7 @@ export function selMonthTree(state: StoreState, ico?: string, monthId = '', mode
     const tll = (sequence.targetLekarList ?? [cAll]).toSorted();
     const key = tll.join('-');
     const tllNum = record?.seqIdx?.tllIndex?.[JSON.stringify(tll)]?.num ?? null;
-    const group = groups[key] ?? { tll, tllNum, sequences: [], mode, version: record?.version };
+    const group = groups[key] ?? { tll, tllNum, sequences: [], mode, version: record?.version, mt: record?.mt ?? '' };
     groups[key] = { ...group, sequences: [...group.sequences, sequence] };
   }
   return groups;

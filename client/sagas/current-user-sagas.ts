@@ -209,7 +209,10 @@ function* catchUp(): Generator<unknown, void> {
     return;
   }
   yield* put(sagaStackReconnect({ db: user.dbInfo.stackDb, testMode: user.stackTestMode }));
-  if (!user.configVersion || user.configVersion === configVersion) return;
+  if (!user.configVersion || user.configVersion === configVersion) {
+    yield* put(sagaFetchMonths()); // a month may have been closed meanwhile
+    return;
+  }
   console.log(`configuration ${configVersion} is now ${user.configVersion}`);
   yield* put(sagaCuReload(user));
 }

@@ -129,8 +129,8 @@ export function ClosingDialog({ model: { title, kept }, dialog }: DialogProps<Cl
     if ('error' in request) setError(request.error);
     else dialog.ok(request);
   };
-  const discard = (targetLekarList: readonly string[]) => {
-    const config = { mode, faPatient, faOpts: { targetLekarList } };
+  const discard = ({ doctors: targetLekarList, seen }: ShownGroup) => {
+    const config = { mode, faPatient, faOpts: { targetLekarList, seen } };
     dispatch(sagaUzavierkaKill({ silentKill: true, contextId: 'auto', obdobie: month, config }));
     dialog.cancel();
   };
@@ -195,7 +195,7 @@ export function ClosingDialog({ model: { title, kept }, dialog }: DialogProps<Cl
                 group={group}
                 names={names}
                 onOpen={() => run(group.doctors)}
-                onDelete={() => discard(group.doctors)}
+                onDelete={() => discard(group)}
               />
             ))}
           </ul>

@@ -71,9 +71,11 @@ export interface ShownGroup {
   /** Nothing of the group of all doctors is closed yet. */
   readonly mayDelete: boolean;
   readonly note: string;
+  /** The last change of its month that is shown here. */
+  readonly seen: string;
 }
 
-export function shownGroup({ tll, tllNum, sequences, version }: LekariOfMonth): ShownGroup {
+export function shownGroup({ tll, tllNum, sequences, version, mt }: LekariOfMonth): ShownGroup {
   const codes = [...new Set(sequences.map(({ zp = '' }) => zp))];
   const payers = codes.map((zp) => {
     const its = sequences.filter((each) => (each.zp ?? '') === zp);
@@ -88,5 +90,6 @@ export function shownGroup({ tll, tllNum, sequences, version }: LekariOfMonth): 
     isOpen: payers.some(({ open }) => open > 0),
     mayDelete: tll.includes(cAll) && !payers.some(({ closed }) => closed > 0),
     note: `(skupina ${tllNum ?? 'všetko'}${order})${closedOn}`,
+    seen: String(mt),
   };
 }

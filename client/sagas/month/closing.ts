@@ -186,7 +186,7 @@ function* showClosing(request: ClosingRequest, show: Action): Generator<unknown,
 
   const { sequenceRegister, maKapitacie } = davka;
   const allFinalized = Boolean(davka._allFinalized);
-  const faOpts = { ...given, setSequence: davka._nextSequence as number };
+  const faOpts = { ...given, setSequence: davka._nextSequence as number, seen: davka._seen as string };
   const base = { contextId, obdobie, mode };
   const again = { ...base, recalculate: true };
   const mayUseNext = mode !== hrModes.rProper && allFinalized;
