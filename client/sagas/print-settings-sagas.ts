@@ -10,8 +10,8 @@ const storedSettings = () => import('#sagas/apis/prints/stored-settings');
 /** What was set for prints goes with the user: the server keeps a copy. Without it the settings wait here for the next login. */
 function* workExport({ payload: { printId } }: ReturnType<typeof sagaExportPrintConfigs>): Generator<unknown, void> {
   const { exportPrintProfiles, noteSent } = yield* call(storedSettings);
-  const userName = yield* select(selCurrentUserName);
-  const { prints, presets } = yield* call(exportPrintProfiles, printId);
+  const { prints, presets } = yield* call(exportPrintProfiles, yield* select(selCurrentUserName), printId);
+  if (prints.length + presets.length === 0) return;
   const forServer = ({ _rev, unsent, ...document }: SettingsDocument) => document;
   const settings = { printId, prints: prints.map(forServer), presets: presets.map(forServer) };
   try {
@@ -20,7 +20,7 @@ function* workExport({ payload: { printId } }: ReturnType<typeof sagaExportPrint
     console.error(`the settings of "${printId}" are not on the server yet`, error);
     return;
   }
-  yield* call(noteSent, [...prints, ...presets], userName);
+  yield* call(noteSent, [...prints, ...presets]);
 }
 
 function* workImport({ payload: { user } }: ReturnType<typeof sagaImportPrintConfigs>): Generator<unknown, void> {

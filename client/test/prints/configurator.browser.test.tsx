@@ -184,7 +184,8 @@ test('the login brings the copy of the server, but loses nothing that the server
   expect(post.mock.calls[1]?.[1]).toMatchObject({
     data: {
       printId: 'recept',
-      settings: { prints: [{ _id: 'print|recept', x: 1 }], presets: [{ _id: `${own}A`, deleted: true }, { _id: `${own}B` }] },
+      // "B" may have been changed elsewhere since.
+      settings: { prints: [{ _id: 'print|recept', x: 1 }], presets: [{ _id: `${own}A`, deleted: true }] },
     },
   });
   expect(await records.getDoc('print|recept')).not.toHaveProperty('unsent');

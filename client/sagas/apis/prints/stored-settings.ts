@@ -24,22 +24,26 @@ export const openSettings = (): Poucho => new Poucho(PRINT_SETTINGS_DBNAME);
 const allOf = async (settings: Poucho): Promise<readonly SettingsDocument[]> =>
   (await settings.find('print')).filter(({ _id }) => printIdOf(_id) !== undefined);
 
-/** What the server is given of one print, or of all. */
-export async function exportPrintProfiles(printId?: string, settings = openSettings()) {
-  const wanted = (await allOf(settings)).filter(({ _id }) => printId === undefined || printIdOf(_id) === printId);
-  const isPreset = ({ _id }: SettingsDocument) => _id.startsWith('print-preset|');
-  return { printId, prints: wanted.filter((each) => !isPreset(each)), presets: wanted.filter(isPreset) };
-}
-
 /** Everybody sends his own sets; the settings of the computer are sent by who changes them. */
 const isSentBy = (userName: string, { _id }: SettingsDocument) =>
   !_id.startsWith('print-preset|') || _id.startsWith(`print-preset|${userName}|`);
 
+/**
+ * What the server is given of one print, or of all: only what was changed here. The rest may be others by now, at another computer of
+ * the user, or deleted there.
+ */
+export async function exportPrintProfiles(userName: string, printId?: string) {
+  const isWanted = (document: SettingsDocument) =>
+    document.unsent && isSentBy(userName, document) && (printId === undefined || printIdOf(document._id) === printId);
+  const wanted = (await allOf(openSettings())).filter(isWanted);
+  const isPreset = ({ _id }: SettingsDocument) => _id.startsWith('print-preset|');
+  return { prints: wanted.filter((each) => !isPreset(each)), presets: wanted.filter(isPreset) };
+}
+
 /** The server has these documents now. What was changed meanwhile is still to be sent. */
-export async function noteSent(documents: readonly SettingsDocument[], userName: string): Promise<void> {
-  const sent = documents.filter((document) => document.unsent && isSentBy(userName, document));
+export async function noteSent(documents: readonly SettingsDocument[]): Promise<void> {
   await openSettings().bulkDocs(
-    sent.map(({ unsent: _unsent, deleted, ...document }) => ({ ...document, ...(deleted && { _deleted: true }) })),
+    documents.map(({ unsent: _unsent, deleted, ...document }) => ({ ...document, ...(deleted && { _deleted: true }) })),
   );
 }
 
