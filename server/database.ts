@@ -31,6 +31,8 @@ export interface Database {
   copyTo(file: string): Promise<void>;
   /** Reads all of it and answers what is damaged, "ok" when nothing is. Requests are served meanwhile. */
   check(): Promise<string[]>;
+  /** The indexes that no longer say the same as their tables. Requests are served meanwhile. */
+  damagedIndexes(): Promise<string[]>;
   close(): void;
 }
 
@@ -209,6 +211,15 @@ export function openDatabase(folder: string): Database {
     if (values.some((value) => typeof value === 'boolean')) throw new TypeError('A truth value can not be stored.');
     return values;
   };
+  /** What a long look at the whole finds, on another thread. */
+  const findBeside = async (sql: string) => {
+    const beside = new BesideLibsql(file, { timeout: 5000 });
+    try {
+      return ((await (await beside.prepare(sql)).all()) as { found: string }[]).map(({ found }) => found);
+    } finally {
+      beside.close();
+    }
+  };
   const database: Database = {
     get<T extends Row>(sql: string, ...values: Value[]) {
       const row = prepare(sql).get(...checked(values)) as (T & { _metadata?: unknown }) | undefined;
@@ -255,15 +266,12 @@ export function openDatabase(folder: string): Database {
         beside.close();
       }
     },
-    async check() {
-      const beside = new BesideLibsql(file, { timeout: 5000 });
-      try {
-        const found = await beside.prepare('SELECT quick_check AS found FROM pragma_quick_check');
-        return ((await found.all()) as { found: string }[]).map((row) => row.found);
-      } finally {
-        beside.close();
-      }
-    },
+    check: () => findBeside('SELECT quick_check AS found FROM pragma_quick_check'),
+    // Told as "row 5 missing from index hrPatient" for each row, or as "Tree 12 page 40: …" by where the index begins.
+    damagedIndexes: () =>
+      findBeside(`WITH fault AS MATERIALIZED (SELECT integrity_check AS text FROM pragma_integrity_check(1000000))
+        SELECT name AS found FROM sqlite_schema WHERE type = 'index' AND EXISTS
+          (SELECT 1 FROM fault WHERE text LIKE '% index ' || name OR instr(text, 'Tree ' || rootpage || ' '))`),
     close() {
       try {
         db.pragma('wal_checkpoint(TRUNCATE)'); // who copies the one file by hand has all of it

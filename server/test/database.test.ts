@@ -35,6 +35,24 @@ test('a long list shows one moment, whatever is written meanwhile; given up half
   expect(statSync(join(folder, 'practice.db-wal'), { throwIfNoEntry: false })?.size ?? 0).toBe(0);
 });
 
+test('an index that lacks rows after a damage is told, the sound ones are not', async () => {
+  const db = openDatabase(newFolder());
+  const index = `CREATE INDEX hrPatient ON hr (patientId)`;
+  const damage = (sql: string) =>
+    db.exec(
+      `PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = '${sql}' WHERE name = 'hrPatient'; PRAGMA writable_schema = RESET`,
+    );
+  expect(await db.damagedIndexes()).toEqual([]);
+  damage(`${index} WHERE FALSE`);
+  db.run(`INSERT INTO patient (id, record) VALUES ('p', '{}')`);
+  db.run(`INSERT INTO hr (id, patientId, record) VALUES ('h', 'p', '{}')`);
+  damage(index);
+  expect(await db.damagedIndexes()).toEqual(['hrPatient']);
+  db.exec('REINDEX hrPatient');
+  expect(await db.damagedIndexes()).toEqual([]);
+  db.close();
+});
+
 test('a transaction that finds no room on the disk leaves nothing behind and says why', () => {
   const db = openDatabase(newFolder());
   const put = (name: string, size = 10) => db.run('INSERT INTO setting (name, value) VALUES (?, ?)', name, 'x'.repeat(size));
