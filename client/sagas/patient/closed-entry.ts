@@ -1,6 +1,7 @@
-import { hrStates, patientModes } from 'shared/cs/entries';
+import { hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import { put, select } from 'typed-redux-saga';
 import { buildRef, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { redAddUiMessage } from '#reducers/messages';
 import { redSessionPartialUpdate, type SessionRecord, selCurrentPatientSessionId, selSession } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
 import { sessionDataModel } from '#resources/models/live';
@@ -12,27 +13,32 @@ interface Reopened {
   readonly sessionId: string;
   /** As the server had the entry then. */
   readonly mt: unknown;
+  readonly states: Pick<SessionRecord, 'state' | 'state_'>;
   /** The page has come to the editor. */
   readonly isShown?: boolean;
 }
 /** The closed entry that was opened to be changed. */
 let reopened: Reopened | undefined;
 
+const CANCELLED =
+  'Otvorili ste stornovaný dekurz. Keď v ňom niečo zmeníte, znova platí a bude sa účtovať. Ak má zostať stornovaný, po úprave ho uzavrite a znova stornujte.';
+
 /** An entry that was closed is written in again; its state is remembered for the server. */
 export function* workOpenClosedEntryForEdit(entry: SessionRecord, patientId: string, sessionId: string): Generator<unknown, void> {
-  const stored = entry.state_ || entry.state;
+  const { state, state_ = null } = entry;
+  const stored = state_ || state;
+  if (testHrState(state, hrStates.canceled)) yield* put(redAddUiMessage({ text: CANCELLED, severity: 10, dialog: { only: true } }));
   const update = { state_: stored, state: hrStates.open | (stored & hrStates.NOTeVysetrenie) };
   yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
-  reopened = { patientId, sessionId, mt: entry.mt };
+  reopened = { patientId, sessionId, mt: entry.mt, states: { state, state_ } };
 }
 
-function* closeUnchanged({ patientId, sessionId, mt }: Reopened): Generator<unknown, void> {
+function* closeUnchanged({ patientId, sessionId, mt, states: update }: Reopened): Generator<unknown, void> {
   reopened = undefined;
   const entry = yield* select(selSession, patientId, sessionId);
   const record = recordKey(buildRef('session', patientId, sessionId));
   const isPending = Object.keys(yield* select(selReduxStoreChanges)).some((key) => recordKey(reduxChangeKeyToRef(key)) === record);
   if (!entry?.state_ || entry.mt !== mt || isPending) return;
-  const update = { state: entry.state_, state_: null };
   yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
   // Without an editor nobody else tells the model, which would open the entry again.
   if (sessionDataModel._storeSessionId === sessionId) sessionDataModel.assign(update);

@@ -321,7 +321,8 @@ test.each([
 });
 
 test('a closed entry is cancelled once the server takes it, and shown so everywhere', async () => {
-  const { page, patientId, confirm, stored, close } = await practice({});
+  const { page, patientId, confirm, stored, close, sessionDataModel } = await practice({});
+  const { openDialogs } = await import('../../services/dialogs.ts');
   await close();
   await confirm();
   await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
@@ -344,4 +345,19 @@ test('a closed entry is cancelled once the server takes it, and shown so everywh
   const shown = () => Object.values(page.state().patient.sessions[patientId]?.items ?? {}).map(({ state }) => state);
   await vi.waitFor(() => expect([shown(), page.state().app.busy.active]).toEqual([[3], 0]));
   expect(move.mock.calls).toEqual([[{ patientId }, 'past']]);
+
+  // Whoever opens it again learns that it counts as soon as he changes it; closed anew it is no cancelled one.
+  const open = async () => page.open(patientId, { changeMode: 'session', sessionId: (await stored())?.id ?? '', allowEditClosed: true });
+  await open();
+  const warning = await page.dialog();
+  expect(warning.model.body).toContain('Otvorili ste stornovaný dekurz.');
+  warning.cancel();
+  sessionDataModel.edit('summary', 'angína');
+  await close();
+  await confirm();
+  await vi.waitFor(async () => expect([(await stored())?.state, page.at()]).toEqual([1, 'patient/history']));
+  await open();
+  expect(openDialogs()).toEqual([]);
+  await page.open(patientId, { changeMode: 'history', sessionId: false });
+  expect(shown()).toEqual([1]);
 });
