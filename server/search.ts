@@ -1,6 +1,6 @@
 import { buildFullNameFromPatientDoc, parseSearchQuery, type QueryHint } from 'shared/cleverData';
 import { billToZp, isEuPatient } from 'shared/cleverUtils';
-import { formatDate, moveDate, readTypedDate } from 'shared/dates';
+import { moveDate, readTypedDate } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
@@ -137,7 +137,6 @@ function terms(db: Database, { words, hints }: Wanted, wanted: WantedTerm = {}):
     sourceId: 'kalendar',
     itemId: `?${start.toISOString()}`,
     displayName: ['Voľný termín', whom?.patient, typeText].filter(Boolean).join(' - '),
-    displayCode1: formatDate(start, 'DD.MM. HH:mm'),
     ...(type && { displayCode2: type }),
     itemData: { start: start.toISOString(), end: end.toISOString(), ...(type && { type }), ...(cal && { cal }), ...whom },
   }));
@@ -167,7 +166,6 @@ const calendar =
         sourceId: 'kalendar',
         itemId: appointment.id,
         displayName: appointment.title ?? '',
-        displayCode1: formatDate(new Date(appointment.start), 'DD.MM. HH:mm'),
         ...(appointment.type && { displayCode2: appointment.type }),
         itemData: appointment,
       }));

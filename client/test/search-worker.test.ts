@@ -32,6 +32,7 @@ vi.mock('#libs/type-ahead', () => ({ keepTypingFor: () => {} }));
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
 });
 
 /** A page with a server that answers by the path; a failure is an answer too. */
@@ -102,6 +103,13 @@ test('who looks for drugs sees the allergies of the open patient, and when he ha
     expect(selSearchState(store.getState()).results.map(({ displayProps }) => displayProps)).toEqual([undefined, undefined]),
   );
   expect((await search('novak')).contextInfo).toBeNull();
+});
+
+test('terms are found at the time that the calendar shows, also where the computer has another time zone than the practice', async () => {
+  vi.stubEnv('TZ', 'Europe/London');
+  const term = { classId: 'kalendar', itemId: 'a', itemData: { start: '2026-07-01T06:00:00.000Z' } };
+  const { search } = page({ 'search/multi': { items: [term], sources: [{ src: 'kalendar', all: true }] } });
+  expect((await search('@kalendar novak')).results).toMatchObject([{ displayCode1: '01.07. 07:00' }]);
 });
 
 test('what is found while another patient is being opened is looked for again', async () => {

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify';
-import { formatDate, moveDate, startOf } from 'shared/dates';
+import { moveDate, startOf } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { identityOf, textOf } from '#http';
 import { manual, searchManual } from '#manual';
@@ -47,10 +47,13 @@ export function helpRoutes(api: FastifyInstance, { accounts, appointments, db }:
       code,
     );
     const lines = [
-      `Dnes je objednaných pacientov: <b>${terms.length}</b>${next ? `, najbližší o ${formatDate(new Date(next.start), 'H:mm')}` : ''}`,
+      `Dnes je objednaných pacientov: <b>${terms.length}</b>${next ? `, najbližší o <time datetime="${new Date(next.start).toISOString()}"></time>` : ''}`,
       `Neprečítané laboratórne výsledky za 3 mesiace: <b>${unread?.count ?? 0}</b>`,
     ];
+    // Its page writes the time, by the clock that the calendar there shows.
     const tell = `<script>
+      for (const time of document.querySelectorAll('time'))
+        time.textContent = new Date(time.dateTime).toLocaleTimeString('sk', { hour: 'numeric', minute: '2-digit' });
       const root = document.documentElement;
       new ResizeObserver(() => parent.postMessage({ docHeight: root.offsetHeight }, '*')).observe(root);
     </script>`;

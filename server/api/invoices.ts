@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { toSafeDate } from 'shared/cleverData';
 import { hrStates, hrSuffix, hrTypes } from 'shared/cs/entries';
 import { formatDate, moveDate } from 'shared/dates';
 import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
@@ -49,7 +50,7 @@ export function invoiceRoutes(api: FastifyInstance, { accounts, records }: Pract
     const paid = textOf(dUhrada);
     if (paid && Number.isNaN(Date.parse(paid))) throw told(400, `"${paid}" nie je dátum.`);
     const options = { ...senderOf(request), override: true, allow: rightsOf(accounts, request).checkChange };
-    const { mt } = records.update('hr', id, { dUhrada: paid ? new Date(paid).toISOString() : null }, options, (next) => next);
+    const { mt } = records.update('hr', id, { dUhrada: paid ? toSafeDate(paid) : null }, options, (next) => next);
     return { id, mt };
   });
 

@@ -242,6 +242,7 @@ test('what is closed for one group is not billed by another; a merge keeps the n
   // Who issues it in the old year has it numbered there.
   await send('PATCH', 'finalize', faOpts([GENERAL], { targetZp: ['25'], datumVystavenia: '31.12.2020' }));
   expect((await register())[1]).toEqual(['25', 1711, 'FA2020/0001']);
+  expect((await invoices()).map(({ time }: HrDocument) => time)).toContain('2020-12-31T11:00:00.000Z'); // the same day in other time zones
 
   // The only entry of a closed batch is gone: who pays is billed nothing any more.
   const { id } = await admin.make('hrs', { ...visit, billTo: '27' });
@@ -341,7 +342,7 @@ test('an invoice is copied without its number, and marked as paid', async () => 
   expect((await make('hrs/doklad-duplicate', { hrId })).hr.time > '2020-01-03').toBe(true);
   await make('hrs/doklad-uhradeny', { hrId, dUhrada: '2020-01-05' });
   const book = async () => (await call('GET', 'hrs/query?type=accounting-document')).body;
-  expect((await book())[0].dUhrada).toBe('2020-01-05T00:00:00.000Z');
+  expect((await book())[0].dUhrada).toBe('2020-01-05T11:00:00.000Z');
   await make('hrs/doklad-uhradeny', { hrId, dUhrada: '' });
   expect((await book())[0].dUhrada).toBeNull();
   expect((await call('DELETE', `hrs/doklad-delete?hrId=${hrId}`)).status).toBe(200);

@@ -1,5 +1,6 @@
 import { TextInput } from '@mantine/core';
 import { useState } from 'react';
+import { toSafeDate } from 'shared/cleverData';
 import { yearAroundNow } from 'shared/dates';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import type { InvoiceHead } from '#services/sections-editor';
@@ -18,7 +19,7 @@ export function InvoiceBar({ head }: { readonly head: InvoiceHead }) {
         onChange={(date) => {
           setTime(date ?? null);
           head.isTimeWrong = !date;
-          if (date) head.time = date.toISOString();
+          if (date) head.time = toSafeDate(date);
         }}
       />
       <TextInput

@@ -1,5 +1,5 @@
 import { parseSequenceParts, sequenceParseResult } from 'shared/clever-sequence';
-import { humanToIsoDate } from 'shared/cleverData';
+import { humanToIsoDate, toSafeDate } from 'shared/cleverData';
 import { cAll, hrModes, humanizeMode } from 'shared/cs/entries';
 import { millisecondsToStr } from 'shared/time-helper';
 import { call, delay, fork, put, select } from 'typed-redux-saga';
@@ -252,8 +252,8 @@ function* workView(action: Action): Generator<unknown, void> {
 function* nextNumber({ faOpts, sequenceRegister, setSequence = 0 }: ClosingRequest): Generator<unknown, string | undefined> {
   const pattern = sequenceRegister?.list[0]?.sequence;
   if (!pattern) return undefined;
-  const day = faOpts?.datumOdoslania || faOpts?.datumVystavenia;
-  const date = (day && humanToIsoDate(day)) || undefined;
+  const day = humanToIsoDate(faOpts?.datumOdoslania || faOpts?.datumVystavenia || '');
+  const date = day ? toSafeDate(day) : undefined;
   // Only looked at: a number that is taken for a question would be missing among the invoices.
   const number = yield* call(fetchSequence, 'fa0', parseSequenceParts(pattern).pattern, date, setSequence, true, true);
   return sequenceParseResult(pattern, number).result.split(',')[0];

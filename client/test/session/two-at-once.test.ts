@@ -50,7 +50,7 @@ test('of two who change an invoice, the second one learns of it; its payment sta
   await colleague.make('hrs/doklad-uhradeny', { hrId: id, dUhrada: '2026-01-05' });
   await confirm(data('druhý'));
   await vi.waitFor(async () => expect((await stored()).data).toEqual(data('druhý')));
-  expect(await stored()).toMatchObject({ dUhrada: '2026-01-05T00:00:00.000Z' });
+  expect(await stored()).toMatchObject({ dUhrada: '2026-01-05T11:00:00.000Z' });
 
   page.store.dispatch(sagaFaEdit({ _idhr: id }));
   await isShown();
