@@ -135,12 +135,15 @@ const ANSWERED: Readonly<Record<string, readonly string[]>> = {
   ...Object.fromEntries(SENT_ONCE.map((code) => [code, ['sent', 'error']])),
 };
 
+/** An appointment of an entry is known by its reference: a copy stands for another one. */
+export const withOwnReference = (section: DekurzSectionRecord): DekurzSectionRecord =>
+  section.props.objId ? { ...section, props: { ...section.props, objId: newId() } } : section;
+
 /** The same entry for another day: open, nothing in it counts as sent, and its appointments are others. */
 export function copyOf({ id: _id, mt: _mt, state: _state, state_: _former, ...entry }: Incoming): Incoming {
   const unsent = ({ props: { sent: _sent, hasId: _hasId, ...props }, value, ...section }: DekurzSectionRecord): DekurzSectionRecord => {
     const isKept = ([name]: [string, unknown]) => !ANSWERED[String(props.type)]?.includes(name);
-    const own = props.objId ? { ...props, objId: newId() } : props;
-    return { ...section, props: own, value: Object.fromEntries(Object.entries(value).filter(isKept)) };
+    return withOwnReference({ ...section, props, value: Object.fromEntries(Object.entries(value).filter(isKept)) });
   };
   const data = Object.entries((entry.data ?? {}) as DekurzJSON);
   return {

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { withOwnReference } from '#closing';
 import type { Database } from '#database';
 import { told } from '#errors';
 import { innerOf, limitWork } from '#http';
@@ -92,8 +93,12 @@ export function importPatient({ accounts, db, records }: Practice, bundle: Incom
       const missing = { ...(!record.time && { time: new Date().toISOString() }), ...(!record.ownerId && { ownerId }) };
       const own = { ...record, ...more, ...missing, patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
-      if (known?.patientId !== patient.id)
-        return { known: undefined, id: records.create(kind, { ...own, ...(!known && { id }) }, { spark, changed: mt }, accept).id };
+      if (known?.patientId !== patient.id) {
+        // Beside another patient's entry it is a copy, whose appointments aren't his.
+        const { obj, ...data } = innerOf(record.data) as DekurzJSON;
+        const free = known ? { ...own, ...(obj && { data: { ...data, obj: obj.map(withOwnReference) } }) } : { ...own, id };
+        return { known: undefined, id: records.create(kind, free, { spark, changed: mt }, accept).id };
+      }
       if (!isNewer(mt, known.mt)) return { known, id: known.id };
       if (isFree(known)) records.update(kind, known.id, own, { spark, override: true, changed: mt }, accept);
       else kept.add(known.id);

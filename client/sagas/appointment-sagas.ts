@@ -264,15 +264,14 @@ const waitsForEntry = (change: Change): boolean => !isDeletion(change) && isTemp
 export const hasUnsentAppointments = (): boolean => unsent.some((change) => !waitsForEntry(change));
 
 async function send(change: Change): Promise<{ readonly failure: unknown }> {
-  const { data, sync } = change.payload;
+  const { patientId, hrId } = ofEntry(change);
+  const data = { ...change.payload.data, patientId: idsOf(patientId).at(-1), hrId: idsOf(hrId).at(-1) };
   if (isDeletion(change)) {
-    const answer = await mdDeleteAppointment(data, 'session', sync);
+    const answer = await mdDeleteAppointment(data, 'session', change.payload.sync);
     const failure = answer && 'err' in answer ? answer.err : undefined;
     return { failure: isGone(failure) ? undefined : failure };
   }
-  const { patientId, hrId } = ofEntry(change);
-  const saved = { ...data, patientId: idsOf(patientId).at(-1), hrId: idsOf(hrId).at(-1) };
-  const answer = await mdUpsertAppointment(saved, 'session');
+  const answer = await mdUpsertAppointment(data, 'session');
   return { failure: 'err' in answer ? answer.err : undefined };
 }
 

@@ -14,6 +14,8 @@ interface StoredAppointment extends Appointment {
   readonly id?: string;
   /** The appointment's own id inside an entry. */
   readonly objId?: string;
+  /** The entry that has it. */
+  readonly hrId?: string | undefined;
   readonly section?: { readonly obj?: readonly { readonly props?: { readonly objId?: string } }[] };
 }
 
@@ -62,7 +64,8 @@ export const mdDeleteAppointment = (appointment: StoredAppointment, source: Appo
   orError(async () => {
     const id = appointment.id || appointment.objId || objIdOf(appointment);
     if (!id) return false;
-    await apiS.destroy(path`appointments/${source}/${id}/${sync ? 1 : 0}`, undefined, LONGEST_SAVE);
+    const { hrId } = appointment;
+    await apiS.destroy(path`appointments/${source}/${id}/${sync ? 1 : 0}`, hrId ? { hrId } : undefined, LONGEST_SAVE);
     return apiToValues(appointment);
   });
 
