@@ -6,7 +6,8 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Identity } from 'shared/md';
 import { foldText } from 'shared/search-text';
 import toBoolean from 'shared/to-boolean';
-import { JSONToSectionsArray } from 'zavuvavez/data';
+import { htmlToText } from 'zavuvavez/clean-html';
+import { JSONToSectionsArray, sectionsToJSON } from 'zavuvavez/data';
 import type { FieldInput } from 'zavuvavez/field';
 import {
   Field,
@@ -317,11 +318,29 @@ export function changedSettings(before: DekurzJSON, now: DekurzJSON, account: Cu
     const former = before[code]?.[0]?.value ?? {};
     const value = Object.fromEntries(Object.entries(record.value).filter(([name, field]) => !isSame(field, former[name])));
     if (Object.keys(value).length === 0) return [];
-    return [{ ...record, value: code === SLOTS ? { ...slotsWithoutField(account), ...record.value } : value }];
+    const becomeOwn = code === SLOTS && !account.prefs?.section_hotkeys;
+    return [{ ...record, value: becomeOwn ? { ...slotsWithoutField(account), ...record.value } : value }];
   });
   const groups = new Set(changed.map(({ props }) => props.parent));
   const heads = sections.filter(({ id }) => groups.has(id));
   return Object.fromEntries([...heads, ...changed].map((record) => [String(record.props.type), [record]]));
+}
+
+/** Of the changed settings those that somebody has set since the form was filled, with what they hold now. */
+export function setElsewhere(
+  changed: DekurzJSON,
+  before: readonly Section[],
+  now: readonly Section[],
+): readonly { readonly label: string; readonly text: string }[] {
+  const [former, latest] = [sectionsToJSON(before), sectionsToJSON(now)];
+  return now.flatMap(({ code, _title, fields }) =>
+    fields.flatMap(({ name, _title: { text: label } }) => {
+      const field = latest[code]?.[0]?.value[name];
+      const isChanged = Object.hasOwn(changed[code]?.[0]?.value ?? {}, name);
+      if (!isChanged || !field || isSame(field, former[code]?.[0]?.value[name])) return [];
+      return [{ label: [_title.text, label].filter(Boolean).join(': '), text: htmlToText(field.value).trim() }];
+    }),
+  );
 }
 
 /** Until the user sets a key he has those of his identity. Then he has his own, all of them, also those that the form doesn't show. */

@@ -1,15 +1,19 @@
 import './config.css';
 import { Button } from '@mantine/core';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import type { DekurzJSON } from 'shared/entry-json';
+import { escapeHtml } from 'shared/escape-html';
 import hotkeyMap from 'shared/hotkeyMap';
 import { dekurzToJSON, JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
-import { changedSettings, type Providers, settingsSections } from '#libs/settings-form';
+import { openPrompt } from '#libs/dialogs';
+import { changedSettings, type Providers, setElsewhere, settingsSections } from '#libs/settings-form';
 import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { sagaSetSpeedDialItems, selBusy } from '#reducers/app';
 import { type CurrentUser, sagaCuUpdate, selCurrentIdentityCode } from '#reducers/current-user';
 import { AS_FORM, EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { reported } from '#sagas/apis/api-helpers';
+import { Busy } from '#services/Busy';
 import { apiS, path } from '#services/endpoints';
 import { navigateBack } from '#services/router';
 import { fetchUserData } from '#services/user-data';
@@ -54,6 +58,18 @@ function buildEditor({ account, providers }: Settings): EditorMulti {
   return editor;
 }
 
+/** Who changes what somebody else has changed meanwhile decides which of both holds. Without an answer of the server nothing is saved. */
+async function mayReplace(changed: DekurzJSON, { account, providers }: Settings): Promise<boolean> {
+  Busy.on(false);
+  const now = await reported('settingsGet', load).finally(() => Busy.off());
+  if (!now) return false;
+  const others = setElsewhere(changed, settingsSections(account, providers), settingsSections(now.account, now.providers));
+  if (others.length === 0) return true;
+  const rows = others.map(({ label, text }) => `<li>${escapeHtml(label)} <b>${escapeHtml(text) || '(prázdne)'}</b></li>`);
+  const body = `Medzitým niekto iný nastavil:<ul>${rows.join('')}</ul>Chcete to <strong>prepísať</strong>?`;
+  return !(await openPrompt({ body, focusCancel: true })).wasCancelled;
+}
+
 const contentOf = (editor: EditorMulti) => dekurzToJSON(editor.getValue() ?? '');
 
 function Form({ account, providers }: Settings) {
@@ -76,10 +92,11 @@ function Form({ account, providers }: Settings) {
       const wrong = editor.el.querySelector<HTMLElement>('[data-name][data-error]:not(.hidden)');
       if (wrong) return editor.ctl?.focusEditable(wrong);
       if (selBusy(globalState()).active > 0) return; // pressed twice: each save would lead one page back
+      if (!(await mayReplace(data, { account, providers }))) return;
       dispatch(sagaCuUpdate({ data, navigateBack: true, onSaved: () => editor.cleanFiles() }));
     };
     return { save: () => void confirm(), cancel: leave };
-  }, [editor, account]);
+  }, [editor, account, providers]);
 
   useEffect(() => {
     const items = [
