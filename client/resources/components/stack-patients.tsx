@@ -13,13 +13,16 @@ import {
   useState,
 } from 'react';
 import { useSelector } from 'react-redux';
+import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
 import { textSearch } from 'shared/search-text';
 import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
 import { dispatch, globalState } from '#libs/store';
+import { redAddUiMessage } from '#reducers/messages';
 import { sagaShowPatientInfo } from '#reducers/patient';
 import {
+  FILTER_ALL,
   FILTER_PAST,
   FILTER_PRESENT,
   type ShownStackItem,
@@ -51,8 +54,20 @@ const moves = { next: '↓', prev: '↑', first: 'home', last: 'end', pageUp: 'p
 const rowOf = (element: Element | null): HTMLElement | null => element?.closest<HTMLElement>('[data-patient]') ?? null;
 const isSortedByHand = () => selStackOrderById(globalState()) === '';
 
-const toOtherList = ({ id }: ShownStackItem) => void stackRepo.move(id);
-const remove = ({ id }: ShownStackItem) => void stackRepo.remove(id);
+/** Whose row the user has sent away himself, until the list has changed. */
+let sentAway: string | undefined;
+/** A row in which somebody writes would stay. */
+const leaveNote = () => rowOf(document.activeElement)?.focus();
+const toOtherList = ({ id }: ShownStackItem): void => {
+  sentAway = id;
+  if (selStackFilter(globalState()) !== FILTER_ALL) leaveNote();
+  void stackRepo.move(id);
+};
+const remove = ({ id }: ShownStackItem): void => {
+  sentAway = id;
+  leaveNote();
+  void stackRepo.remove(id);
+};
 const reorder =
   (direction: 'up' | 'down' | 'first') =>
   ({ id }: ShownStackItem): void =>
@@ -121,41 +136,65 @@ function keepFocus({ target, relatedTarget }: FocusEvent<Element, Element>): voi
   setTimeout(() => document.activeElement === document.body && !dialogActive() && (target as HTMLElement).focus());
 }
 
+/** The list, in which whose note is being written stays until that is done: a colleague may have removed him meanwhile. */
+function useItems(writtenFor: string | undefined): readonly ShownStackItem[] {
+  const items = useSelector(selStackPatients);
+  const last = useRef(items);
+  const index = last.current.findIndex(({ id }) => id === writtenFor);
+  const written = last.current[index];
+  const shown = written && !items.some(({ id }) => id === writtenFor) ? items.toSpliced(index, 0, written) : items;
+  last.current = shown;
+  return shown;
+}
+
 /** Who waits, and below them who is done. */
 export function StackPatients({ noteOf, ref }: { readonly noteOf?: string | undefined; readonly ref: Ref<StackPatientsHandle> }) {
-  const items = useSelector(selStackPatients);
+  const [writtenFor, setWrittenFor] = useState<string>();
+  const items = useItems(writtenFor);
   const isSynced = useSelector(selStackSynced);
   const filter = useSelector(selStackFilter);
   const [display] = useState(() => Number(selStackPrefs(globalState()).patient_display));
   const [typed, setTyped] = useState('');
   const [words, setWords] = useState<readonly string[]>([]);
   const list = useRef<HTMLUListElement>(null);
-  /** Where among the visible rows the focus was last; undefined when it was elsewhere. */
-  const place = useRef<number>(undefined);
+  /** The row that had the focus last, and where among the visible ones it was; undefined when it was elsewhere. */
+  const place = useRef<{ readonly id: string | undefined; readonly index: number }>(undefined);
 
   useEffect(() => {
     const timer = setTimeout(() => setWords(typed.split(/\s+/).filter(Boolean)), typed ? TYPING_ENDS : 0);
     return () => clearTimeout(timer);
   }, [typed]);
 
-  const isHidden = ({ past, code, firstName, lastName }: ShownStackItem) =>
-    (filter === FILTER_PRESENT && past) ||
-    (filter === FILTER_PAST && !past) ||
-    (words.length > 0 && !textSearch([code, firstName, lastName].filter(Boolean).join(' '), words));
+  const isHidden = ({ id, past, code, firstName, lastName }: ShownStackItem) =>
+    id !== writtenFor &&
+    ((filter === FILTER_PRESENT && past) ||
+      (filter === FILTER_PAST && !past) ||
+      (words.length > 0 && !textSearch([code, firstName, lastName].filter(Boolean).join(' '), words)));
   const visible = items.filter((item) => !isHidden(item));
   const order = visible.map(({ id }) => id).join();
   const visibleRows = () => [...(list.current?.querySelectorAll<HTMLElement>(':scope > :not([hidden])') ?? [])];
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other rows need another group
   useEffect(() => new FocusGroup(visibleRows(), { keybindings: moves, wrap: true }).activate(), [order, isSynced]);
-  // Whose row is gone goes on at the same place.
+  const placeOf = (row: HTMLElement) => ({ id: row.dataset.patient, index: visibleRows().indexOf(row) });
+  const focusAt = (index: number) => {
+    const rows = visibleRows();
+    rows[Math.min(index, rows.length - 1)]?.focus();
+  };
+  // Who has sent a row away goes on at the same place. When a colleague did it, the next key must not be for another patient.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only then a row can be gone
   useLayoutEffect(() => {
-    const rows = visibleRows();
     const row = rowOf(document.activeElement);
-    if (row && !row.hidden) place.current = rows.indexOf(row);
-    else if (place.current !== undefined && (row || document.activeElement === document.body))
-      rows[Math.min(place.current, rows.length - 1)]?.focus();
+    const { current: last } = place;
+    if (row && !row.hidden) place.current = placeOf(row);
+    else if (last && (row || document.activeElement === document.body)) {
+      if (last.id === sentAway) focusAt(last.index);
+      else {
+        list.current?.focus();
+        place.current = last;
+      }
+    }
+    sentAway = undefined;
   }, [order, isSynced]);
 
   // Who was added just now comes with one of the next changes.
@@ -175,7 +214,7 @@ export function StackPatients({ noteOf, ref }: { readonly noteOf?: string | unde
     return () => document.removeEventListener('keydown', onKeyOfPage);
   }, []);
   useImperativeHandle(ref, () => ({
-    quickFocus: () => void (list.current?.contains(document.activeElement) || visibleRows()[0]?.focus()),
+    quickFocus: () => void (rowOf(document.activeElement) || focusAt(0)),
   }));
 
   return (
@@ -197,12 +236,21 @@ export function StackPatients({ noteOf, ref }: { readonly noteOf?: string | unde
       {isSynced ? (
         <ul
           ref={list}
+          tabIndex={-1}
           onFocus={({ target }) => {
-            place.current = visibleRows().indexOf(rowOf(target) as HTMLElement);
+            const row = rowOf(target);
+            if (row) place.current = placeOf(row);
+            if (target.matches('input')) setWrittenFor(row?.dataset.patient);
           }}
           onBlur={(event) => {
             place.current = undefined;
+            setWrittenFor(undefined);
             keepFocus(event);
+          }}
+          onKeyDown={(event) => {
+            if (event.target !== event.currentTarget || !['ArrowDown', 'ArrowUp'].includes(event.key)) return;
+            event.preventDefault();
+            focusAt(place.current?.index ?? 0);
           }}
         >
           {items.map((item, index) => (
@@ -289,14 +337,24 @@ function Chip({ chip: { text, detail, cssClass, color } }: { readonly chip: Stac
   );
 }
 
+/** The words of who has written to a patient whom a colleague has removed meanwhile are told to him. */
+function saveNote({ id, lastName, firstName }: ShownStackItem, reason: string): void {
+  if (selStackPatients(globalState()).some((each) => each.id === id)) return void stackRepo.update(id, { reason });
+  const name = [lastName, firstName].filter(Boolean).join(' ');
+  dispatch(redAddUiMessage({ text: escapeHtml(`${name} už nie je v čakárni. Vaša poznámka: ${reason}`), severity: 5 }));
+}
+
 /** What somebody writes stays as he writes it, whatever becomes of the list meanwhile. It is saved when he goes elsewhere. */
-function Note({ item: { id, reason = '' } }: { readonly item: ShownStackItem }) {
+function Note({ item }: { readonly item: ShownStackItem }) {
+  const { reason = '' } = item;
   const [typed, setTyped] = useState<string>();
   const latest = useRef({ typed, reason });
   latest.current = { typed, reason };
   const save = () => {
     const { typed, reason } = latest.current;
-    if (typed !== undefined && typed !== reason) void stackRepo.update(id, { reason: typed });
+    if (typed === undefined || typed === reason) return;
+    latest.current = { typed, reason: typed };
+    saveNote(item, typed);
   };
   const saveAtEnd = useRef(save);
   saveAtEnd.current = save;
