@@ -4,8 +4,7 @@ import type { Log } from '#log';
 interface QuitSteps {
   /** Asks the page to save; answers false when the page shown has nothing that could. */
   askPage(): Promise<boolean>;
-  /** Whether the page shown is one that a user doesn't leave by accident. */
-  needsQuestion(): boolean;
+  /** Asks the user, unless nobody would miss the program. */
   askUser(): Promise<boolean>;
   /** Closes the windows and ends the program, unless a window holds it back. */
   endProgram(): void;
@@ -63,7 +62,7 @@ export function createQuit(steps: QuitSteps, log: Log) {
     async closing(): Promise<boolean> {
       if (questionOpen) return false;
       log('info', `main windows is closing ${quitting}`);
-      if (!dontConfirm && steps.needsQuestion()) {
+      if (!dontConfirm) {
         questionOpen = true;
         dontConfirm = await steps.askUser().finally(() => {
           questionOpen = false;

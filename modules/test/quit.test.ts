@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createQuit } from '../quit.ts';
 
 /** A program with one window: `user` and `page` answer what they are asked, everything that happens is noted. */
-function program({ page = true, onLoginPage = false }: { page?: boolean; onLoginPage?: boolean } = {}) {
+function program({ page = true } = {}) {
   const events: string[] = [];
   const answers = { user: true };
   const quit = createQuit(
@@ -11,7 +11,6 @@ function program({ page = true, onLoginPage = false }: { page?: boolean; onLogin
         events.push('page asked');
         return page;
       },
-      needsQuestion: () => !onLoginPage,
       askUser: async () => {
         events.push('user asked');
         return answers.user;
@@ -65,10 +64,10 @@ test('a page that must go ends the program whatever it could save', async () => 
   expect(events).toEqual(['ended']);
 });
 
-test('a page that can not save is closed at once, the login page without a question', async () => {
-  const { quit, events } = program({ page: false, onLoginPage: true });
+test('a page that can not save is closed at once', async () => {
+  const { quit, events } = program({ page: false });
   expect(await quit.closing()).toBe(true);
-  expect(events).toEqual(['page asked']);
+  expect(events).toEqual(['user asked', 'page asked']);
 });
 
 test('closing again while the question is open asks nothing more', async () => {
