@@ -24,7 +24,7 @@ import { selStackPatients } from '#reducers/stack';
 import { AppointmentCalendar, appointmentOf } from '#resources/calendar/appointment-calendar.tsx';
 import { followAppointmentInfo } from '#resources/calendar/appointment-info';
 import { useFreshAppointments } from '#resources/calendar/fresh';
-import { appointmentAt, timeAt } from '#resources/calendar/mouse';
+import { appointmentAt, followFirstClicks, timeAt } from '#resources/calendar/mouse';
 import { namedCalendars, shownAppointments } from '#resources/calendar/shown';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import type { CalendarHandle } from '#resources/components/calendar.tsx';
@@ -73,6 +73,7 @@ function menuOf(appointment: Appointment): ContextMenuItem[] {
 function followDay(area: HTMLElement): () => void {
   const listening = new AbortController();
   const { signal } = listening;
+  const isOfBoth = followFirstClicks(area, signal);
   const onDoubleClick = (event: MouseEvent) => {
     const found = appointmentAt(event);
     if (!found) {
@@ -80,6 +81,7 @@ function followDay(area: HTMLElement): () => void {
       if (at && !at.isDay) book(at.time);
       return;
     }
+    if (!isOfBoth(found.appointment)) return;
     const { ref, patient } = found.appointment;
     const patientId = ref?.patientId;
     if (!patientId) {

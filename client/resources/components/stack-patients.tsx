@@ -278,6 +278,9 @@ function nameOf({ lastName, firstName, title }: ShownStackItem, display: number)
 
 const clock = (ct: string) => new Date(ct).toLocaleTimeString('sk-SK', { hour: '2-digit', minute: '2-digit' });
 
+/** Whose row the first of two clicks met: who comes meanwhile moves all the others below the pointer. */
+let clicked: string | undefined;
+
 /** With every change all items come anew: only those that say something else are drawn again. */
 const Row = memo(function Row({ item, isFirst, isHidden, display }: RowProps) {
   const { id, past, number, ct, birthDate, attributes = {} } = item;
@@ -293,7 +296,10 @@ const Row = memo(function Row({ item, isFirst, isHidden, display }: RowProps) {
       hidden={isHidden}
       className={past ? 'past' : 'future'}
       onKeyDown={onKeyDown}
-      onDoubleClick={({ target }) => (target as Element).matches('input') || openFromStack(item)}
+      onClick={({ detail }) => {
+        if (detail === 1) clicked = id;
+      }}
+      onDoubleClick={({ target }) => clicked !== id || (target as Element).matches('input') || openFromStack(item)}
       onContextMenu={(event) => showMenu(event, item, isFirst)}
     >
       <span className="number">

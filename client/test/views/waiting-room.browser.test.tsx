@@ -122,6 +122,15 @@ test('a patient opens by his record: his code may have been corrected, and be of
   await userEvent.keyboard('{Escape}');
 });
 
+test('a double click opens nobody when somebody came between the clicks, and another row is below the pointer now', async () => {
+  const { change, dispatched } = await showList({}, waiting('Malá', 1));
+  await userEvent.click(row('Malá')?.querySelector('.name') as Element);
+  change(waiting('Malá', 1), waiting('Novák', 2));
+  await vi.waitFor(() => expect(rows()).toEqual(['Novák', 'Malá']));
+  for (const type of ['click', 'dblclick']) row('Novák')?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 2 }));
+  expect(dispatched().filter(serSwitchCurrentPatient.match)).toEqual([]);
+});
+
 test('what is typed while a merged patient opens comes into the entry of who he is now', async () => {
   const { store, dispatched } = await showList({}, waiting('Malá', 1));
   row('Malá')?.focus();
