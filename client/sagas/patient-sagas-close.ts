@@ -442,7 +442,7 @@ export function* workRemoteSagaSessionEnded({ payload }: EndAction): Saga {
   const isOpen = place && firstIdOf(place.sessionId) === firstIdOf(session.id);
   const entry = isOpen ? yield* select(selSession, place.patientId, place.sessionId) : undefined;
   if (!isOpen || !entry || !testHrState(entry.state, hrStates.closed)) return;
-  const text = 'Váš aktuálny dekurz bol práve uzavretý.';
+  const text = `Váš aktuálny dekurz bol práve ${testHrState(entry.state, hrStates.canceled) ? 'stornovaný' : 'uzavretý'}.`;
   yield* put(redAddUiMessage({ id: errorKey(session.id), text, severity: 10, patient: place.patientId, autoremove: 2000 }));
   yield* showHistory();
 }

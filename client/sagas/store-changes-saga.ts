@@ -1,16 +1,18 @@
 import { isTempPatientId } from 'shared/cleverData';
 import type { UiMessage } from 'shared/md';
+import type { HrDocument } from 'shared/records';
 import { all, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
 import config from '#configs/saga';
-import { forgiveMinorErrors } from '#libs/errors';
+import { type Failure, forgiveMinorErrors } from '#libs/errors';
 import { qvSafeNet } from '#libs/journal';
 import { firstIdOf, idsOf } from '#libs/record-ids';
-import { reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage, selMessagesItems } from '#reducers/messages';
 import {
   redCleanPatientData,
+  redSessionPartialUpdate,
   sagaCreatePatientDone,
   selAllLoadedPatients,
   selCurrentPatientId,
@@ -28,9 +30,10 @@ import {
   type serDisposePatientNow,
   serStoreProcessChanges,
 } from '#reducers/store-changes';
-import { findLiveModel, freezeAllModels } from '#resources/models/live';
+import { findLiveModel, freezeAllModels, type SessionData } from '#resources/models/live';
 import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
+import { mergeEntry, noteEntry } from '#sagas/apis/entry-versions';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
 import {
@@ -59,6 +62,32 @@ function* tellUnsaved(id: string, failure: unknown): Generator<unknown, void> {
   });
 }
 
+/** The entry has these members from a colleague, wherever the page keeps it. What is being written in it stays. */
+export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument>): Generator<unknown, void> {
+  const { primId: patientId, secId: sessionId } = findRecord(ref)?.ref ?? ref;
+  if (!patientId || !sessionId) return;
+  const live = getMdModelHandler(ref)?.instance as SessionData | undefined;
+  live?.assign(Object.fromEntries(Object.entries(members).filter(([name]) => name in live.values)));
+  live?.noteStored(members);
+  yield* put(redSessionPartialUpdate({ patientId, sessionId, data: members, ignore: true }));
+}
+
+/**
+ * While somebody writes in an entry, a colleague may correct who pays it, or when it was. That is no other version of the text: both
+ * changes hold, and nobody is asked. Answers whether it was so.
+ */
+function* joinVersions(ref: Ref, failure: unknown): Generator<unknown, boolean> {
+  const { context, serverData } = (failure as Partial<Failure>).details ?? {};
+  const mine = getMdModelHandler(ref)?.data;
+  if (ref.type !== 'session' || context !== 'model-conflict' || !mine) return false;
+  const theirs = serverData as HrDocument;
+  const { taken, isWhole } = mergeEntry(mine as HrDocument, theirs) ?? {};
+  if (!isWhole) return false;
+  noteEntry(theirs);
+  yield* takeIntoEntry(ref, { ...taken, mt: theirs.mt ?? null });
+  return true;
+}
+
 /**
  * Saves a record and shows how it went. Its change is done only when the server took what the user sees: one made while the
  * save was under way stays pending, and so does one that only the live model knows when another model was sent. Answers
@@ -70,7 +99,8 @@ export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = fa
   const changes = Object.entries(yield* select(selReduxStoreChanges));
   const pending = changes.filter(([id]) => id === refKey || recordKey(reduxChangeKeyToRef(id)) === record);
 
-  const outcome = yield* postToMd(refKey, model, allowsEmpty);
+  let outcome = yield* postToMd(refKey, model, allowsEmpty);
+  if (outcome !== true && (yield* joinVersions(ref, outcome.err))) outcome = yield* postToMd(refKey, model, allowsEmpty);
   if (outcome !== true) {
     yield* tellUnsaved(refKey, outcome.err);
     return forgiveMinorErrors(outcome.err);

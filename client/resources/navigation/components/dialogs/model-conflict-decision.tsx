@@ -1,3 +1,4 @@
+import { hrStates, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { type ChoiceAction, ChoiceDialog, type ChoiceModel } from '#resources/navigation/components/dialogs/choice.tsx';
@@ -30,7 +31,7 @@ function headingOf({ refType, clientData = {}, serverData = {} }: ConflictModel)
 const EXACT = 'DD.MM.YY HH:mm:ss';
 
 export function ModelConflictDecision({ model, dialog }: DialogProps<ConflictModel, ChoiceAction>) {
-  const { serverSparkId, clientSparkId, serverMt, clientMt, mt, storeMt } = model;
+  const { serverData, serverSparkId, clientSparkId, serverMt, clientMt, mt, storeMt } = model;
   return (
     <ChoiceDialog model={model} dialog={dialog}>
       <p>
@@ -38,6 +39,11 @@ export function ModelConflictDecision({ model, dialog }: DialogProps<ConflictMod
       </p>
       <p>Pokúšate sa o zmeny na dokumente, na ktorom momentálne sa pracuje alebo je otvoreny na inom počitači.</p>
       <p>Po uložení si budete vedieť vybrať ktorú verziu dekurzu ponechať.</p>
+      {testHrState(serverData?.state, hrStates.canceled) && (
+        <p>
+          <b>Medzitým bol dekurz stornovaný. Ak ponecháte svoju verziu, znova platí a bude sa účtovať.</b>
+        </p>
+      )}
       <table>
         <thead>
           <tr>
