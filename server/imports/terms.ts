@@ -31,7 +31,8 @@ const ABSENCE = 'L';
 
 /** The user's calendar, with its types and the calendars of all his identities. */
 function calendarOf({ accounts, appointments }: Practice, request: FastifyRequest, given: Readonly<Record<string, unknown>>) {
-  const types = cleanAppointmentTypes(identityOf(accounts, request).identity.info.config.appointmentTypes as never);
+  const { config, pzs } = identityOf(accounts, request).identity.info;
+  const types = cleanAppointmentTypes(config.appointmentTypes as never);
   const identities = Object.values(accounts.identities(sessionOf(request).account));
   const cals = Object.assign({}, ...identities.map(({ info }) => info.config.appointmentCals)) as Readonly<
     Record<string, { readonly label?: string; readonly default?: unknown }>
@@ -63,6 +64,7 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
         description: description || null,
         display: isAbsence ? 0 : 1,
         style: 0,
+        ico: pzs.ico,
         ref: { source: 'calendar', objId, patientId: patient?.id ?? null },
       });
       return true;

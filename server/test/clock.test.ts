@@ -1,5 +1,6 @@
 import { moveDate } from 'shared/dates';
 import { expect, test, vi } from 'vitest';
+import { Accounts } from '#accounts';
 import { Appointments } from '#appointments';
 import { openDatabase } from '#database';
 import { forgetOldJournal, writeJournal } from '#journal';
@@ -14,7 +15,7 @@ test('a clock that was a year ahead for a minute costs no reminder', () => {
   const [appointments, records, sent] = [new Appointments(db), new Records(db), vi.fn()];
   const patient = records.create('patient', { code: '1', email: 'a@example.com', com: 1 }, { spark: undefined }, (next) => next);
   const appoint = (start: Date) => appointments.put({ start: start.toISOString(), ref: { patientId: patient.id } });
-  const reminders = new Reminders(db, { appointments, records, outbox: sent });
+  const reminders = new Reminders(db, { accounts: new Accounts(db), appointments, records, outbox: sent });
   reminders.put({ _fn: 'r', kind: 'appointment-notification', title: 'Termín', daysInAdvance: 1, time: '08:00' } as Task);
   for (const days of [1, 2]) appoint(moveDate(NOON, days, 'd'));
 
