@@ -1,4 +1,4 @@
-import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { buildFullNameFromPatientDoc, verifyRC } from 'shared/cleverData';
 import { billToLabel, doctorFor } from 'shared/cleverUtils';
 import { specializationLabels } from 'shared/cs/care';
 import { formatDate, isValidDate } from 'shared/dates';
@@ -28,9 +28,15 @@ export function h(kind: string, ...content: readonly Content[]): HTMLElement {
   return element;
 }
 
+/** Whether there is something to read or to see in it. */
+const isTold = (node: Node | string): boolean =>
+  typeof node === 'string'
+    ? node.trim() !== ''
+    : Boolean(node.textContent?.trim()) || (node instanceof Element && node.querySelector('img, svg') !== null);
+
 /** A caption with its value below or behind it. Without a value it is left out. */
 export const field = (caption: string, value: Content, classes = ''): HTMLElement | false =>
-  nodesOf(value).length > 0 && h(`div.field${classes && `.${classes}`}`, h('small', caption), h('span', value));
+  nodesOf(value).some(isTold) && h(`div.field${classes && `.${classes}`}`, h('small', caption), h('span', value));
 
 // --- What is printed
 
@@ -69,6 +75,10 @@ export function patientNumber({ rc, code }: PatientRecord, isSafe = false): stri
   return isSafe ? number.replace(/^(\d{6})\/?\d{3,4}/, '$1/****') : number;
 }
 
+/** The same with its caption: a code that is no birth number must not pass for one. */
+export const numberField = (patient: PatientRecord, isSafe = false): HTMLElement | false =>
+  field(patient.rc || verifyRC(patient.code).isValid ? 'Rodné číslo' : 'Identifikátor pacienta', patientNumber(patient, isSafe));
+
 /** Whose sheet it is, for below each page. */
 export const nameAndNumber = (patient: PatientRecord, isSafe = false): string =>
   `${patientName(patient)}, ${patientNumber(patient, isSafe)}`;
@@ -88,7 +98,7 @@ export const patientBlock = (patient: PatientRecord, { isSafe = false, withPhone
   h(
     'div.patient',
     field('Pacient', patientName(patient), 'name'),
-    field('Rodné číslo', patientNumber(patient, isSafe)),
+    numberField(patient, isSafe),
     field('Dátum narodenia', day(patient.birthDate)),
     field('Poisťovňa', paidBy),
     field('Bydlisko', patientAddress(patient)),

@@ -2,7 +2,9 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { cleanEntry } from 'zavuvavez/clean-entry';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
+import { FieldHtml, FieldSearch } from 'zavuvavez/fields';
 import { textOf } from 'zavuvavez/stored-texts';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { h } from './base.ts';
 
 /** Stored entries and texts with formatting, as elements of a printed page. */
@@ -29,6 +31,20 @@ function isEmptyLabel(label: Element): boolean {
 /** Help for who writes, and how a section is to look in the editor. */
 const FOR_EDITOR = '.howtohelp, [data-name="presne"], [data-name="extended"]';
 
+/** Types whose name says nothing without what is written or chosen there. The end of a registration does, for one. */
+const isToBeFilled = (code: string | undefined): boolean => {
+  const first = getVeskSections().find((type) => type.code === code)?.fields[0];
+  return first instanceof FieldHtml || first instanceof FieldSearch;
+};
+
+const hasContent = (element: Element): boolean =>
+  Boolean(element.textContent?.replace(/\u200b/g, '').trim()) || element.matches('img, :has(img)');
+
+const saysSomething = (section: HTMLElement): boolean =>
+  section.dataset.type !== '_' &&
+  ([...section.children].some((part) => !part.matches('.section-label') && hasContent(part)) ||
+    (hasContent(section) && !isToBeFilled(section.dataset.type)));
+
 /** The entry's sections, each with its caption, labels and values, without what serves only the screen. */
 export function sections(data: DekurzJSON): HTMLElement[] {
   const shown = cleanEntry(JSONToDekurz0(data));
@@ -36,8 +52,10 @@ export function sections(data: DekurzJSON): HTMLElement[] {
     const unseenParts = section.querySelectorAll(`aside, .hidden, .invisible, .hide-history, .material-icons, br._noval, ${FOR_EDITOR}`);
     for (const unseen of unseenParts) unseen.remove();
     for (const label of section.querySelectorAll('label[data-for]')) if (isEmptyLabel(label)) label.remove();
+    // The editor's caret needs a place before the colon. On paper the colon would stand there on a line of its own.
+    for (const label of section.querySelectorAll('.section-label')) label.textContent = label.textContent?.replace(/\u200b/g, '') ?? '';
   }
-  return shown.filter(({ dataset, textContent }) => dataset.type !== '_' && textContent?.replace(/\u200b/g, '').trim());
+  return shown.filter(saysSomething);
 }
 
 /** The values of a section as rows of a form: the label, then what was written. Headings tell apart what has the same label. */

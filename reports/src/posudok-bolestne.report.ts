@@ -29,7 +29,7 @@ await report((given, { printTitle }) => {
       patientBlock(patient),
       field('Zamestnávateľ', textOf(injury?.record, 'zamestnavatel'), 'wide'),
       field('Dátum poškodenia na zdraví', textOf(injury?.record, 'datetime_urazu'), 'wide'),
-      Boolean(textOf(injury?.record, 'popis')) && field('Popis poškodenia', rich(htmlOf(injury?.record, 'popis')), 'wide'),
+      field('Popis poškodenia', rich(htmlOf(injury?.record, 'popis')), 'wide'),
       field('Diagnóza', diagnoses, 'wide'),
       h('div.entry', sections(pick(entry?.data, (code) => ['s', 'o', 'z'].includes(code)))),
       points('Bodové hodnotenie bolestného'),

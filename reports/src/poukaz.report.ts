@@ -1,12 +1,8 @@
-import type { DekurzSectionRecord } from 'shared/entry-json';
 import { htmlOf, lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { barcode } from './barcode.ts';
 import { A5, doctorBlock, field, h, patientBlock, report, signature } from './base.ts';
 import { codeAndName, records, rich } from './entry.ts';
 import { recommendation, repeats } from './prescription.ts';
-
-/** A formatted text, or nothing when it says nothing. */
-const told = (record: DekurzSectionRecord, name: string) => Boolean(textOf(record, name)) && rich(htmlOf(record, name));
 
 await report((given) => {
   const { patient, entry, doctor, options } = given;
@@ -21,8 +17,8 @@ await report((given) => {
       field('Diagnóza', textOf(lastBefore(entry?.data?.vd, record), 'id'), 'wide'),
       h('div.rp', h('div', h('b', name), field('Kód', code), field('Počet', `${textOf(record, 'qty')} ${textOf(record, 'mu')}`))),
       field('Potreba', textOf(record, 'need'), 'wide'),
-      field('Na mieru', told(record, 'namieru'), 'wide'),
-      field('Odôvodnenie', told(record, 'reason'), 'wide'),
+      field('Na mieru', rich(htmlOf(record, 'namieru')), 'wide'),
+      field('Odôvodnenie', rich(htmlOf(record, 'reason')), 'wide'),
       field('Hradí', textOf(record, 'reasonPayoff'), 'wide'),
       field('Opakovane', repeats(record), 'wide'),
       field('Odporučil', recommendation(record, options.m), 'wide'),

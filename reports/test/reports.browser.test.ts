@@ -108,6 +108,30 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
   }
 });
 
+test('what nobody has filled in leaves no caption; a picture alone, and a type whose name says it all, are there', () => {
+  const section = (type: string, order: number, value: object = {}) => [{ id: order, order, props: { type }, value }];
+  const picture = '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=">';
+  const shown = sections({
+    s: section('s', 1, { s: field('') }),
+    vv: section('vv', 2),
+    o: section('o', 3, { o: field('bez nálezu') }),
+    t: section('t', 4, { t: field(picture) }),
+    xkp: section('xkp', 5),
+  });
+  expect(shown.map(({ dataset }) => dataset.type)).toEqual(['o', 't', 'xkp']);
+  expect(shown[0]?.textContent).toBe('Obj.:bez nálezu');
+});
+
+test('who has next to nothing in his card gets no empty captions, and his code is no birth number', async () => {
+  const stranger = { lastName: 'Nguyen', code: 'VN12345' };
+  const entry = { 'z-lab': [{ id: 1, order: 0, props: { type: 'z-lab' }, value: { comment: field('') } }] };
+  const about = { ...given, p: stranger, s: { ...given.s, data: entry } };
+  vi.stubGlobal('qvprint', { src: 'ziadanka-kb', printTitle: 'Žiadanka', data: about });
+  await labRequest();
+  const captions = [...document.querySelectorAll('small')].map(({ textContent }) => textContent);
+  expect(captions).toEqual(['Pacient', 'Identifikátor pacienta', 'Poisťovňa', 'pečiatka a podpis lekára']);
+});
+
 test('a form for glasses tells the eyes apart, and says nothing of what is empty', () => {
   const value = { vSPH: field('-1,5'), lSPH: field('-2,0'), lCyl: field('') };
   const [section] = sections({ oku: [{ id: 1, order: 0, props: { type: 'oku' }, value }] });

@@ -91,5 +91,6 @@ export async function openMultiPrint(request: MultiPrintRequest): Promise<void> 
   // What another entry has isn't shown here, and stays as the user left it: of many laboratories' papers he needs one.
   const shown = new Set(items.map(({ printId }) => printId));
   const leftOut = items.filter(({ include }) => !include).map(({ printId }) => printId);
-  if (items.length > 0) await settings.putDoc(place, { excludedPrintIds: [...excludedPrintIds.filter((id) => !shown.has(id)), ...leftOut] });
+  if (items.length > 0)
+    await settings.putDoc(place, { excludedPrintIds: [...excludedPrintIds.filter((id) => !shown.has(id)), ...leftOut] });
 }
