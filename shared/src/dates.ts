@@ -1,9 +1,3 @@
-// The plain 'moment' is another file for the bundler than the one that the locale registers itself with.
-import moment from 'moment/moment.js';
-import 'moment/locale/sk.js';
-
-moment.locale('sk');
-
 /** A unit of calendar or clock time: `M` is a month, `m` a minute. */
 export type DateUnit =
   | ('Y' | 'year' | 'years')
@@ -25,13 +19,64 @@ export function toDate(value: unknown): Date | undefined {
   return isValidDate(date) ? date : undefined;
 }
 
-/** The date in local time, written by a pattern of `DD`, `MM`, `YYYY`, `HH`, `mm` and their kin; names are Slovak. */
-export const formatDate = (date: Date, pattern: string): string => moment(date).format(pattern);
+const MONTHS = 'január február marec apríl máj jún júl august september október november december'.split(' ');
+const DAYS = 'nedeľa pondelok utorok streda štvrtok piatok sobota'.split(' ');
 
-/** Reads a text that a program wrote by exactly this pattern; null when it is anything else. For what people type: `readTypedDate`. */
+const padded = (value: number, digits = 2) => String(value).padStart(digits, '0');
+
+/** How far local time is ahead, as `+01:00`. */
+function offsetOf(date: Date): string {
+  const ahead = -date.getTimezoneOffset();
+  return `${ahead < 0 ? '-' : '+'}${padded(Math.floor(Math.abs(ahead) / 60))}:${padded(Math.abs(ahead) % 60)}`;
+}
+
+/** What the parts of a pattern write. */
+const PARTS: { readonly [part: string]: (date: Date) => string | undefined } = {
+  YYYY: (date) => padded(date.getFullYear(), 4),
+  YY: (date) => padded(date.getFullYear() % 100),
+  MMMM: (date) => MONTHS[date.getMonth()],
+  MMM: (date) => MONTHS[date.getMonth()]?.slice(0, 3),
+  MM: (date) => padded(date.getMonth() + 1),
+  M: (date) => `${date.getMonth() + 1}`,
+  DD: (date) => padded(date.getDate()),
+  D: (date) => `${date.getDate()}`,
+  dddd: (date) => DAYS[date.getDay()],
+  ddd: (date) => DAYS[date.getDay()]?.slice(0, 2),
+  dd: (date) => DAYS[date.getDay()]?.slice(0, 2),
+  d: (date) => `${date.getDay()}`,
+  HH: (date) => padded(date.getHours()),
+  H: (date) => `${date.getHours()}`,
+  mm: (date) => padded(date.getMinutes()),
+  m: (date) => `${date.getMinutes()}`,
+  ss: (date) => padded(date.getSeconds()),
+  s: (date) => `${date.getSeconds()}`,
+  SSS: (date) => padded(date.getMilliseconds(), 3),
+  Z: offsetOf,
+};
+const PART = /YYYY|YY|M{1,4}|DD?|d{1,4}|HH?|mm?|SSS|ss?|Z/g;
+
+/** The date in local time, written by a pattern of `DD`, `MM`, `YYYY`, `HH`, `mm` and their kin; names are Slovak. */
+export const formatDate = (date: Date, pattern: string): string =>
+  isValidDate(date) ? pattern.replace(PART, (part) => PARTS[part]?.(date) ?? part) : 'Invalid date';
+
+/**
+ * Reads a text that a program wrote by exactly this pattern; null when it is anything else. What a pattern leaves out before its
+ * largest part is today's, and after it the first one. For what people type: `readTypedDate`.
+ */
 export function parseDate(text: string, pattern: string): Date | null {
-  const read = moment(text, pattern, true);
-  return read.isValid() ? read.toDate() : null;
+  const found: { [part: string]: number } = {};
+  const parts: readonly string[] = pattern.match(PART) ?? [];
+  const written = pattern.replace(/[.+*?()[\]\\|^$]/g, '\\$&').replace(PART, (part) => `(\\d{${part.length === 1 ? '1,2' : part.length}})`);
+  const values = new RegExp(`^${written}$`).exec(text);
+  if (!values) return null;
+  for (const [index, part] of parts.entries()) found[part[0] as string] = Number(values[index + 1]);
+  const now = new Date();
+  const { Y, M, D, H = 0, m = 0, s = 0 } = found;
+  const year = Y === undefined ? now.getFullYear() : parts.includes('YY') ? fullYear(Y, now) : Y;
+  const month = M ?? (Y === undefined ? now.getMonth() + 1 : 1);
+  const day = D ?? (Y === undefined && M === undefined ? now.getDate() : 1);
+  const date = new Date(year, month - 1, day, H, m, s);
+  return formatDate(date, pattern) === text ? date : null; // there is no 31st of February
 }
 
 const between = '[^\\d:]+';
@@ -97,29 +142,58 @@ function realDate({ D, M, Y, h, hh, m, mm }: { [part: string]: string | undefine
   return real ? date : null;
 }
 
+type ShortUnit = 'Y' | 'M' | 'w' | 'd' | 'h' | 'm' | 's';
+/** `M` is a month, `m` a minute, and written out they begin with the same letter. */
+const short = (unit: DateUnit): ShortUnit => (unit.startsWith('mo') ? 'M' : unit.startsWith('y') ? 'Y' : unit[0]) as ShortUnit;
+/** In milliseconds. */
+const LENGTHS = { w: 604_800_000, d: 86_400_000, h: 3_600_000, m: 60_000, s: 1000 };
+const isClock = (unit: ShortUnit) => unit === 'h' || unit === 'm' || unit === 's';
+const whole = (amount: number) => Math.sign(amount) * Math.round(Math.abs(amount));
+const localTime = (date: Date) => date.getTime() - date.getTimezoneOffset() * LENGTHS.m;
+
 /** The date moved by an amount of one unit; a day that the target month lacks becomes its last one. */
 export const moveDate = (date: Date, amount: number, unit: DateUnit): Date => moveDateBy(date, { [unit]: amount });
 
-/** The date moved by several amounts at once. */
-export const moveDateBy = (date: Date, parts: DateParts): Date =>
-  moment(date)
-    .add(parts as moment.DurationInputObject)
-    .toDate();
+/** The date moved by several amounts at once: months first, then days, then clock time. */
+export function moveDateBy(date: Date, parts: DateParts): Date {
+  const amounts = { Y: 0, M: 0, w: 0, d: 0, h: 0, m: 0, s: 0 };
+  for (const [unit, amount = 0] of Object.entries(parts)) amounts[short(unit as DateUnit)] += Number(amount);
+  const moved = new Date(date);
+  const months = whole(amounts.Y * 12 + amounts.M);
+  if (months) {
+    const day = moved.getDate();
+    moved.setDate(1);
+    moved.setMonth(moved.getMonth() + months);
+    moved.setDate(Math.min(day, new Date(moved.getFullYear(), moved.getMonth() + 1, 0).getDate()));
+  }
+  const days = whole(amounts.w * 7 + amounts.d);
+  if (days) moved.setDate(moved.getDate() + days);
+  const time = amounts.h * LENGTHS.h + amounts.m * LENGTHS.m + amounts.s * LENGTHS.s;
+  return time ? new Date(moved.getTime() + time) : moved;
+}
 
 /** The first moment of the date's day, week (from Monday), month or year. */
-export const startOf = (date: Date, unit: DateUnit): Date =>
-  moment(date)
-    .startOf(unit as moment.unitOfTime.StartOf)
-    .toDate();
+export function startOf(date: Date, unit: DateUnit): Date {
+  const of = short(unit);
+  if (isClock(of)) return new Date(date.getTime() - (((localTime(date) % LENGTHS[of]) + LENGTHS[of]) % LENGTHS[of]));
+  const start = new Date(date);
+  start.setHours(0, 0, 0, 0);
+  if (of === 'w') start.setDate(start.getDate() - ((start.getDay() + 6) % 7));
+  if (of === 'M') start.setDate(1);
+  if (of === 'Y') start.setMonth(0, 1);
+  return start;
+}
 
 /** The last millisecond of the date's day, week (to Sunday), month or year. */
-export const endOf = (date: Date, unit: DateUnit): Date =>
-  moment(date)
-    .endOf(unit as moment.unitOfTime.StartOf)
-    .toDate();
+export const endOf = (date: Date, unit: DateUnit): Date => new Date(moveDate(startOf(date, unit), 1, unit).getTime() - 1);
 
 /** Whole units from `from` to `date`, cut toward zero; negative when `date` is the earlier one. */
-export const dateDifference = (date: Date, from: Date, unit: DateUnit): number => moment(date).diff(from, unit as moment.unitOfTime.Diff);
-
-/** How far the date is from now, in Slovak words. */
-export const relativeToNow = (date: Date): string => moment(date).fromNow();
+export function dateDifference(date: Date, from: Date, unit: DateUnit): number {
+  if (date < from) return 0 - dateDifference(from, date, unit);
+  const of = short(unit);
+  if (isClock(of)) return Math.floor((date.getTime() - from.getTime()) / LENGTHS[of]);
+  // A day of summer time's end has 25 hours.
+  if (of === 'd' || of === 'w') return Math.floor((localTime(date) - localTime(from)) / LENGTHS[of]);
+  const months = (date.getFullYear() - from.getFullYear()) * 12 + date.getMonth() - from.getMonth();
+  return Math.trunc((moveDate(from, months, 'M') > date ? months - 1 : months) / (of === 'Y' ? 12 : 1));
+}

@@ -1,4 +1,4 @@
-import { type DateParts, type DateUnit, dateDifference, formatDate, isValidDate, moveDate, moveDateBy, relativeToNow } from './dates.ts';
+import { type DateParts, type DateUnit, dateDifference, formatDate, isValidDate, moveDate, moveDateBy } from './dates.ts';
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
@@ -119,8 +119,14 @@ function calendarDay(date: Date): Date {
   return new Date(shifted.getUTCFullYear(), shifted.getUTCMonth(), shifted.getUTCDate());
 }
 
-/** How far the date is from now, in words. */
-export const dateDiffToSlovak = (date: Date): string => relativeToNow(date);
+const distance = new Intl.RelativeTimeFormat('sk');
+
+/** How far the date is from now, in words: "o 3 dni", "pred 2 mesiacmi". */
+export function dateDiffToSlovak(date: Date): string {
+  const now = new Date();
+  const unit = (['year', 'month', 'day', 'hour', 'minute'] as const).find((each) => dateDifference(date, now, each)) ?? 'second';
+  return distance.format(dateDifference(date, now, unit), unit);
+}
 
 /** A date as ISO 8601 text, anything else as it is. */
 export const toIsoString = <T>(value: T): T | string => (isValidDate(value) ? value.toISOString() : value);

@@ -6,12 +6,12 @@ import {
   moveDateBy,
   parseDate,
   readTypedDate,
-  relativeToNow,
   startOf,
   yearAhead,
   yearAroundNow,
   yearUntilNow,
 } from 'shared/dates';
+import { dateDiffToSlovak } from 'shared/time-helper';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 5, 10, 20), toFake: ['Date'] }));
@@ -114,5 +114,5 @@ test('months, weeks and summer time', () => {
 
 test('Slovak names', () => {
   expect(formatDate(new Date(), 'dddd D. MMMM')).toBe('štvrtok 5. marec');
-  expect(relativeToNow(moveDate(new Date(), 3, 'd'))).toBe('za 3 dni');
+  expect(dateDiffToSlovak(moveDate(new Date(), 3, 'd'))).toBe('o 3 dni');
 });
