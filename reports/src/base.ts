@@ -40,6 +40,9 @@ export const field = (caption: string, value: Content, classes = ''): HTMLElemen
 
 // --- What is printed
 
+/** An entry names its doctor with the end of his code behind him. */
+export const withoutCode = (owner: string): string => owner.replace(/ \[[^\]]*\]$/, '');
+
 /** The members of a print's data that every print has. */
 export interface Printed {
   readonly patient: PatientRecord;
@@ -49,13 +52,25 @@ export interface Printed {
   readonly options: Readonly<Record<string, unknown>>;
 }
 
+/** The colleague whose entry it is: of him the entry has the code and the name. Nurses write for the doctor who prints. */
+function colleagueOf(doctor: IdentityInfo, { ownerId, owner }: HrDocument): IdentityInfo | undefined {
+  const [code = '', provider] = ownerId?.split('@') ?? [];
+  if (!owner || code === doctor.code || provider !== doctor.pzs.code || code.startsWith('S')) return undefined;
+  return { ...doctor, code, name: withoutCode(owner) };
+}
+
 const printed = ({ data }: QvPrint): Printed => {
   const { identity } = (data.u ?? {}) as { readonly identity?: IdentityInfo };
+  const entry = (data.s ?? undefined) as HrDocument | undefined;
+  const doctor = identity && doctorFor(identity);
+  // The card has entries of several.
+  const colleague = doctor && entry && !data.sessions ? colleagueOf(doctor, entry) : undefined;
   return {
     patient: (data.p ?? {}) as PatientRecord,
-    entry: (data.s ?? undefined) as HrDocument | undefined,
-    doctor: identity && doctorFor(identity),
-    options: data,
+    entry,
+    doctor: colleague ?? doctor,
+    // A stamp is that of who prints.
+    options: colleague ? { ...data, pictures: { ...(data.pictures as PrintPictures | undefined), stamp: undefined } } : data,
   };
 };
 
