@@ -143,7 +143,42 @@ test('what a colleague has deleted meanwhile goes from the calendar, whatever is
   await shows();
   expect(messages()).toEqual([]);
   store.dispatch(redSetAppointments([second]));
-  store.dispatch(sagaSaveAppointment({ data: { ...second, title: 'x' }, former: second, source: 'calendar' }));
+  const written = { ...second, title: 'x', description: 'nalačno', customTitle: true };
+  store.dispatch(sagaSaveAppointment({ data: written, former: second, source: 'calendar' }));
   await shows();
-  expect(messages()).toHaveLength(1);
+  const [lost] = messages();
+  expect(state().messages.items[lost ?? '']?.text).toBe(
+    'Termín medzitým niekto zmazal: 03.01. 08:00 x, nalačno. Kliknutím ho objednáte znova.',
+  );
+  state().messages.items[lost ?? '']?.action?.();
+  await shows('x');
+  expect([messages(), state().appointments.events[0]?.description]).toEqual([[], 'nalačno']);
+});
+
+test('what a colleague has moved meanwhile is not deleted with the old time, and who changes what he has changed reads what it was', async () => {
+  const { store, state, line, shows, turnTo } = await openCalendar();
+  turnTo(1);
+  store.dispatch(sagaSaveAppointment({ data: on(2, { description: 'krv' }), source: 'calendar' }));
+  await shows('2.');
+  const [former] = state().appointments.events as [Appointment];
+  const token = (await line.server.login()).id;
+  const at = (day: number, minute = 0) => new Date(2035, 0, day, 10, minute).toISOString();
+  const moved = { ...former, start: at(4), end: at(4, 10), description: 'moč' };
+  await line.server.call('PUT', `/api/appointments/calendar/${former.id}`, { token, body: moved });
+  const told = () => Object.values(state().messages.items).map(({ text }) => text);
+
+  store.dispatch(sagaDeleteAppointment({ data: former, source: 'calendar' }));
+  await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ start: moved.start }]));
+  expect(told()).toContain('Termín sa nezmazal, medzitým ho zmenil niekto iný: 04.01. 10:00 2., moč');
+  const own = { ...former, description: 'EKG' };
+  for (const description of ['EKG', 'EKG a krv']) {
+    store.dispatch(sagaSaveAppointment({ data: { ...own, description }, former, source: 'calendar' }));
+    await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ start: moved.start, description }]));
+  }
+  expect(told().filter((text) => String(text).includes('platí vaša'))).toEqual([
+    'Termín medzitým zmenil aj niekto iný, platí vaša zmena. Predtým: 04.01. 10:00 2., moč',
+  ]);
+  const [shown] = state().appointments.events as [Appointment];
+  store.dispatch(sagaDeleteAppointment({ data: shown, source: 'calendar' }));
+  await shows();
 });
