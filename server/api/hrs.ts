@@ -1,11 +1,14 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
-import { isForeignHr, prepareNewHr } from 'shared/cleverData';
+import { buildFullNameFromPatientDoc, isForeignHr, prepareNewHr } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, hrTypes } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { type Alteration, alter, announceAltered } from '#alterations';
 import { copyOf, finishClosing } from '#closing';
 import { notFound, told } from '#errors';
 import { documents, identityOf, isTrue, limitWork, recordOf, senderOf, sessionOf } from '#http';
+import { Months, payerName } from '#months';
 import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
 import { type Check, type Incoming, isMemo, type Stored } from '#records';
@@ -22,6 +25,7 @@ const stateOf = (entry: Stored | undefined) => Number(entry?.state) || 0;
 /** Entries of the health record. */
 export function hrRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, db, log, push, records } = practice;
+  const months = new Months(practice);
 
   /** Two people who type a number at the same time can't know of each other. */
   function checkNumber(entry: Stored, stored: Stored | undefined): void {
@@ -78,9 +82,26 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     return records.create('hr', { ...incoming, time }, senderOf(request), check(incoming, rights));
   }
 
+  /** A colleague may have closed the month while the entry was being written: nobody would pay for it, and nobody would know. */
+  function tellOfClosedMonth(entry: Stored, before: Stored | undefined, spark: string | undefined): void {
+    if (!((stateOf(entry) | stateOf(before)) & CLOSED)) return;
+    const { time, patientId } = entry as Stored & HrDocument;
+    const missed = months.missedBy(entry as Stored & HrDocument, before as (Stored & HrDocument) | undefined);
+    const name = buildFullNameFromPatientDoc(records.find('patient', patientId) ?? {});
+    for (const { zp, isBilled } of missed) {
+      const what = isBilled
+        ? 'v dávke sú výkony tohto dekurzu inak. Zmenu vykážte opravným výkazníctvom.'
+        : 'výkony tohto dekurzu v dávke nie sú. Vykážte ich aditívnym výkazníctvom.';
+      const text = `${escapeHtml(name)}, ${formatDate(new Date(time), 'DD.MM.YYYY')}: mesiac je pre ${payerName(zp)} už uzavretý a ${what}`;
+      const message = { id: `closed-month|${entry.id}|${zp}`, text, severity: 5, when: new Date() };
+      setImmediate(() => push.send('MESSAGE', message, ({ id }) => id === spark));
+    }
+  }
+
   /** Who has the patient open elsewhere sees what is written about him. */
   function announceSave(request: FastifyRequest, incoming: Incoming, before: Stored | undefined, entry: Stored): void {
     const { spark } = senderOf(request);
+    if (entry.mt !== before?.mt) tellOfClosedMonth(entry, before, spark);
     if (!announceEnd(incoming, before, entry, spark) && entry.mt !== before?.mt) announceAltered(practice, [entry], spark);
   }
 
@@ -152,7 +173,9 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
           if (change.action === hrAlterOperations.hrDeleted) rights.checkDeletion(entry);
           const { type, data } = alter(entry as Stored & HrDocument, change);
           const changed = records.update('hr', entry.id, { type, data }, options, (next) => next);
-          if (changed.mt !== entry.mt) altered.set(entry.id, changed);
+          if (changed.mt === entry.mt) continue;
+          altered.set(entry.id, changed);
+          tellOfClosedMonth(changed, entry, senderOf(request).spark);
         }
     });
     announceAltered(practice, [...altered.values()]);
