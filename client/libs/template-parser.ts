@@ -50,11 +50,14 @@ interface Run {
   readonly included: Template[];
   /** Expressions that could not be worked out. */
   readonly failed: Set<string>;
+  /** Titles of templates that were to be included, and that nobody has under that title any more. */
+  readonly missing: Set<string>;
 }
 
 /** Messages speak of the template that came last. */
 const REPEATED = 'template_include_stack_exists';
 const FAILED = 'template_expression_failed';
+const MISSING = 'template_include_missing';
 const tell = (id: string, text: string) => dispatch(redAddUiMessage({ id, text, severity: 5 }));
 
 const OPENING = '{{';
@@ -276,7 +279,10 @@ class Expansion {
     const record = recordOf(piece);
     const [title = '', source = '', vars = ''] = ['title', 'source', 'vars'].map((name) => withOrdinaryBlanks(textOf(record, name)).trim());
     const found = title ? (await this.#run.templates.getByTitle(title, source || false))[0]?.doc : undefined;
-    if (!found) return [];
+    if (!found) {
+      if (title) this.#run.missing.add(title);
+      return [];
+    }
     if (this.#run.included.some((each) => isSame(each, found))) {
       const text = `Nemôžete vložiť vzor '${escapeHtml(found.title ?? '')}' viac ako raz`;
       tell(REPEATED, text);
@@ -407,17 +413,21 @@ export class TemplateParser {
 
   /**
    * The sections that a template gives now, as markup. What can't be worked out is left out, and the user is told which
-   * expressions that were.
+   * expressions that were, and which included templates a colleague has renamed or deleted.
    */
   async parse(content: string, template: Template, editor: EditorMultiCtl): Promise<string> {
-    for (const id of [REPEATED, FAILED]) dispatch(redAddUiMessage({ id, text: true }));
+    for (const id of [REPEATED, FAILED, MISSING]) dispatch(redAddUiMessage({ id, text: true }));
     const context = getCurrentPatientContext() ?? { ine: contextMisc };
-    const run: Run = { editor, templates: this.#templates, context, included: [template], failed: new Set() };
+    const run: Run = { editor, templates: this.#templates, context, included: [template], failed: new Set(), missing: new Set() };
     const pieces = await new Expansion(run, template).expand(content);
     if (run.failed.size > 0) {
       const expressions = [...run.failed].map((expression) => `<br>${escapeHtml(`{{${expression}}}`)}`).join('');
       const text = `Vo vzore '${escapeHtml(template.title ?? '')}' sa nepodarilo vyhodnotiť:${expressions}`;
       tell(FAILED, text);
+    }
+    if (run.missing.size > 0) {
+      const titles = [...run.missing].map((title) => `'${escapeHtml(title)}'`).join(', ');
+      tell(MISSING, `Vzor '${escapeHtml(template.title ?? '')}' je neúplný, niekto premenoval alebo zmazal, čo sa doň vkladá: ${titles}`);
     }
     // Templates come from shared collections, too, and not only the editor is given the result.
     return cleanEntry(pieces.map(({ html }) => html).join(''))

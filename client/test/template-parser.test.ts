@@ -225,6 +225,7 @@ test('another template brings its sections once, with the variables that it is g
   stored.Skúška = outer;
   expect((await expand(outer)).text).toBe('o:BC z:x');
   expect(messages()).toContain("Nemôžete vložiť vzor 'Vnútri' viac ako raz");
+  expect(messages()).toContainEqual(expect.stringMatching(/neúplný.*'Nie je'$/));
 });
 
 test('two templates that come at once have variables of their own', async () => {
