@@ -1,6 +1,6 @@
 import { isTempPatientId } from 'shared/cleverData';
 import type { UiMessage } from 'shared/md';
-import type { HrDocument } from 'shared/records';
+import type { HrDocument, HrReportingDocument } from 'shared/records';
 import { all, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { type Failure, forgiveMinorErrors } from '#libs/errors';
@@ -13,6 +13,7 @@ import { redAddUiMessage, selMessagesItems } from '#reducers/messages';
 import {
   redCleanPatientData,
   redSessionPartialUpdate,
+  redSessionReportingPartialUpdate,
   sagaCreatePatientDone,
   selAllLoadedPatients,
   selCurrentPatientId,
@@ -62,24 +63,25 @@ function* tellUnsaved(id: string, failure: unknown): Generator<unknown, void> {
   });
 }
 
-/** The entry has these members from a colleague, wherever the page keeps it. What is being written in it stays. */
-export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument>): Generator<unknown, void> {
+/** An entry or accounting copy has these members from a colleague, wherever the page keeps it. What is being written in it stays. */
+export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument | HrReportingDocument>): Generator<unknown, void> {
   const { primId: patientId, secId: sessionId } = findRecord(ref)?.ref ?? ref;
   if (!patientId || !sessionId) return;
-  const live = getMdModelHandler(ref)?.instance as SessionData | undefined;
+  const live = getMdModelHandler(ref)?.instance as SessionData | undefined; // or a copy's, which has fewer members
   live?.assign(Object.fromEntries(Object.entries(members).filter(([name]) => name in live.values)));
-  live?.noteStored(members);
-  yield* put(redSessionPartialUpdate({ patientId, sessionId, data: members, ignore: true }));
+  live?.noteStored(members as Partial<HrDocument>);
+  const update = ref.type === 'session' ? redSessionPartialUpdate : redSessionReportingPartialUpdate;
+  yield* put(update({ patientId, sessionId, data: members as Partial<HrDocument & HrReportingDocument>, ignore: true }));
 }
 
 /**
- * While somebody writes in an entry, a colleague may correct who pays it, or when it was. That is no other version of the text: both
- * changes hold, and nobody is asked. Answers whether it was so.
+ * While somebody writes in an entry or its copy, a colleague may correct who pays it, or when it was. That is no other version of the
+ * text: both changes hold, and nobody is asked. Answers whether it was so.
  */
 function* joinVersions(ref: Ref, failure: unknown): Generator<unknown, boolean> {
   const { context, serverData } = (failure as Partial<Failure>).details ?? {};
   const mine = getMdModelHandler(ref)?.data;
-  if (ref.type !== 'session' || context !== 'model-conflict' || !mine) return false;
+  if (ref.type === 'patient' || context !== 'model-conflict' || !mine) return false;
   const theirs = serverData as HrDocument;
   const { taken, isWhole } = mergeEntry(mine as HrDocument, theirs) ?? {};
   if (!isWhole) return false;

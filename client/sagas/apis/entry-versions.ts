@@ -1,25 +1,30 @@
-import type { HrDocument } from 'shared/records';
+import type { HrDocument, HrReportingDocument } from 'shared/records';
 
-/** Entries that are written in, as the server had them last, by id: what a colleague has changed since is seen from them. */
-const versions = new Map<string, HrDocument>();
+type Written = HrDocument | HrReportingDocument;
 
-export const noteEntry = (entry: HrDocument): void => void (entry.id && versions.set(entry.id, entry));
+/** Entries and accounting copies as the server had them last, by id: what a colleague has changed since is seen from them. */
+const versions = new Map<string, Written>();
+
+/** Takes over what the server has told of one, which may be some members only. */
+export function noteEntry(members: Partial<Written>): void {
+  if (members.id) versions.set(members.id, { ...versions.get(members.id), ...members } as Written);
+}
 
 /** What is written in an entry, and how far it is: of these one version holds as a whole. */
 const CONTENT = new Set(['data', 'type', 'state', 'state_']);
 
 interface Merged {
   /** What the colleague has made of members that the user has left as they were, such as who pays. */
-  readonly taken: Partial<HrDocument>;
+  readonly taken: Partial<Written>;
   /** Nothing was changed by both, and the text by the user alone. */
   readonly isWhole: boolean;
 }
 
 /** Both versions of an entry in one, as far as that can be. Nothing when it isn't known from where the user's began. */
-export function mergeEntry(mine: HrDocument, theirs: HrDocument): Merged | undefined {
+export function mergeEntry(mine: Written, theirs: Written): Merged | undefined {
   const before = versions.get(mine.id ?? '');
   if (!before || before.mt !== mine.mt) return undefined;
-  const textOf = (entry: HrDocument, name: string) => JSON.stringify((entry as unknown as Record<string, unknown>)[name] ?? null);
+  const textOf = (entry: Written, name: string) => JSON.stringify((entry as unknown as Record<string, unknown>)[name] ?? null);
   const changed = Object.keys(theirs).filter((name) => name !== 'mt' && textOf(theirs, name) !== textOf(before, name));
   const untouched = changed.filter((name) => !CONTENT.has(name) && textOf(mine, name) === textOf(before, name));
   return {
