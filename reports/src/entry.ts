@@ -2,9 +2,7 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { cleanEntry } from 'zavuvavez/clean-entry';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
-import { FieldHtml, FieldSearch } from 'zavuvavez/fields';
 import { textOf } from 'zavuvavez/stored-texts';
-import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { h } from './base.ts';
 
 /** Stored entries and texts with formatting, as elements of a printed page. */
@@ -31,19 +29,14 @@ function isEmptyLabel(label: Element): boolean {
 /** Help for who writes, and how a section is to look in the editor. */
 const FOR_EDITOR = '.howtohelp, [data-name="presne"], [data-name="extended"]';
 
-/** Types whose name says nothing without what is written or chosen there. The end of a registration does, for one. */
-const isToBeFilled = (code: string | undefined): boolean => {
-  const first = getVeskSections().find((type) => type.code === code)?.fields[0];
-  return first instanceof FieldHtml || first instanceof FieldSearch;
-};
+/** These say by their name alone that something begins or ends. Of others nothing is told while nobody has filled them in. */
+const SAID_BY_NAME = new Set('vyrad xvyrad kar xkar kp xkp share xshare xpn xocr xcase'.split(' '));
 
 const hasContent = (element: Element): boolean =>
   Boolean(element.textContent?.replace(/\u200b/g, '').trim()) || element.matches('img, :has(img)');
 
-const saysSomething = (section: HTMLElement): boolean =>
-  section.dataset.type !== '_' &&
-  ([...section.children].some((part) => !part.matches('.section-label') && hasContent(part)) ||
-    (hasContent(section) && !isToBeFilled(section.dataset.type)));
+const saysSomething = ({ dataset: { type = '_' }, children }: HTMLElement): boolean =>
+  type !== '_' && (SAID_BY_NAME.has(type) || [...children].some((part) => !part.matches('.section-label') && hasContent(part)));
 
 /** The entry's sections, each with its caption, labels and values, without what serves only the screen. */
 export function sections(data: DekurzJSON): HTMLElement[] {

@@ -113,7 +113,7 @@ test('what nobody has filled in leaves no caption; a picture alone, and a type w
   const picture = '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=">';
   const shown = sections({
     s: section('s', 1, { s: field('') }),
-    vv: section('vv', 2),
+    zfp: section('zfp', 2, { pulse: field('') }),
     o: section('o', 3, { o: field('bez nálezu') }),
     t: section('t', 4, { t: field(picture) }),
     xkp: section('xkp', 5),
