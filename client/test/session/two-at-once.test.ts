@@ -11,8 +11,8 @@ beforeEach(() => {
 });
 
 /** An administrator's page, and his colleague's requests to the same server. */
-async function start() {
-  const server = await startServer(newFolder());
+async function start(data = newFolder()) {
+  const server = await startServer(data);
   const { openPage } = await import('./page.ts');
   const { SectionsEditor } = await import('../../services/sections-editor.ts');
   const page = await openPage(server, 'admin');
@@ -85,4 +85,14 @@ test('of two who change an invoice, the second one learns of it; its payment sta
   expect(last.model.body).toContain('niekto zmazal');
   last.ok();
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ type: 'accounting-document', data: data('odídený') }));
+});
+
+test('a page that was without the server learns which months were closed meanwhile', async () => {
+  const data = newFolder();
+  const { server, page } = await start(data);
+  await vi.waitFor(() => expect(page.actions).toContain('RED_SET_UZAVIERKA_TREE'));
+  await server.kill();
+  page.actions.length = 0;
+  await startServer(data, server.port);
+  await vi.waitFor(() => expect(page.actions).toContain('RED_SET_UZAVIERKA_TREE'), 40_000);
 });
