@@ -150,7 +150,6 @@ const HEADINGS: Readonly<Record<string, string>> = {
   'ziadanka-medirex-horizontal': 'Žiadanka - Medirex',
   'ziadanka-medirex-horizontal-bezfooter': 'Žiadanka - Medirex',
   'ziadanka-medirex-ina-cytologia': 'Žiadanka na cytologické vyšetrenie - Medirex',
-  'ziadanka-sl': 'Žiadanka na zobrazovacie vyšetrenie',
 };
 /** How many pages an official form has helps to choose it, and says nothing about this sheet. */
 export const heading = ({ src, printTitle }: QvPrint): HTMLElement => h('h1', HEADINGS[src] ?? printTitle.replace(/ \(\d strany\)$/, ''));

@@ -132,6 +132,13 @@ test('who has next to nothing in his card gets no empty captions, and his code i
   expect(captions).toEqual(['Pacient', 'Identifikátor pacienta', 'Poisťovňa', 'pečiatka a podpis lekára']);
 });
 
+test('each request for a picture says which kind it is', async () => {
+  vi.stubGlobal('qvprint', { src: 'ziadanka-sl', printTitle: 'Žiadanka RTG,USG,..', data: given });
+  await form('z-ct-vysetrenie', 'z-rtg', 'z-ultrazvukove-vysetrenie');
+  const headings = [...document.querySelectorAll('h1')].map(({ textContent }) => textContent);
+  expect(headings.sort()).toEqual(['CT', 'RTG', 'ultrazvukové'].map((kind) => `Žiadanka na ${kind} vyšetrenie`));
+});
+
 test('a form for glasses tells the eyes apart, and says nothing of what is empty', () => {
   const value = { vSPH: field('-1,5'), lSPH: field('-2,0'), lCyl: field('') };
   const [section] = sections({ oku: [{ id: 1, order: 0, props: { type: 'oku' }, value }] });
