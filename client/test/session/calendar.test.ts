@@ -147,9 +147,7 @@ test('what a colleague has deleted meanwhile goes from the calendar, whatever is
   store.dispatch(sagaSaveAppointment({ data: written, former: second, source: 'calendar' }));
   await shows();
   const [lost] = messages();
-  expect(state().messages.items[lost ?? '']?.text).toBe(
-    'Termín medzitým niekto zmazal: 03.01. 08:00 x, nalačno. Kliknutím ho objednáte znova.',
-  );
+  expect(state().messages.items[lost ?? '']?.text).toBe('Termín medzitým niekto zmazal: 03.01. 08:00 x, nalačno');
   state().messages.items[lost ?? '']?.action?.();
   await shows('x');
   expect([messages(), state().appointments.events[0]?.description]).toEqual([[], 'nalačno']);
@@ -169,7 +167,7 @@ test('what a colleague has moved meanwhile is not deleted with the old time, and
 
   store.dispatch(sagaDeleteAppointment({ data: former, source: 'calendar' }));
   await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ start: moved.start }]));
-  expect(told()).toContain('Termín sa nezmazal, medzitým ho zmenil niekto iný: 04.01. 10:00 2., moč');
+  expect(told()).toContain('Termín sa nezmazal: 02.01. 08:00 2., krv (medzitým ho niekto zmenil: 04.01. 10:00 2., moč)');
   const own = { ...former, description: 'EKG' };
   for (const description of ['EKG', 'EKG a krv']) {
     store.dispatch(sagaSaveAppointment({ data: { ...own, description }, former, source: 'calendar' }));
