@@ -38,6 +38,7 @@ const pushTypes: Readonly<Record<string, true>> = {
   SAGA_SESSION_CANCELED: true,
   STACK_SET_DATA: true,
   STACK_APPLY_UPDATES: true,
+  PATIENT_CHANGED: true,
   PATIENT_INFO_CHANGED: true,
   PATIENT_HR_ALTERED: true,
   SAGA_SHOW_POROVNANIE_KAP: true,

@@ -1,6 +1,6 @@
 import { isTempPatientId } from 'shared/cleverData';
 import type { UiMessage } from 'shared/md';
-import type { HrDocument, HrReportingDocument } from 'shared/records';
+import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import { all, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { type Failure, forgiveMinorErrors } from '#libs/errors';
@@ -34,9 +34,11 @@ import {
 import { findLiveModel, freezeAllModels, type SessionData } from '#resources/models/live';
 import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
+import { apiToValues } from '#sagas/apis/api-helpers';
 import { mergeEntry, noteEntry } from '#sagas/apis/entry-versions';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
+import { workTakePatient } from '#sagas/patient/changed-patient';
 import {
   debounceWorkerLeading,
   dispatchErrorMessage2Ui,
@@ -76,12 +78,13 @@ export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument | HrReporti
 
 /**
  * While somebody writes in an entry or its copy, a colleague may correct who pays it, or when it was. That is no other version of the
- * text: both changes hold, and nobody is asked. Answers whether it was so.
+ * text: both changes hold, and nobody is asked. So do different data of a patient. Answers whether it was so.
  */
 function* joinVersions(ref: Ref, failure: unknown): Generator<unknown, boolean> {
   const { context, serverData } = (failure as Partial<Failure>).details ?? {};
   const mine = getMdModelHandler(ref)?.data;
-  if (ref.type === 'patient' || context !== 'model-conflict' || !mine) return false;
+  if (context !== 'model-conflict' || !mine) return false;
+  if (ref.type === 'patient') return yield* workTakePatient(apiToValues(serverData as PatientRecord));
   const theirs = serverData as HrDocument;
   const { taken, isWhole } = mergeEntry(mine as HrDocument, theirs) ?? {};
   if (!isWhole) return false;

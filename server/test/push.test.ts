@@ -170,6 +170,15 @@ test('pages learn at once what others write of a patient, with whom he is regist
   // The page that writes knows it already; what follows from it is news there, too.
   const types = new Set(writer.frames.map(({ type }) => type));
   expect(types).toEqual(new Set(['PATIENT_INFO_CHANGED']));
+
+  const target = await call('POST', 'patients', { code: '2' });
+  await call('PUT', `patients/${patient.id}`, { billTo: '25' });
+  expect(await told('PATIENT_CHANGED')).toEqual([{ patientId: patient.id, patient: expect.objectContaining({ code: '1', billTo: '25' }) }]);
+  await call('PATCH', `patients/merge?targetId=${target.id}&sourceIds=${patient.id}`);
+  expect(await told('PATIENT_CHANGED', 2)).toEqual([{ patientId: patient.id, mergedInto: target }]);
+  await vi.waitFor(async () =>
+    expect(await told('PATIENT_INFO_CHANGED')).toMatchObject({ patientCode: '2', data: { kapLog: [{ s: 'kp' }] } }),
+  );
 });
 
 test('a page learns what was prescribed to the patient whom it opens', async () => {

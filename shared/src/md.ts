@@ -211,6 +211,7 @@ export interface PushMessages {
   SAGA_SESSION_CANCELED: SessionEnd;
   STACK_SET_DATA: unknown;
   STACK_APPLY_UPDATES: unknown;
+  PATIENT_CHANGED: readonly PatientChanged[];
   PATIENT_INFO_CHANGED: PatientInfoChanged;
   PATIENT_HR_ALTERED: readonly HrAltered[];
   SAGA_SHOW_POROVNANIE_KAP: unknown;
@@ -338,6 +339,15 @@ export interface SessionEnd {
   readonly wasSilent?: boolean;
   /** The push connection of the page that asked. */
   readonly emitterSparkId?: string | undefined;
+}
+
+/** A patient as the server has him now. */
+export interface PatientChanged {
+  readonly patientId: string;
+  /** Nothing when he was deleted, or merged into another one. */
+  readonly patient?: PatientRecord;
+  /** Who has everything that was his. */
+  readonly mergedInto?: PatientRecord;
 }
 
 /** What an identity knows about a patient now. */

@@ -247,6 +247,7 @@ export const sagaCalculatePatientSummary = action<Recalculate | undefined>('SAGA
 export const sagaPatientCheckKapitovany = action<{ readonly switchIdentity?: boolean } | undefined>('SAGA_PATIENT_CHECK_KAPITOVANY');
 export const sagaPatientInfoRefresh = action<{ readonly force?: boolean } | undefined>('SAGA_PATIENT_INFO_REFRESH');
 export const sagaPatientInfoUpdate = action<{ readonly patientCode: string; readonly data: PatientInfo }>('SAGA_PATIENT_INFO_UPDATE');
+export const remotePatientChanged = remote('PATIENT_CHANGED');
 export const remotePatientInfoChanged = remote('PATIENT_INFO_CHANGED');
 /** Shows what a part of the summary says in full: an HTML title, and what stands below it. */
 export const sagaShowChipDetailDialog = action<ChipDetail>('SAGA_SHOW_CHIP_DETAIL_DIALOG');

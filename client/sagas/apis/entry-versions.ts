@@ -25,7 +25,8 @@ export function mergeEntry(mine: Written, theirs: Written): Merged | undefined {
   const before = versions.get(mine.id ?? '');
   if (!before || before.mt !== mine.mt) return undefined;
   const textOf = (entry: Written, name: string) => JSON.stringify((entry as unknown as Record<string, unknown>)[name] ?? null);
-  const changed = Object.keys(theirs).filter((name) => name !== 'mt' && textOf(theirs, name) !== textOf(before, name));
+  const isNews = (name: string) => ![before, mine].some((entry) => textOf(entry, name) === textOf(theirs, name));
+  const changed = Object.keys(theirs).filter((name) => name !== 'mt' && isNews(name));
   const untouched = changed.filter((name) => !CONTENT.has(name) && textOf(mine, name) === textOf(before, name));
   return {
     taken: Object.fromEntries(Object.entries(theirs).filter(([name]) => untouched.includes(name))),

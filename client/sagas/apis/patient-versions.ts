@@ -3,9 +3,24 @@ import type { PatientRecord } from 'shared/records';
 /** Patients as the server had them last, by id: what the user has changed since is seen from them. */
 const versions = new Map<string, PatientRecord>();
 
+export const versionOf = (id: string): PatientRecord | undefined => versions.get(id);
 export const noteVersion = (patient: PatientRecord): void => void (patient.id && versions.set(patient.id, patient));
 
 const plain = (value: unknown) => JSON.stringify(value ?? null);
+const isOwn = (name: string) => name !== 'id' && name !== 'mt' && !name.startsWith('@');
+
+/**
+ * What the user takes over of a newer version, with his own changes beside it. Nothing when both have changed the same: then he has to
+ * choose.
+ */
+export function takeNews(mine: PatientRecord, theirs: PatientRecord): Partial<PatientRecord> | undefined {
+  const [own, other, before] = [mine, theirs, versions.get(mine.id ?? '')] as readonly (Readonly<Record<string, unknown>> | undefined)[];
+  if (!before) return undefined;
+  const isNews = (name: string) => plain(other?.[name]) !== plain(before[name]) && plain(other?.[name]) !== plain(own?.[name]);
+  const news = Object.keys({ ...before, ...theirs }).filter((name) => isOwn(name) && isNews(name));
+  if (news.some((name) => plain(own?.[name]) !== plain(before[name]))) return undefined;
+  return Object.fromEntries(news.map((name) => [name, other?.[name] ?? null]));
+}
 
 /** What the user has left as it was, in the form in which somebody else has it now. */
 export function takeUntouched(mine: PatientRecord, theirs: PatientRecord): Partial<PatientRecord> {

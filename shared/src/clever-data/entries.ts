@@ -1,9 +1,15 @@
 import { dekurzRenderers, hrReportingFilter, hrStates, hrSuffix, hrTypes } from '../cs/entries.ts';
 import type { DekurzJSON } from '../entry-json.ts';
-import type { HelloUser, Identity } from '../md.ts';
+import type { HelloUser, Identity, IdentityInfo } from '../md.ts';
 import { mergeDeep } from '../merge-deep.ts';
 import type { HrDocument, HrReportingDocument, PatientRecord } from '../records.ts';
 import { isTempSessionId } from './temp-ids.ts';
+
+/** Who pays what an identity does for a patient: an insurer without a contract with it pays nothing. */
+export function payerFor(identity: Pick<IdentityInfo, 'billTo'> | undefined, payer: string | null = null): string | null {
+  const { billTo: billed } = identity ?? {};
+  return billed && !billed.includes(payer ?? '') ? '0' : payer;
+}
 
 /** A new, open examination of now, written by the user under his identity. */
 export function prepareNewHr(
@@ -16,8 +22,7 @@ export function prepareNewHr(
   tempId?: string,
 ): HrDocument {
   const { ci = '' } = user;
-  const { name = '', billTo: billed } = identity?.info ?? {};
-  const payer = patient?.billTo ?? null;
+  const { name = '' } = identity?.info ?? {};
   return {
     ...(tempId && { '@tempId': tempId }),
     patientId: patient?.id ?? patientId,
@@ -25,7 +30,7 @@ export function prepareNewHr(
     state: hrStates.open,
     time: new Date().toISOString(),
     type: hrTypes.examination,
-    billTo: billed && !billed.includes(payer ?? '') ? '0' : payer,
+    billTo: payerFor(identity?.info, patient?.billTo),
     ownerId: ci,
     owner: `${name} [${ci.slice(-3)}]`,
     summary: title,

@@ -1,0 +1,95 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newFolder, startServer } from '../../../server/test/server-process.ts';
+
+// Every test has a page of its own, with a new store and new models.
+beforeEach(() => {
+  vi.resetModules();
+  for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
+});
+
+/** A doctor who writes about a patient without an insurer, and the nurse who takes his data. */
+async function practice() {
+  const server = await startServer(newFolder());
+  const { openPage, openWorkstation } = await import('./page.ts');
+  const { patientDataModel, sessionDataModel } = await import('../../resources/models/live.ts');
+  const { openDialogs } = await import('../../services/dialogs.ts');
+  const { textOf } = await import('../saving/texts.ts');
+  const page = await openPage(server);
+  const other = await openWorkstation(server, 'sestra');
+  const { id } = await page.newPatient('7551014444');
+  await page.open(id, { changeMode: 'session' });
+  page.type('bolesti hlavy');
+  await page.open(id, { safeFlushModels: true, changeMode: 'session' });
+  page.type('bolesti hlavy, kaš'); // he is in the middle of a word
+  const change = (data: object): Promise<{ code: string }> => other.call('PUT', `patients/${id}`, data);
+  const entry = async () => (await other.entries(id))[0];
+  const told = () => page.messages().map(({ text }) => text);
+  return { page, other, id, change, entry, told, openDialogs, textOf, patientDataModel, sessionDataModel };
+}
+
+test('what a colleague changes of the open patient is seen at once, and the entry that is being written is billed to the new insurer', async () => {
+  const { page, other, id, change, entry, told, openDialogs, textOf, patientDataModel, sessionDataModel } = await practice();
+  await change({ billTo: '25', code: '7551015555', lastName: 'Vydatá' });
+  await vi.waitFor(() => expect(patientDataModel.values).toMatchObject({ billTo: '25', code: '7551015555', lastName: 'Vydatá' }));
+  expect(page.state().patient.patients[id]).toMatchObject({ billTo: '25', lastName: 'Vydatá' });
+  await other.call('POST', 'patients/change-zp-or-code', { patientId: id }); // she is asked about today's entries, and agrees
+  await page.open(id, { safeFlushModels: true, changeMode: 'session' });
+  await vi.waitFor(async () => expect(await entry()).toMatchObject({ billTo: '25', code: '7551015555' }));
+  expect(told()).toContainEqual(expect.stringContaining('hradí <b>VšZP</b>'));
+  expect([page.patientId(), page.at(), openDialogs()]).toEqual([id, 'patient/session', []]);
+
+  // What he has chosen himself for this visit stays.
+  sessionDataModel.edit('billTo', '0');
+  await change({ billTo: '24' });
+  await vi.waitFor(() => expect(patientDataModel.values.billTo).toBe('24'));
+  await page.open(null);
+  expect(await entry()).toMatchObject({ billTo: '0' });
+  expect(textOf(await entry())).toBe('bolesti hlavy, kaš');
+});
+
+test('two who fill in the card of a patient both have what they wrote; only who changes the same is asked', async () => {
+  const { page, other, id, change, openDialogs, patientDataModel } = await practice();
+  const { saveRecord } = await import('../../sagas/store-changes-saga.ts');
+  const stored = () => other.call('GET', `patients/${id}`);
+  patientDataModel.edit('telephone', '0905111222');
+  await change({ address: 'Dlhá 1', billTo: '25' });
+  await vi.waitFor(() => expect(patientDataModel.values.address).toBe('Dlhá 1'));
+  await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905111222', address: 'Dlhá 1', billTo: '25' }), 5000);
+
+  // The same when his page doesn't know yet.
+  patientDataModel.edit('telephone', '0905333444');
+  const saved = change({ address: 'Krátka 2' });
+  await Promise.all([saved, page.run(() => saveRecord(`patient_${id}`)).toPromise()]);
+  await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905333444', address: 'Krátka 2' }), 5000);
+  expect(openDialogs()).toEqual([]);
+
+  patientDataModel.edit('telephone', '0905555666');
+  await change({ telephone: '0905777888', lastName: 'Vydatá' });
+  expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
+  await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905555666', lastName: 'Vydatá' }), 5000);
+});
+
+test('an insurer that is filled in while the doctor is asked about closing pays the entry', async () => {
+  const { page, change, entry } = await practice();
+  const { cbCloseDekurz } = await import('../../libs/callback-repo.ts');
+  await cbCloseDekurz();
+  const question = await page.dialog();
+  await change({ billTo: '25' });
+  question.ok();
+  await vi.waitFor(async () => expect((await entry())?.state).not.toBe(0));
+  expect(await entry()).toMatchObject({ billTo: '25' });
+});
+
+test('who has a patient open whom a colleague merges reads who has his record now, and gets there', async () => {
+  const { page, other, id, told, openDialogs } = await practice();
+  const target = await page.newPatient('8001011238');
+  await other.call('PATCH', `patients/merge?targetId=${target.id}&sourceIds=${id}`);
+  await vi.waitFor(() => expect(told()).toContainEqual(expect.stringContaining('Pacient 8001011238')));
+  expect([page.patientId(), page.at(), openDialogs()]).toEqual([id, 'patient/session', []]);
+  page
+    .messages()
+    .find(({ action }) => action)
+    ?.action?.();
+  await page.answer('keep'); // his last words are kept there
+  await vi.waitFor(() => expect(page.patientId()).toBe(target.id));
+});
