@@ -350,17 +350,34 @@ function saveNote({ id, lastName, firstName }: ShownStackItem, reason: string): 
   dispatch(redAddUiMessage({ text: escapeHtml(`${name} už nie je v čakárni. Vaša poznámka: ${reason}`), severity: 5 }));
 }
 
+/** The note when a colleague has written there meanwhile: the words of both. */
+function joinNotes(before: string, mine: string, theirs: string): string {
+  if (!mine || !theirs || mine === theirs) return mine || theirs;
+  const added = mine.startsWith(before) ? mine.slice(before.length) : mine;
+  return theirs + (/^[\s,.;]/.test(added) ? '' : ', ') + added;
+}
+
+interface Written {
+  readonly text: string;
+  /** What of it is saved, and what the list showed then. */
+  readonly saved: string;
+  readonly shown: string;
+}
+
 /** What somebody writes stays as he writes it, whatever becomes of the list meanwhile. It is saved when he goes elsewhere. */
 function Note({ item }: { readonly item: ShownStackItem }) {
   const { reason = '' } = item;
-  const [typed, setTyped] = useState<string>();
-  const latest = useRef({ typed, reason });
-  latest.current = { typed, reason };
+  const [written, setWritten] = useState<Written>();
+  const latest = useRef({ written, reason });
+  latest.current = { written, reason };
   const save = () => {
-    const { typed, reason } = latest.current;
-    if (typed === undefined || typed === reason) return;
-    latest.current = { typed, reason: typed };
-    saveNote(item, typed);
+    const { written, reason } = latest.current;
+    if (!written || written.text === written.saved) return;
+    const { text, saved, shown } = written;
+    const whole = [saved, shown].includes(reason) ? text : joinNotes(saved, text, reason);
+    latest.current = { written: { text: whole, saved: whole, shown: reason }, reason };
+    setWritten(latest.current.written);
+    saveNote(item, whole);
   };
   const saveAtEnd = useRef(save);
   saveAtEnd.current = save;
@@ -369,16 +386,17 @@ function Note({ item }: { readonly item: ShownStackItem }) {
   const field = useRef<HTMLInputElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only with another note
   useEffect(() => {
-    if (document.activeElement !== field.current) setTyped(undefined);
+    if (document.activeElement !== field.current) setWritten(undefined);
   }, [reason]);
+  const text = written?.text ?? reason;
   return (
     <input
       ref={field}
       aria-label="Poznámka"
-      title={typed ?? reason}
+      title={text}
       autoComplete="off"
-      value={typed ?? reason}
-      onChange={({ currentTarget }) => setTyped(currentTarget.value)}
+      value={text}
+      onChange={({ currentTarget: { value } }) => setWritten({ saved: reason, shown: reason, ...written, text: value })}
       onBlur={save}
     />
   );

@@ -47,6 +47,20 @@ test('who writes a note keeps his text and caret while others change the list, a
   expect([update.mock.calls, remove.mock.calls]).toEqual([[['Novák', { reason: 'odber krvi a celého ' }]], []]);
 });
 
+test('of two who write a note to the same patient each finds the words of both', async () => {
+  const update = vi.spyOn(stackRepo, 'update').mockResolvedValue(true);
+  const { change } = await showList({}, waiting('Malá', 2), waiting('Novák', 1, { reason: 'odber' }));
+  const write = async (text: string) => {
+    await userEvent.type(note('Novák'), text);
+    note('Malá').focus();
+    return update.mock.calls.at(-1)?.[1].reason;
+  };
+  await userEvent.type(note('Novák'), ', bolí');
+  change(waiting('Malá', 2), waiting('Novák', 1, { reason: 'odber, bez kartičky' }));
+  expect(await write(' hlava')).toBe('odber, bez kartičky, bolí hlava');
+  expect(await write(' už týždeň')).toBe('odber, bez kartičky, bolí hlava už týždeň'); // the list doesn't have the first one yet
+});
+
 test('a note that is being written is saved when the list goes away', async () => {
   const update = vi.spyOn(stackRepo, 'update').mockResolvedValue(true);
   const { render } = await showList({}, waiting('Malá', 1));
