@@ -112,8 +112,12 @@ interface Call {
 const noAnswer = (url: string) => createError(LOST_CONNECTION, { url, context: 'no-answer' });
 
 const LONG_ANSWER = 100_000;
-/** After so many milliseconds without any more of a file its user is told. */
+/** After so many milliseconds without any more of a file or of a long list its user is told. */
 const LONGEST_SILENCE = 30_000;
+/** Who waits for a server that hangs holds up whatever else the user asks for: so long for an answer where nothing else is said. */
+const LONGEST_ANSWER = 60_000;
+/** Bytes that the slowest lines carry in a millisecond. */
+const SLOWEST_LINE = 50;
 
 /** Reads the text of an answer. A long one, such as a patient's whole history, holds the page up much less by way of a blob. */
 function textOf(response: Response): Promise<string> {
@@ -122,7 +126,7 @@ function textOf(response: Response): Promise<string> {
 }
 
 /** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
-function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>) {
+function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>, patience = LONGEST_ANSWER) {
   async function send({ method, resource, criteria = {}, body, within, signal }: Call): Promise<Response> {
     const query = toQuery(criteria);
     const url = serverInfo.endpointUrl + base + resource + (query && `?${query}`);
@@ -134,7 +138,9 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     const init: RequestInit = { method, headers, cache: 'no-store' }; // some requests count although they only ask
     if (body !== undefined) init.body = isForm ? body : JSON.stringify(body);
     if (isLeaving && typeof init.body === 'string') init.keepalive = new Blob([init.body]).size < MOST_WITHOUT_PAGE;
-    init.signal = AbortSignal.any([giveUp.signal, ...(within ? [AbortSignal.timeout(within)] : []), ...(signal ? [signal] : [])]);
+    const onItsWay = typeof init.body === 'string' ? Math.ceil(init.body.length / SLOWEST_LINE) : 0;
+    const limits = [...(within ? [AbortSignal.timeout(within + onItsWay)] : []), ...(signal ? [signal] : [])];
+    init.signal = AbortSignal.any([giveUp.signal, ...limits]);
     // The server can't have been silent while nothing was asked.
     if (impatience && underWay === 0) hurryCalls(impatience.isLeaving, impatience.patience);
     underWay++;
@@ -149,16 +155,43 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     return response;
   }
 
-  async function request<T>(call: Call): Promise<T> {
-    const response = await send(call);
+  function read<T>(text: string, url: string): T {
+    try {
+      return JSON.parse(text || 'null');
+    } catch {
+      throw createError('', { url });
+    }
+  }
+
+  async function request<T>({ within = patience, ...call }: Call): Promise<T> {
+    const response = await send({ within, ...call });
     if (!response.ok) throw await normalizeError(response);
     const text = await textOf(response).catch(() => {
       throw noAnswer(response.url);
     });
+    return read(text, response.url);
+  }
+
+  /** What comes may take its time as long as more of it comes. */
+  async function download(resource: Path, criteria?: Criteria): Promise<Blob> {
+    const silence = new AbortController();
+    let timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
     try {
-      return JSON.parse(text || 'null');
-    } catch {
-      throw createError('', { url: response.url });
+      const response = await send({ method: 'GET', resource, criteria, signal: silence.signal });
+      if (!response.ok) throw await normalizeError(response);
+      const watched = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+        transform(chunk, rest) {
+          clearTimeout(timer);
+          timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
+          rest.enqueue(chunk);
+        },
+      });
+      const { headers, url } = response;
+      return await new Response(response.body?.pipeThrough(watched), { headers }).blob().catch(() => {
+        throw noAnswer(url);
+      });
+    } finally {
+      clearTimeout(timer);
     }
   }
 
@@ -171,30 +204,11 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
     patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
     destroy: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'DELETE', resource, criteria, within }),
-    /** A file may take its time as long as more of it comes. */
-    async download(resource: Path, criteria?: Criteria): Promise<Blob> {
-      const silence = new AbortController();
-      let timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
-      try {
-        const response = await send({ method: 'GET', resource, criteria, signal: silence.signal });
-        if (!response.ok) throw await normalizeError(response);
-        const watched = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
-          transform(chunk, rest) {
-            clearTimeout(timer);
-            timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
-            rest.enqueue(chunk);
-          },
-        });
-        const { headers, url } = response;
-        return await new Response(response.body?.pipeThrough(watched), { headers }).blob().catch(() => {
-          throw noAnswer(url);
-        });
-      } finally {
-        clearTimeout(timer);
-      }
-    },
+    download,
+    /** GET of all that there is of something, such as a patient's whole history: a slow line may take its time for it. */
+    findAll: async <T>(resource: Path, criteria?: Criteria) => read<T>(await (await download(resource, criteria)).text(), resource),
     /** For pages of the server that name method and address, with their query, themselves. */
-    request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body }),
+    request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body, within: 0 }),
     /** Sends files and texts as a form. Answers the response as it came, also a refusal. */
     upload(resource: Path, parts: Readonly<Record<string, string | Blob>>, within?: number): Promise<Response> {
       const body = new FormData();
@@ -205,5 +219,8 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
 }
 
 export const auth = endpoint('api/accounts/', () => ({}));
+const sender = () => ({ identity, spark: globalThis.qvSparkId });
 /** Every call that needs the login. */
-export const apiS = endpoint('api/', () => ({ identity, spark: globalThis.qvSparkId }));
+export const apiS = endpoint('api/', sender);
+/** For work on the whole practice's records, which may take its time: nothing else waits for it. */
+export const apiLong = endpoint('api/', sender, 0);

@@ -1,23 +1,23 @@
 import { formatDate } from 'shared/dates';
 import { getVeskHostname } from '#libs/hostname';
 import { reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiS, path } from '#services/endpoints';
+import { apiLong, apiS, path } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 
 export const mdRebuildViews = (remoteLog?: boolean, opts: Body = {}): Promise<unknown> =>
-  apiS.find(path`customs/rebuild-views`, { remoteLog, opts });
-export const mdFixModels = (): Promise<unknown> => apiS.post(path`customs/fix-models`);
+  apiLong.find(path`customs/rebuild-views`, { remoteLog, opts });
+export const mdFixModels = (): Promise<unknown> => apiLong.post(path`customs/fix-models`);
 export const mdRebuildInfo = (onlyMissing = true, cleanup = false, remoteLog = false): Promise<unknown> =>
-  apiS.post(path`patientInfos/build-all`, { wait: !onlyMissing, onlyMissing, speakToUi: true, cleanup, remoteLog });
+  apiLong.post(path`patientInfos/build-all`, { wait: !onlyMissing, onlyMissing, speakToUi: true, cleanup, remoteLog });
 export const mdRebuildIndexPatient = (remoteLog = false): Promise<unknown> =>
-  apiS.post(path`terminologyadmin/index/build`, { sourceId: 'pacient', remoteLog });
+  apiLong.post(path`terminologyadmin/index/build`, { sourceId: 'pacient', remoteLog });
 
 export const mdDbgStateGet = (state?: string): Promise<{ readonly dbgState: 'true' | 'false' }> =>
   apiS.find(path`customs/dbgState`, { state });
 export const mdDbgStateSet = (state: string): Promise<unknown> => apiS.post(path`customs/dbgState`, { state });
 export const mdAnalyzeVeskIssues = ({ ticketId }: { readonly ticketId: string }): Promise<unknown> =>
-  apiS.find(path`system/analyze-issues`, { ticketId });
+  apiLong.find(path`system/analyze-issues`, { ticketId });
 
 /** What is set for prints at this workstation, which its name tells from others. */
 export const mdExportPrinterSettings = async (settings?: { readonly settings: unknown; readonly printId?: string }): Promise<unknown> =>
@@ -30,10 +30,10 @@ export const mdIncrementalCounter = (
 ): Promise<number> => apiS.find(path`customs/incremental-counter`, counter, within);
 
 export const mdCustomCSActualize = (forceAll?: boolean) =>
-  reportedAnswer('mdCustomCSActualize', async () => void (await apiS.find(path`customs/cs-actualize`, { forceAll })));
+  reportedAnswer('mdCustomCSActualize', async () => void (await apiLong.find(path`customs/cs-actualize`, { forceAll })));
 export const mdCustomOverrideCSOverride = () =>
   reportedAnswer('mdCustomOverrideCodesystem', async () => {
-    await apiS.post(path`customs/override-codesystem`);
+    await apiLong.post(path`customs/override-codesystem`);
     await apiS.find(path`customs/update-configs`);
   });
 
@@ -69,7 +69,7 @@ export const mdImportData = ({ file, ...others }: Import<Blob>): Promise<Respons
 
 /** The file with the vaccinations of a day, for the national portal. */
 export const exportVaccinations = ({ date, ...others }: Body = {}): Promise<{ readonly fn: string; readonly fnUrl: string }> =>
-  apiS.find(path`appointments/export-ockovania`, {
+  apiLong.find(path`appointments/export-ockovania`, {
     ...others,
     ...(date !== undefined && { date: formatDate(new Date(date as Date), 'YYYY-MM-DD') }),
   });

@@ -1,7 +1,7 @@
 import { createError } from '#libs/errors';
 import type { MonthTree } from '#reducers/month';
 import { orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiS, path } from '#services/endpoints';
+import { apiLong, apiS, path } from '#services/endpoints';
 
 // The monthly closing. What its modes, views and options mean is the server's matter.
 
@@ -27,7 +27,9 @@ export const fetchUzavierkaCalculate = (
   drop = false,
   debugSessionIds?: readonly string[],
 ) =>
-  step(() => apiS.post<Options>(path`months/calculate`, { contextId, refDate, config: { mode, useNext, faOpts, drop, debugSessionIds } }));
+  step(() =>
+    apiLong.post<Options>(path`months/calculate`, { contextId, refDate, config: { mode, useNext, faOpts, drop, debugSessionIds } }),
+  );
 
 export const patchUzavierkaMerge = (
   contextId: string,
@@ -35,29 +37,29 @@ export const patchUzavierkaMerge = (
   mode: string,
   faOpts?: Options,
   debugSessionIds?: readonly string[],
-) => step(() => empty(apiS.patch(path`months/merge`, { contextId, refDate, config: { mode, faOpts, debugSessionIds } })));
+) => step(() => empty(apiLong.patch(path`months/merge`, { contextId, refDate, config: { mode, faOpts, debugSessionIds } })));
 
 export const fetchUzavierkaGraph = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options) =>
-  step(async () => ({ davka: await apiS.post<Options>(path`months/scanGraph`, { contextId, refDate, config: { mode, faOpts } }) }));
+  step(async () => ({ davka: await apiLong.post<Options>(path`months/scanGraph`, { contextId, refDate, config: { mode, faOpts } }) }));
 
 export const fetchUzavierkaShow = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options, view?: string) =>
-  step(async () => ({ davka: await apiS.find<Options>(path`months/show`, { contextId, refDate, config: { mode, view, faOpts } }) }));
+  step(async () => ({ davka: await apiLong.find<Options>(path`months/show`, { contextId, refDate, config: { mode, view, faOpts } }) }));
 
 export const fetchUzavierkaShowFacts = (refDate: RefDate, mode: string, filterOwnerId?: readonly string[]) =>
   reportedAnswer('fetchUzavierkaShowFacts', async () => {
-    const answer = await apiS.find<Options>(path`months/showFacts`, { refDate, mode, filterOwnerId });
+    const answer = await apiLong.find<Options>(path`months/showFacts`, { refDate, mode, filterOwnerId });
     return { davka: answer.result, 'config-pzs': answer['config-pzs'] };
   });
 
 export const fetchUzavierkaFinalize = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options) =>
-  step(() => empty(apiS.patch(path`months/finalize`, { contextId, refDate, config: { mode, faOpts } })));
+  step(() => empty(apiLong.patch(path`months/finalize`, { contextId, refDate, config: { mode, faOpts } })));
 
 export const fetchUzavierkaExportAll = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options): Promise<unknown> =>
-  apiS.find(path`months/export`, { contextId, refDate, config: { mode, faOpts } });
+  apiLong.find(path`months/export`, { contextId, refDate, config: { mode, faOpts } });
 export const fetchUzavierkaExportKapStav = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options): Promise<unknown> =>
-  apiS.find(path`months/export-kap`, { contextId, refDate, config: { mode, faOpts } });
+  apiLong.find(path`months/export-kap`, { contextId, refDate, config: { mode, faOpts } });
 export const fetchUzavierkaKill = (contextId: string, refDate: RefDate, config: Options): Promise<unknown> =>
-  apiS.destroy(path`months/kill`, { contextId, refDate, config });
+  apiLong.destroy(path`months/kill`, { contextId, refDate, config });
 
 /** What names the month of a deletion. Without a month it would take all of them. */
 export function ofMonth(month: string) {
@@ -66,14 +68,14 @@ export function ofMonth(month: string) {
 }
 
 /** Deletes the closings of a month. */
-export const destroyMonth = async (month: string): Promise<unknown> => apiS.destroy(path`months`, ofMonth(month));
+export const destroyMonth = async (month: string): Promise<unknown> => apiLong.destroy(path`months`, ofMonth(month));
 
 export const mdRecalcTlls = (refDate: RefDate, mode: string) =>
-  reportedAnswer('mdRecalcTlls', () => apiS.post(path`months/recalcTlls`, { refDate, mode }));
+  reportedAnswer('mdRecalcTlls', () => apiLong.post(path`months/recalcTlls`, { refDate, mode }));
 
 /** Lets an insurer check or take a batch. */
 export const postRemoteDavka = (zp: string, refDate: RefDate, action: string, config: Options) =>
-  reportedAnswer('postRemoteDavka', () => apiS.post(path`months/remoteDavka`, { zp, refDate, action, config, speakToUi: true }));
+  reportedAnswer('postRemoteDavka', () => apiLong.post(path`months/remoteDavka`, { zp, refDate, action, config, speakToUi: true }));
 
 /** In which files entries were reported to their payers. */
 export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
@@ -81,7 +83,7 @@ export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
     apiS.find<{ readonly reports?: readonly { readonly fileName: string }[] }>(path`months/sessionUzavierka`, { hrIds, refDate }),
   );
 
-export const mdBuildPatientInfo = () => orError(() => apiS.post(path`patientInfos/build-all`, { speakToUi: true }));
+export const mdBuildPatientInfo = () => orError(() => apiLong.post(path`patientInfos/build-all`, { speakToUi: true }));
 
 /** The series goes on behind a number that was typed. */
 export const mdPatchSequenceChangeVars = (

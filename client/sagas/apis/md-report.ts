@@ -3,7 +3,7 @@ import { hrTypes } from 'shared/cs/entries';
 import { formatDate, moveDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { reported, reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiS, type Criteria, path } from '#services/endpoints';
+import { apiLong, apiS, type Criteria, path } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 
@@ -38,7 +38,7 @@ export const fetchHrsQuery = ({
 }: HrsCriteria) =>
   reported('fetchHrsQuery', async () => {
     const criteria = { examinedFrom, examinedUntil, filterSections, billTo, hrState, patientId, patientRc, type, ownerId };
-    return { hrs: await apiS.find<readonly QueriedHr[]>(path`hrs/query`, { ...criteria, enrich: 1, mergeReporting: true }) };
+    return { hrs: await apiLong.find<readonly QueriedHr[]>(path`hrs/query`, { ...criteria, enrich: 1, mergeReporting: true }) };
   });
 
 /** Entries for the ambulatory book: all that doctors write about care, unless the criteria name types. They get what was missing. */
@@ -62,34 +62,34 @@ const pick = (record: Criteria, names: string): Criteria => Object.fromEntries(n
 
 export const fetchCasesQuery = (criteria: Criteria) =>
   reported('fetchCasesQuery', async () => ({
-    cases: await apiS.find<readonly Body[]>(path`hrs/query-cases`, pick(criteria, 'objFrom objUntil xcaseFrom xcaseUntil')),
+    cases: await apiLong.find<readonly Body[]>(path`hrs/query-cases`, pick(criteria, 'objFrom objUntil xcaseFrom xcaseUntil')),
   }));
 
 export const fetchPatientQuery = (criteria: Criteria) =>
   reported('uzavierka', async () => {
     const names = 'examinedFrom examinedUntil bornFrom bornUntil billTo kapit nonsk appoDate appoCal appoType';
-    return { patients: await apiS.find<readonly PatientRecord[]>(path`patients/query`, pick(criteria, names)) };
+    return { patients: await apiLong.find<readonly PatientRecord[]>(path`patients/query`, pick(criteria, names)) };
   });
 
 export const fetchConfigPzsUsers = () =>
   reported('uzavierka', async () => ({ 'config-pzs': await apiS.find<Body>(path`customs/config-pzs-users`) }));
 
 export const fetchPrehladyAmbulancie = (request: Body) =>
-  reported('fetchPrehladyAmbulancie', () => apiS.post(path`dashboard/xlsx-report`, request));
+  reported('fetchPrehladyAmbulancie', () => apiLong.post(path`dashboard/xlsx-report`, request));
 /** The server sends the overview as a message, which opens by itself. */
 export const openPracticeReport = (id: string) =>
   fetchPrehladyAmbulancie({ setup: { reports: [id], options: { sendData: true, autoOpen: true } } });
 /** All of them, one beside the other. */
 export const openPracticeReports = () => fetchPrehladyAmbulancie({ setup: { reports: [], options: { autoOpen: true } } });
-export const cleanPrehladyAmbulancie = () => reported('cleanPrehladyAmbulancie', () => apiS.find(path`dashboard/clean-report`));
+export const cleanPrehladyAmbulancie = () => reported('cleanPrehladyAmbulancie', () => apiLong.find(path`dashboard/clean-report`));
 
 /** Runs a procedure over stored entries. It only tells what it would do, unless `allowWrite` is set. */
 export const fetchTestHr = (patch: Body) =>
-  reported('patchHr', () => apiS.post<Body>(path`hrs/patch`, { ...patch, allowWrite: Boolean(patch.allowWrite) }));
-export const fetchRefactorHrs = (record: Body) => reported('patchHr', () => apiS.post(path`hrs/refactor`, record));
+  reported('patchHr', () => apiLong.post<Body>(path`hrs/patch`, { ...patch, allowWrite: Boolean(patch.allowWrite) }));
+export const fetchRefactorHrs = (record: Body) => reported('patchHr', () => apiLong.post(path`hrs/refactor`, record));
 
 export const queryQvAudit = (query: Body) =>
-  reportedAnswer('patient-log', async () => ({ data: await apiS.post<readonly Body[]>(path`audits/query`, query) }));
+  reportedAnswer('patient-log', async () => ({ data: await apiLong.post<readonly Body[]>(path`audits/query`, query) }));
 
 export const fetchTasks = () => reportedAnswer('fetchTasks', async () => ({ data: await apiS.find<readonly Body[]>(path`tasks/list`) }));
 export const createTask = (task: Body) => reportedAnswer('createTask', () => apiS.post(path`tasks/create-task`, { data: task }));
