@@ -324,7 +324,10 @@ const move = async (patient: PatientRef, target?: string): Promise<boolean> => {
 
 const last = Number.POSITIVE_INFINITY;
 
-/** Empties the current waiting room, or with `past` its list of those who are done; the others are numbered anew. */
+/**
+ * Empties the current waiting room, or with `past` its list of those who are done; the others are numbered anew. Without the server it
+ * is done all the same, only the next numbers go on from the last one.
+ */
 const clear = ({ past = false }: { readonly past?: boolean } = {}): Promise<boolean> =>
   change(async () => {
     const stackId = currentStackId();
@@ -337,7 +340,10 @@ const clear = ({ past = false }: { readonly past?: boolean } = {}): Promise<bool
       await save({ ...item, ...updates }, updates);
     }
     // Only now: numbers of patients who are still there must not be given again.
-    await mdIncrementalCounter({ ...counterOf(stackId), op: kept.length });
+    await mdIncrementalCounter({ ...counterOf(stackId), op: kept.length }, LONGEST_DRAW).catch((error: unknown) => {
+      console.error('the numbers of the waiting room go on', error);
+      tellFailure('Čakáreň je vyčistená. Server však neodpovedá, preto číslovanie pokračuje od posledného čísla.');
+    });
   });
 
 /** Moves a patient up, down or to the front of the order made by hand. */

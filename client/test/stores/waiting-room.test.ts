@@ -108,6 +108,11 @@ test('without the server the waiting room goes on, and nothing of it is lost', a
   const later = await reception.openWindow(again);
   await open(later);
   await soon(async () => expect(await names(later)).toEqual(['Kováč', 'Novák']));
+
+  again.freeze();
+  expect(await later.run((stores) => stores.stackRepo.clear())).toBe(true);
+  await soon(async () => expect(await names(later)).toEqual([]));
+  expect(await later.run((stores) => stores.messages())).toEqual([expect.stringContaining('Čakáreň je vyčistená.')]);
 });
 
 test('who is removed stays so when a change of another computer arrives later', async () => {
