@@ -19,8 +19,16 @@ export function toDate(value: unknown): Date | undefined {
   return isValidDate(date) ? date : undefined;
 }
 
+<<<<<<< Updated upstream
 const MONTHS = 'január február marec apríl máj jún júl august september október november december'.split(' ');
 const DAYS = 'nedeľa pondelok utorok streda štvrtok piatok sobota'.split(' ');
+=======
+/** The date in local time, written by a pattern of `DD`, `MM`, `YYYY`, `HH`, `mm` and their kin; names are Slovak. What is none is nothing. */
+export function formatDate(date: Date, pattern: string): string {
+  const given = moment(date);
+  return given.isValid() ? given.format(pattern) : '';
+}
+>>>>>>> Stashed changes
 
 const padded = (value: number, digits = 2) => String(value).padStart(digits, '0');
 

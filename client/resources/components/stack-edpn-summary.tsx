@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
-import { formatDate, moveDate, startOf } from 'shared/dates';
+import { formatDate, moveDate, startOf, toDate } from 'shared/dates';
 import type { PatientRecord } from 'shared/records';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { fetchActiveEdpn } from '#sagas/apis/md-patient';
@@ -88,11 +88,11 @@ export function StackEdpnSummary({ onClose }: { readonly onClose: () => void }) 
         {of(view).map((notice, index) => {
           const { patientId, patientData = {}, trvanieDpn } = notice;
           const days = daysUntil(notice);
-          const { birthDate } = patientData;
+          const born = toDate(patientData.birthDate)?.getFullYear();
           return (
             <li key={`${patientId} ${trvanieDpn}`} onDoubleClick={createCbGotoPatient(patientId)}>
               <b>{index + 1}.</b> {buildFullNameFromPatientDoc(patientData)}
-              {birthDate && ` (${new Date(birthDate).getFullYear()})`}
+              {born && ` (${born})`}
               {view !== 'today' && (
                 <span className={days < 0 ? 'late' : days === 0 ? 'due' : ''}>
                   {formatDate(new Date(trvanieDpn), 'DD.MM.YYYY')}, {distance(days)}

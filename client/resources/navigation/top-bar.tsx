@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useSelector } from 'react-redux';
+import { toDate } from 'shared/dates';
 import { callRemoteSupport, offersRemoteSupport } from '#libs/call-remote-support';
 import { LOST_CONNECTION } from '#libs/errors';
 import { eventAggregator } from '#libs/page-events';
@@ -28,7 +29,7 @@ function CurrentPatient() {
   return (
     <div className={`current-patient gdpr ${isWriting ? 'active' : 'stale'}`} title="Aktuálny pacient">
       <span>{(lastName ?? '').slice(0, NAME_LENGTH)}</span>
-      <span>{birthDate && new Date(birthDate).getFullYear()}</span>
+      <span>{toDate(birthDate)?.getFullYear()}</span>
     </div>
   );
 }

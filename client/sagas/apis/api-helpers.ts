@@ -1,3 +1,4 @@
+import { isValidDate } from 'shared/dates';
 import type { MdSagaState } from 'shared/md';
 import type { Failure } from '#libs/errors';
 import { handleErrorFromApi } from '#libs/report-error';
@@ -43,11 +44,13 @@ export async function orError<T>(send: () => Promise<T>): Promise<T | ErrorRecor
   }
 }
 
-/** A document of the server as the page keeps it: without database marks, and with dates in members named "…Date". */
+/** A document of the server as the page keeps it: without database marks, and with dates in members named "…Date". What is none is missing. */
 export function apiToValues<T extends object>(document: T): T {
   const { _id, _rev, ...members } = document as T & { readonly _id?: unknown; readonly _rev?: unknown };
   for (const [name, value] of Object.entries(members)) {
-    if (name.endsWith('Date') && value) Object.assign(members, { [name]: new Date(value as string) });
+    if (!name.endsWith('Date') || !value) continue;
+    const date = new Date(value as string);
+    Object.assign(members, { [name]: isValidDate(date) ? date : null });
   }
   return members as unknown as T;
 }

@@ -1,5 +1,5 @@
 import { factKeys } from '../cs/entries.ts';
-import { moveDate } from '../dates.ts';
+import { moveDate, toDate } from '../dates.ts';
 import type { PatientRecord } from '../records.ts';
 import { type FactSelector, filterFacts, findLatestFact, type SummaryFact } from '../summary-utils.ts';
 import { type DateBound, type DateRangeState, dateDistanceSolveRange, getAge } from '../time-helper.ts';
@@ -61,7 +61,7 @@ const isGrownUp = (born: Date) => getAge(born, moveDate(new Date(), -1, 'd')) >=
 /** Lays what was done over a schedule. Without a day of birth, and for adults, there is none. */
 export function decideOnRules(schedule: Schedule): SummaryCollector {
   return ({ key, summary, patient }: SummaryRun) => {
-    const born = patient.birthDate && new Date(patient.birthDate);
+    const born = toDate(patient.birthDate);
     if (!born || isGrownUp(born)) return undefined;
     const { rows, $considerFacts, templateFact, templateBlock, groupId, isNeeded = () => true } = schedule;
     const considered = $considerFacts ? { facts: { [$considerFacts.$arrayId]: filterFacts(summary, $considerFacts) } } : summary;
