@@ -152,6 +152,17 @@ export function openDialog<M, T = unknown>(View: ComponentType<DialogProps<M, T>
 
 export const dialogActive = (): boolean => open.length > 0;
 
+/** Ends as soon as the user has answered all that stands open. */
+export const untilNoDialog = (): Promise<void> =>
+  new Promise((done) => {
+    if (!dialogActive()) return done();
+    const stop = subscribeDialogs(() => {
+      if (dialogActive()) return;
+      stop();
+      done();
+    });
+  });
+
 /** Cancels every open dialog, the topmost first. */
 export function abortAllDialogs(): void {
   for (const { dialog } of open.toReversed()) dialog.cancel();

@@ -87,6 +87,8 @@ test('several edits of the patient are told once, after a pause, and never of on
   patientDataModel.edit('code', '2');
   vi.advanceTimersByTime(900);
   patientDataModel.edit('billTo', '25');
+  vi.advanceTimersByTime(900);
+  patientDataModel.edit('title', 'Ing.'); // the next field: the insurer is what today's entries need to know
   vi.advanceTimersByTime(1000);
   patientDataModel.edit('billTo', '27');
   destroyModel(patientDataModel);

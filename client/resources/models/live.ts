@@ -52,6 +52,8 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
   readonly refType = 'patient';
   protected readonly armedViews = ['session'] as const;
   #event: ReturnType<typeof setTimeout> | undefined;
+  /** The edit that will be told. */
+  #edit: PageEvents['PATIENT_DATA_CHANGED'] | undefined;
 
   constructor() {
     super(patientFields);
@@ -71,6 +73,7 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
 
   protected override leave(): Action | undefined {
     clearTimeout(this.#event); // it would speak of the patient who was left
+    this.#edit = undefined;
     return super.leave();
   }
 
@@ -80,8 +83,13 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
 
   protected override recordEdit(edit: PageEvents['PATIENT_DATA_CHANGED']): void {
     clearTimeout(this.#event);
+    // Who goes on to the next field at once is still asked about the entries that his new insurer is to pay.
+    const isBilled = ({ fieldName }: typeof edit) => fieldName === 'billTo' || fieldName === 'code';
+    if (!this.#edit || isBilled(edit) || !isBilled(this.#edit)) this.#edit = edit;
     this.#event = setTimeout(() => {
-      if (!this.isFrozen()) eventAggregator.publish('PATIENT_DATA_CHANGED', edit);
+      const told = this.#edit ?? edit;
+      this.#edit = undefined;
+      if (!this.isFrozen()) eventAggregator.publish('PATIENT_DATA_CHANGED', told);
     }, config.debounce.model.patient);
     const { code } = this.values;
     const isOfPatient = sessionDataModel._storePatientId === this._storePatientId;
