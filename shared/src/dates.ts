@@ -19,16 +19,8 @@ export function toDate(value: unknown): Date | undefined {
   return isValidDate(date) ? date : undefined;
 }
 
-<<<<<<< Updated upstream
 const MONTHS = 'január február marec apríl máj jún júl august september október november december'.split(' ');
 const DAYS = 'nedeľa pondelok utorok streda štvrtok piatok sobota'.split(' ');
-=======
-/** The date in local time, written by a pattern of `DD`, `MM`, `YYYY`, `HH`, `mm` and their kin; names are Slovak. What is none is nothing. */
-export function formatDate(date: Date, pattern: string): string {
-  const given = moment(date);
-  return given.isValid() ? given.format(pattern) : '';
-}
->>>>>>> Stashed changes
 
 const padded = (value: number, digits = 2) => String(value).padStart(digits, '0');
 
@@ -65,7 +57,7 @@ const PART = /YYYY|YY|M{1,4}|DD?|d{1,4}|HH?|mm?|SSS|ss?|Z/g;
 
 /** The date in local time, written by a pattern of `DD`, `MM`, `YYYY`, `HH`, `mm` and their kin; names are Slovak. */
 export const formatDate = (date: Date, pattern: string): string =>
-  isValidDate(date) ? pattern.replace(PART, (part) => PARTS[part]?.(date) ?? part) : 'Invalid date';
+  isValidDate(date) ? pattern.replace(PART, (part) => PARTS[part]?.(date) ?? part) : '';
 
 /**
  * Reads a text that a program wrote by exactly this pattern; null when it is anything else. What a pattern leaves out before its

@@ -114,10 +114,6 @@ test('months, weeks and summer time', () => {
 
 test('Slovak names', () => {
   expect(formatDate(new Date(), 'dddd D. MMMM')).toBe('štvrtok 5. marec');
-<<<<<<< Updated upstream
   expect(dateDiffToSlovak(moveDate(new Date(), 3, 'd'))).toBe('o 3 dni');
-=======
   expect(formatDate(new Date('31.2.'), 'YYYY')).toBe('');
-  expect(relativeToNow(moveDate(new Date(), 3, 'd'))).toBe('za 3 dni');
->>>>>>> Stashed changes
 });
