@@ -1,6 +1,6 @@
-import { buildFullNameFromPatientDoc, parseSearchQuery, type QueryHint } from 'shared/cleverData';
-import { billToZp, isEuPatient } from 'shared/cleverUtils';
+import { parseSearchQuery, type QueryHint } from 'shared/cleverData';
 import { moveDate, readTypedDate } from 'shared/dates';
+import { itemOfPatient } from 'shared/patient-item';
 import type { PatientRecord } from 'shared/records';
 import type { SearchItem, SearchResult } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
@@ -68,19 +68,6 @@ export function forgetPatient(db: Database, id: string): void {
   db.run('DELETE FROM patientText WHERE rowid = (SELECT number FROM patientName WHERE id = ?)', id);
   db.run('DELETE FROM patientName WHERE id = ?', id);
 }
-
-const itemOfPatient = (patient: PatientRecord): SearchItem => {
-  const { id, code, rc, billTo, title, firstName, lastName, birthDate, email, telephone, comment } = patient;
-  return {
-    classId: 'pacient',
-    sourceId: 'pacient',
-    itemId: id ?? '',
-    displayName: buildFullNameFromPatientDoc(patient),
-    displayCode1: rc || (code ?? ''),
-    _cssClass: `zp-${billToZp(billTo) || '0'}${isEuPatient(code, billTo) ? ' eu' : ''}`,
-    payloadSlim: { ids: { id, code }, props: { title, firstName, lastName, birthDate, email, tel: telephone, comment: Boolean(comment) } },
-  };
-};
 
 const PATIENT_HINTS: Readonly<Record<string, string>> = { kod: 'code', rc: 'code', tel: 'telephone', mail: 'email' };
 

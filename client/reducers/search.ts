@@ -1,6 +1,8 @@
+import { itemOfPatient } from 'shared/patient-item';
 import { idsOf, type SearchItem } from 'shared/search-result';
 import type { StoreState } from '#reducers/index';
 import { redSwitchCurrentPatient } from '#reducers/patient/actions';
+import { remotePatientChanged } from '#reducers/patient/workflow-actions';
 import { action, reducer } from '#reducers/slice';
 import type { SpeedDialItem } from '#reducers/slice-reducers-helpers';
 
@@ -173,6 +175,13 @@ export const search = reducer(initial, (on) => {
     for (const result of state.results) {
       const code = codeOf(result as SearchItem);
       if (result.classId === PATIENTS && Object.hasOwn(data, code)) result.info = data[code];
+    }
+  });
+  // Whoever is listed is told from others by what the row says of him.
+  on(remotePatientChanged, ({ results }, changed) => {
+    for (const { patientId, patient } of changed) {
+      const row = results.find(({ classId, itemId }) => classId === PATIENTS && itemId === patientId);
+      if (row && patient) Object.assign(row, itemOfPatient(patient), { sourceId: row.sourceId });
     }
   });
   on(redChangeViewMode, (state, mode) => {

@@ -16,6 +16,7 @@ import { prepareAppoItem, redChangeDefaultPatient, redSetAppointmentTypes } from
 import { selAllowedFinancialOwnerIds, selResolveIdentityCodeToParent, selTreeLekari } from '../reducers/current-user.ts';
 import { completeMessage, redAddUiMessage, redCleanMessages, remoteEnd, remoteStart } from '../reducers/messages.ts';
 import { redSetUzavierkaTree, selIsMonthAllFinalized, selIsMonthNoneFinalized, selLastMonths, selMonthTree } from '../reducers/month.ts';
+import { remotePatientChanged } from '../reducers/patient.ts';
 import { redSearchEmit, redSearchEnrichResults, redSearchProcessed, redSearchResponse, redSearchSaveUi } from '../reducers/search.ts';
 import type { Action } from '../reducers/slice.ts';
 import {
@@ -224,6 +225,10 @@ describe('search', () => {
     [redSearchEmit({ query: 'n' }), { query: 'n', results: [result] }],
     [redSearchProcessed(), { resultsAll: false, follow: null, status: 'processed', queryInfo: ['viac'] }],
     [redSearchEnrichResults({ classId: 'pacient', data: { 1: 'info' } }), { results: [{ ...result, info: 'info' }] }],
+    [
+      remotePatientChanged([{ patientId: 'a', patient: { id: 'a', code: '1', lastName: 'Vydatá', billTo: '25' } }]),
+      { results: [{ itemId: 'a', displayName: 'Vydatá', _cssClass: 'zp-25' }] },
+    ],
   ])('%o', (dispatched, expected) => {
     const state = reduce(found, redSearchEmit({ follow: 'x', followParams: { a: 1 }, results: [result] }), dispatched);
     expect(state.search).toMatchObject(expected);
