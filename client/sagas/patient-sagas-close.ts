@@ -29,6 +29,8 @@ import {
   selCurrentPatientMode,
   selCurrentPatientSessionId,
   selPatient,
+  selSeesReportingEditor,
+  selSeesSessionEditor,
   selSession,
   type serSessionCancel,
   type serSessionClose,
@@ -447,5 +449,7 @@ export function* workRemoteSagaSessionEnded({ payload }: EndAction): Saga {
   if (!isOpen || !entry || !testHrState(entry.state, hrStates.closed)) return;
   const text = `Váš aktuálny dekurz bol práve ${testHrState(entry.state, hrStates.canceled) ? 'stornovaný' : 'uzavretý'}.`;
   yield* put(redAddUiMessage({ id: errorKey(session.id), text, severity: 10, patient: place.patientId, autoremove: 2000 }));
-  yield* showHistory();
+  // Who is at something else stays there, and its accounting copy is his to go on with.
+  if (yield* select(selSeesSessionEditor)) yield* showHistory();
+  else if (!(yield* select(selSeesReportingEditor))) yield* leaveEntry();
 }

@@ -322,6 +322,22 @@ test.each([
   expect(texts.includes('Váš aktuálny dekurz bol práve uzavretý.')).toBe(!isWritten);
 });
 
+test.each(['patient/demographics', 'patient/rProper', 'stack'])('a colleague closes the entry: who is at %s stays there', async (at) => {
+  const { page, other, patientId, stored } = await practice({});
+  const { serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  const { serNavigateTo } = await import('../../reducers/app.ts');
+  page.store.dispatch(serStoreProcessChanges());
+  await vi.waitFor(async () => expect([(await stored())?.state, page.pending()]).toEqual([0, []]));
+  const [route = '', mode] = at.split('/');
+  page.store.dispatch(serNavigateTo({ route, ...(mode && { params: { mode } }) }));
+  await vi.waitFor(() => expect(page.at()).toBe(at));
+  const entry = await stored();
+  await other.call('PUT', `patients/${patientId}/hrs/${entry?.id}`, { ...entry, state: 1 });
+  const text = 'Váš aktuálny dekurz bol práve uzavretý.';
+  await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining({ text })));
+  await vi.waitFor(() => expect([page.entry()?.state, page.at()]).toEqual([mode === 'rProper' ? 1 : undefined, at]));
+});
+
 test('a closed entry is cancelled once the server takes it, and shown so everywhere', async () => {
   const { page, patientId, confirm, stored, close, sessionDataModel } = await practice({});
   const { openDialogs } = await import('../../services/dialogs.ts');
