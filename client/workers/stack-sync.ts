@@ -1,5 +1,6 @@
 import type PouchDB from 'pouchdb-browser';
 import type { Change, StoredDocument, WriteResult } from 'pouchdb-browser';
+import { joinNotes } from '#libs/join-notes';
 import { Poucho } from '#libs/poucho';
 import {
   deleteDocument,
@@ -301,19 +302,27 @@ const save = (request: Parameters<StackRequests['save']>[0]): Promise<WriteResul
 async function write({ patient, updates }: Parameters<StackRequests['save']>[0]): Promise<WriteResult> {
   expectArrival(patient);
   const item = patient as StoredStackItem;
+  const noteBefore = updates?.reason === undefined ? undefined : await noteOf(item._id);
   try {
     const result = await database().put(item);
-    if (updates) await noteUpdates(item, updates, result);
+    if (updates) await noteUpdates(item, updates, result, noteBefore);
     return result;
   } catch (error) {
     if (!hasStatus(error, 409)) throw error;
     const stored = await database().get(item._id); // fails when it was removed meanwhile
     const merged = { ...(updates ? { ...stored, ...updates } : item), _id: item._id, _rev: stored._rev as string };
     const result = await database().put(merged);
-    if (updates) await noteUpdates(merged, updates, result);
+    if (updates) await noteUpdates(merged, updates, result, noteBefore);
     return result;
   }
 }
+
+const noteOf = async (id: string) =>
+  (
+    (await database()
+      .get(id)
+      .catch(() => undefined)) as StoredStackItem | undefined
+  )?.reason;
 
 // --- Changes of two computers at the same moment --------------------------------------------------------------------
 
@@ -324,14 +333,23 @@ interface OwnUpdates {
   /** The revision that holds them. */
   readonly rev: string;
   readonly updates: Partial<StackItem>;
+  /** The patient's note before them. */
+  readonly noteBefore?: string | undefined;
 }
 const updatesOf = async (id: string) => (await ownUpdates.getDoc(id)) as (OwnUpdates & StoredDocument) | undefined;
 
 /** The item is saved already, so nothing may fail here. */
-async function noteUpdates({ _id, _rev }: StoredDocument, updates: Partial<StackItem>, { rev }: WriteResult): Promise<void> {
+async function noteUpdates(
+  { _id, _rev }: StoredDocument,
+  updates: Partial<StackItem>,
+  { rev }: WriteResult,
+  noteBefore: string | undefined,
+): Promise<void> {
   try {
-    const last = await updatesOf(_id);
-    await ownUpdates.putDoc(_id, { rev, updates: { ...(last?.rev === _rev && last?.updates), ...updates } });
+    const stored = await updatesOf(_id);
+    const last = stored?.rev === _rev ? stored : undefined;
+    const before = last?.updates.reason === undefined ? noteBefore : last.noteBefore;
+    await ownUpdates.putDoc(_id, { rev, updates: { ...last?.updates, ...updates }, ...(before && { noteBefore: before }) });
   } catch (error) {
     console.error('a change of the waiting room was not noted', error);
   }
@@ -353,9 +371,13 @@ async function settleConflict(local: PouchDB, id: string): Promise<void> {
   try {
     const item = await local.get(id);
     if (item._rev === own.rev) return;
-    const result = await local.put({ ...item, ...own.updates });
+    // Of notes both hold.
+    const { reason: note } = item as StoredStackItem;
+    const { reason } = own.updates;
+    const updates = reason === undefined ? own.updates : { ...own.updates, reason: joinNotes(own.noteBefore, reason, note) };
+    const result = await local.put({ ...item, ...updates });
     await local.put({ ...lost, _deleted: true });
-    await noteUpdates(item, own.updates, result);
+    await noteUpdates(item, updates, result, note);
   } catch (error) {
     // Another window of this computer was quicker, or somebody has changed or removed the item: then that change is looked at.
     if (!hasStatus(error, 409) && !hasStatus(error, 404)) throw error;

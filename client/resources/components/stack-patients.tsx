@@ -19,6 +19,7 @@ import { matchesKey } from 'shared/keys';
 import { textSearch } from 'shared/search-text';
 import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
+import { joinNotes } from '#libs/join-notes';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaShowPatientInfo } from '#reducers/patient';
@@ -349,13 +350,6 @@ function saveNote({ id, lastName, firstName }: ShownStackItem, reason: string): 
   if (selStackPatients(globalState()).some((each) => each.id === id)) return void stackRepo.update(id, { reason });
   const name = [lastName, firstName].filter(Boolean).join(' ');
   dispatch(redAddUiMessage({ text: escapeHtml(`${name} už nie je v čakárni. Vaša poznámka: ${reason}`), severity: 5 }));
-}
-
-/** The note when a colleague has written there meanwhile: the words of both. */
-function joinNotes(before: string, mine: string, theirs: string): string {
-  if (!mine || !theirs || mine === theirs) return mine || theirs;
-  const added = mine.startsWith(before) ? mine.slice(before.length) : mine;
-  return theirs + (/^[\s,.;]/.test(added) ? '' : ', ') + added;
 }
 
 interface Written {

@@ -158,11 +158,13 @@ test('a change that another computer has beaten comes through, though the user h
     await stackRepo.update('id-Malá', { reason: 'kontrola tlaku' });
     // Of two changes of the same revision the one with the higher end is shown.
     const ids = ['f'.repeat(32), before._rev.slice(2)];
-    await db.bulkDocs([{ ...before, past: true, _rev: `2-${ids[0]}`, _revisions: { start: 2, ids } }], { new_edits: false });
+    await db.bulkDocs([{ ...before, past: true, reason: 'bez kartičky', _rev: `2-${ids[0]}`, _revisions: { start: 2, ids } }], {
+      new_edits: false,
+    });
     await stackRepo.toStore();
     await stackRepo.update('id-Malá', { order: 7 });
   });
-  await soon(async () => expect(await list(window)).toMatchObject([{ past: true, reason: 'kontrola tlaku' }]));
+  await soon(async () => expect(await list(window)).toMatchObject([{ past: true, reason: 'bez kartičky, kontrola tlaku' }]));
 });
 
 test('what is taken back at once is taken back, and what is there already is not written again', async () => {
