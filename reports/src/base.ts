@@ -59,12 +59,11 @@ function colleagueOf(doctor: IdentityInfo, { ownerId, owner }: HrDocument): Iden
   return { ...doctor, code, name: withoutCode(owner) };
 }
 
-const printed = ({ data }: QvPrint): Printed => {
+const printed = ({ data }: QvPrint, isOfEntry: boolean): Printed => {
   const { identity } = (data.u ?? {}) as { readonly identity?: IdentityInfo };
   const entry = (data.s ?? undefined) as HrDocument | undefined;
   const doctor = identity && doctorFor(identity);
-  // The card has entries of several.
-  const colleague = doctor && entry && !data.sessions ? colleagueOf(doctor, entry) : undefined;
+  const colleague = isOfEntry && doctor && entry ? colleagueOf(doctor, entry) : undefined;
   return {
     patient: (data.p ?? {}) as PatientRecord,
     entry,
@@ -236,11 +235,12 @@ export function pageOf(...elements: readonly Element[]): string {
   return page.documentElement.outerHTML;
 }
 
-/** Draws the page of a report, and prints it if it is to print by itself. Every report is one call of this function. */
-export async function report(draw: (given: Printed, print: QvPrint) => Drawn | Promise<Drawn>): Promise<void> {
+type Draw = (given: Printed, print: QvPrint) => Drawn | Promise<Drawn>;
+
+async function show(draw: Draw, isOfEntry: boolean): Promise<void> {
   const { qvprint } = globalThis;
   if (!qvprint) throw new Error('nothing was given to print');
-  const given = printed(qvprint);
+  const given = printed(qvprint, isOfEntry);
   const { parts, paper = A4, lowered = 0, print, asPdf, ...page } = await draw(given, qvprint);
   const { footer = given.options.p ? nameAndNumber(given.patient, isOn(given.options.safeRC)) : '' } = page;
   const nodes = nodesOf(parts);
@@ -256,3 +256,9 @@ export async function report(draw: (given: Printed, print: QvPrint) => Drawn | P
   api.handleAutoPrint(qvprint);
   if (asPdf) await api.qvPrintAsPdf({ html: pageOf(...document.body.children), pdfSettings: { format: 'A4' } });
 }
+
+/** Draws the page of a report, and prints it if it is to print by itself. Every report is one call of this function or the next. */
+export const report = (draw: Draw): Promise<void> => show(draw, true);
+
+/** A report about the patient, whatever entry is before the user: its doctor is the one who prints it. */
+export const patientReport = (draw: Draw): Promise<void> => show(draw, false);

@@ -2,7 +2,19 @@ import { formatDate } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
 import type { PrintAll, PrintedAsPdf, QvPrint } from 'shared/print';
 import type { HrDocument } from 'shared/records';
-import { A4, doctorBlock, h, isOn, nameAndNumber, type Printed, pageOf, patientBlock, picture, report, withoutCode } from './base.ts';
+import {
+  A4,
+  doctorBlock,
+  h,
+  isOn,
+  nameAndNumber,
+  type Printed,
+  pageOf,
+  patientBlock,
+  patientReport,
+  picture,
+  withoutCode,
+} from './base.ts';
 import { consent } from './consent.ts';
 import { codeAndName, pick, records, sections, shorten } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
@@ -71,7 +83,7 @@ const printCard =
     if (!quickPrint) api.qvCloseWindow();
   };
 
-await report((given, qvprint) => {
+await patientReport((given, qvprint) => {
   const { patient, doctor, options } = given;
   const visits = ((options.sessions ?? []) as readonly Entry[]).map((entry) => visit(entry, options));
   const posTop = Number(options.posTop) || 0;

@@ -216,8 +216,7 @@ test('a paper names the doctor whose entry it is, whoever prints it, and has no 
   const pictures = { stamp: 'data:,' };
   const print = async (ownerId: string, owner: string) => {
     const s = { ...given.s, ownerId, owner };
-    const { sessions: _sessions, ...data } = { ...given, s, pictures };
-    vi.stubGlobal('qvprint', { src: 'ziadanka-kb', printTitle: 'Žiadanka', data });
+    vi.stubGlobal('qvprint', { src: 'ziadanka-kb', printTitle: 'Žiadanka', data: { ...given, s, pictures } });
     await labRequest();
     return [document.querySelector('.stamp')?.textContent, document.querySelectorAll('.scanned-stamp').length];
   };
