@@ -90,7 +90,7 @@ export const dayList = () =>
     };
   });
 
-/** What is booked in a week, a column for each day. */
+/** What is booked in a week, a column for each day. A table has its headings on every page. */
 export const weekAgenda = () =>
   report(({ options }, { printTitle }) => {
     const monday = startOf(new Date(options.date as string), 'w');
@@ -113,15 +113,19 @@ export const weekAgenda = () =>
       const next = moveDate(date, 1, 'd');
       const isOfDay = ({ start = '', end = start }: Booked) => new Date(start) < next && (new Date(start) >= date || new Date(end) > date);
       return h(
-        'div',
-        h('h2', formatDate(date, 'dddd D.M.')),
+        'td',
         booked.filter(isOfDay).map((one) => entry(one, date)),
       );
     };
+    const heading = (date: Date) => h('th', formatDate(date, 'dddd D.M.'));
     const span = [monday, moveDate(monday, 6, 'd')].map((date) => formatDate(date, 'D.M.YYYY')).join(' – ');
     return {
       paper: A4_LANDSCAPE,
       footer: span,
-      parts: h('section.sheet', h('h1', `${printTitle} ${span}`), h('div.week', days.map(column))),
+      parts: h(
+        'section.sheet',
+        h('h1', `${printTitle} ${span}`),
+        h('table.week', h('thead', h('tr', days.map(heading))), h('tbody', h('tr', days.map(column)))),
+      ),
     };
   });
