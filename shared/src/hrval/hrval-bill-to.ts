@@ -1,6 +1,8 @@
 import { validator } from './validator.ts';
 
-export default validator(
-  'validateBillTo',
-  ({ patient, entry }) => entry.billTo !== patient.billTo && `rozdielna ZP na pacientovi (${patient.billTo}) a dekurze (${entry.billTo})`,
-);
+const NOBODY = 'žiadna';
+
+export default validator('validateBillTo', ({ patient, entry }) => {
+  const [ofPatient, ofEntry] = [patient.billTo || NOBODY, entry.billTo || NOBODY];
+  return ofEntry !== ofPatient && `rozdielna ZP na pacientovi (${ofPatient}) a dekurze (${ofEntry})`;
+});
