@@ -21,7 +21,7 @@ test('two versions of an entry are told apart, and one is chosen with the keys',
     actions: [{ id: 'dismiss', title: 'Zahoď moje zmeny' }, apply, copy],
     refType: 'hr',
     clientData: { time: '2026-03-05T08:30:00.000Z', summary: '', state: 0 },
-    serverData: { state: 1 },
+    serverData: { state: 3 },
     clientMt: '2026-03-05T08:30:10.000Z',
     serverMt: '2026-03-05T08:31:20.000Z',
     clientSparkId: 'moje',
@@ -30,7 +30,8 @@ test('two versions of an entry are told apart, and one is chosen with the keys',
     storeMt: null,
   });
   await expect.element(button(copy.title)).toHaveFocus();
-  await expect.element(page.getByText('dekurz: 05.03.2026 09:30 "bez názvu" {state:0/1}')).toBeVisible();
+  await expect.element(page.getByText('dekurz: 05.03.2026 09:30 "bez názvu" {state:0/3}')).toBeVisible();
+  await expect.element(page.getByText('Medzitým bol dekurz stornovaný.')).toBeVisible();
   await expect.element(page.getByText('05.03.26 09:31:20')).toBeVisible();
   await userEvent.keyboard('{ArrowLeft}{Enter}');
   expect(await decision).toEqual({ wasCancelled: false, output: apply });
