@@ -2,12 +2,15 @@ import { isTempPatientId } from 'shared/cleverData';
 import type { UiMessage } from 'shared/md';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import { all, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
+import { JSONToDekurz } from 'zavuvavez/data';
+import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import config from '#configs/saga';
 import { type Failure, forgiveMinorErrors } from '#libs/errors';
 import { qvSafeNet } from '#libs/journal';
 import { firstIdOf, idsOf } from '#libs/record-ids';
 import { type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
+import { getVmPushable, pushEditorsToModel } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage, selMessagesItems } from '#reducers/messages';
 import {
@@ -70,7 +73,9 @@ export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument | HrReporti
   const { primId: patientId, secId: sessionId } = findRecord(ref)?.ref ?? ref;
   if (!patientId || !sessionId) return;
   const live = getMdModelHandler(ref)?.instance as SessionData | undefined; // or a copy's, which has fewer members
-  live?.assign(Object.fromEntries(Object.entries(members).filter(([name]) => name in live.values)));
+  const { data } = members;
+  const content = data && { content: JSONToDekurz(data, getVeskSectionsForHrType(live?.values.type ?? undefined)) };
+  live?.assign({ ...Object.fromEntries(Object.entries(members).filter(([name]) => name in live.values)), ...content });
   live?.noteStored(members as Partial<HrDocument>);
   const update = ref.type === 'session' ? redSessionPartialUpdate : redSessionReportingPartialUpdate;
   yield* put(update({ patientId, sessionId, data: members as Partial<HrDocument & HrReportingDocument>, ignore: true }));
@@ -82,12 +87,14 @@ export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument | HrReporti
  */
 function* joinVersions(ref: Ref, failure: unknown): Generator<unknown, boolean> {
   const { context, serverData } = (failure as Partial<Failure>).details ?? {};
+  if (context === 'model-conflict') yield* call(pushEditorsToModel); // or a moved appointment would replace what is being written
   const mine = getMdModelHandler(ref)?.data;
   if (context !== 'model-conflict' || !mine) return false;
   if (ref.type === 'patient') return yield* workTakePatient(apiToValues(serverData as PatientRecord));
   const theirs = serverData as HrDocument;
   const { taken, isWhole } = mergeEntry(mine as HrDocument, theirs) ?? {};
-  if (!isWhole) return false;
+  // Who fills in a field is asked once he has come to an end with it: it would be drawn anew.
+  if (!isWhole || (taken?.data && getVmPushable('session')?.isHalfDone?.())) return false;
   noteEntry(theirs);
   yield* takeIntoEntry(ref, { ...taken, mt: theirs.mt ?? null });
   return true;
