@@ -199,6 +199,22 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
   expect(found).toEqual(expected.map((each) => (typeof each === 'string' ? each : expect.stringMatching(each))));
 });
 
+test.each([
+  ['24', ['2026-12-09', '2026-12-30'], '2026-12-30', 35, true],
+  ['24', ['2026-12-30', '2027-01-04'], '2027-01-04', 35, false],
+  ['27', ['2026-12-16', '2026-12-23', '2026-12-30'], '2026-12-30', 38, false],
+  ['27', ['2026-12-30', '2027-01-02'], '2027-01-02', 38, true], // one week with two years
+])('with the insurer %s, prenatal counselling on %j is too often on %s in week %i: %s', async (billTo, days, day, tt, isTooOften) => {
+  const ownerId = 'A12345009@P1';
+  const facts = {
+    pm: [{ data: { pm: '2026-04-10', tt } }],
+    vdVvBlocks: days.map((d) => ({ d, ownerId, vdKod: 'Z321', vvKod: '103' })),
+  };
+  const entry = entryOf([VD('Z32.1'), VV('103')], { ownerId, billTo, time: `${day}T09:00:00.000Z` });
+  const found = await findings('validateVvGynCrazy', entry, { identity: { code: 'A12345009' }, summary: { td: [{ id: 'Z321' }], facts } });
+  expect(found?.some((text) => text.startsWith('Povolená frekvencia'))).toBe(isTooOften);
+});
+
 test('a check that fails itself finds nothing', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   expect(await findings('validateVysetrenieXTdDisperzacia', entryOf([['xtd', { id: 'x|id=I10' }]]), { info: { tdLog: 5 } })).toEqual([]);

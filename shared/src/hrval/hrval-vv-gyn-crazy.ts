@@ -2,7 +2,7 @@ import { isoDate2YYYYMMDD } from '../clever-data/persons.ts';
 import { billToZp } from '../clever-utils/patient-codes.ts';
 import { specializationCodes } from '../cs/care.ts';
 import { factKeys } from '../cs/entries.ts';
-import { formatDate } from '../dates.ts';
+import { type DateUnit, startOf } from '../dates.ts';
 import { type Checked, validator } from './validator.ts';
 
 const ULTRASOUND = ['5305', '5303', '5308', '5804', '5809'];
@@ -39,10 +39,10 @@ function counsellingDays(performed: readonly Performed[]): Set<string>[] {
 /** What the insurer says of a visit that comes too early after another one. */
 function frequencyProblem(visits: readonly Performed[], time: Date, week: number | undefined, insurer: unknown): string | undefined {
   if (visits.length === 0) return undefined;
-  const within = (pattern: string) => visits.filter(({ d }) => formatDate(new Date(d), pattern) === formatDate(time, pattern)).length;
-  if (!week || week < LATE_WEEK) return within('YYYY-MM') > 1 ? 'Je možné ju vykázať len raz mesačne.' : undefined;
-  if (insurer === '27') return within('gggg-ww') > 1 ? 'Je možné ju vykázať len raz týždenne.' : undefined;
-  return within('YYYY-MM-DD') > 0 ? 'Už ju nie je možné vykonať.' : undefined;
+  const within = (unit: DateUnit) => visits.filter(({ d }) => +startOf(new Date(d), unit) === +startOf(time, unit)).length;
+  if (!week || week < LATE_WEEK) return within('month') > 1 ? 'Je možné ju vykázať len raz mesačne.' : undefined;
+  if (insurer === '27') return within('week') > 1 ? 'Je možné ju vykázať len raz týždenne.' : undefined;
+  return within('day') > 0 ? 'Už ju nie je možné vykonať.' : undefined;
 }
 
 export default validator('validateVvGynCrazy', async (checked) => {
