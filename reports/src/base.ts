@@ -41,7 +41,7 @@ export const field = (caption: string, value: Content, classes = ''): HTMLElemen
 // --- What is printed
 
 /** An entry names its doctor with the end of his code behind him. */
-export const withoutCode = (owner: string): string => owner.replace(/ \[[^\]]*\]$/, '');
+export const withoutCode = (owner = ''): string => owner.replace(/ \[[^\]]*\]$/, '');
 
 /** The members of a print's data that every print has. */
 export interface Printed {
@@ -119,7 +119,8 @@ export const patientBlock = (patient: PatientRecord, { isSafe = false, withPhone
     withPhone && field('Telefón', patient.telephone),
   );
 
-export const specialization = ({ code }: IdentityInfo): string => specializationLabels[code.slice(-3)] ?? '';
+/** Without what only the code list needs to say: that it may also operate and send home on one day. */
+export const specialization = ({ code }: IdentityInfo): string => (specializationLabels[code.slice(-3)] ?? '').replace(/ ?\(\+JZS\)$/, '');
 
 export const providerAddress = ({ pzs }: IdentityInfo): string =>
   [pzs.street, [pzs.zip, pzs.city].filter(Boolean).join(' ')].filter(Boolean).join(', ');

@@ -1,6 +1,6 @@
 import type { HrDocument } from 'shared/records';
 import { LISTS, rowsOf } from 'zavuvavez/patient-lists';
-import { day, h, heading, patientBlock, report } from './base.ts';
+import { day, h, heading, patientBlock, report, withoutCode } from './base.ts';
 
 await report(({ patient, options }, print) => {
   const entries = (options.sessions ?? []) as readonly HrDocument[];
@@ -14,7 +14,7 @@ await report(({ patient, options }, print) => {
         rows.map(({ time, name, details, doctor }) =>
           h(
             'tr',
-            [day(time), name, details, doctor].map((cell) => h('td', cell)),
+            [day(time), name, details, withoutCode(doctor)].map((cell) => h('td', cell)),
           ),
         ),
       ),
