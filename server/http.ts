@@ -1,9 +1,16 @@
 import { Readable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import multipart from '@fastify/multipart';
-import fastify, { type FastifyError, type FastifyInstance, type FastifyReply, type FastifyRequest } from 'fastify';
+import fastify, {
+  type FastifyError,
+  type FastifyInstance,
+  type FastifyReply,
+  type FastifyRequest,
+  type RouteShorthandOptions,
+} from 'fastify';
 import qs from 'qs';
 import type { Identity, ServerError } from 'shared/md';
+import type { Answers, Asks, PathParts, RequestName, Unchecked } from 'shared/requests';
 import type { Accounts, Session } from '#accounts';
 import { ApiError, isDiskFull, notLoggedIn, told } from '#errors';
 import type { Log } from '#log';
@@ -32,18 +39,21 @@ export const senderOf = ({ headers }: FastifyRequest) => ({
   spark: typeof headers.spark === 'string' ? headers.spark : undefined,
 });
 
+/** The members of a record, or any when nobody has said which there are. */
+type Members<T> = unknown extends T ? Readonly<Record<string, unknown>> : NonNullable<T>;
+
 /** The record that a request sends. */
-export function recordOf(body: unknown): Readonly<Record<string, unknown>> {
+export function recordOf<T>(body: T): Members<T> {
   if (typeof body !== 'object' || body === null || Array.isArray(body)) throw new ApiError(400, 'The request must hold a record.');
-  return body as Record<string, unknown>;
+  return body as Members<T>;
 }
 
 /** A text of a request that holds anything, or nothing. */
 export const textOf = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
 
 /** A record inside a request, or an empty one. */
-export const innerOf = (value: unknown): Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null ? (value as Readonly<Record<string, unknown>>) : {};
+export const innerOf = <T>(value: T): Partial<Members<T>> =>
+  (typeof value === 'object' && value !== null ? value : {}) as Partial<Members<T>>;
 
 /** A list in a request. One with a single element may come as the element alone. */
 export const listOf = (value: unknown): string[] =>
@@ -215,6 +225,25 @@ export function createHttp(log: Log): FastifyInstance {
     throw new ApiError(404, 'Not Found');
   });
   return app;
+}
+
+/** A request that `shared/requests` describes: what it asks for is still to be looked at. */
+type Request<Name extends RequestName> = FastifyRequest<{
+  Params: Readonly<Record<PathParts<Name>, string>>;
+  Querystring: Unchecked<Asks<Name>>;
+  Body: Unchecked<Asks<Name>> | undefined;
+}>;
+type Handler<Name extends RequestName> = (request: Request<Name>, reply: FastifyReply) => Promise<Answers<Name> | FastifyReply>;
+
+/** Answers a request that pages send by `apiS.ask`. */
+export function route<Name extends RequestName>(
+  api: FastifyInstance,
+  name: Name,
+  handler: Handler<Name>,
+  options: RouteShorthandOptions = {},
+): void {
+  const [method = '', path] = name.split(' ');
+  api.route({ ...options, method, url: `/${path}`, handler: handler as never });
 }
 
 /** Everything under `/api/`. Each family of routes registers itself in `routes`. */

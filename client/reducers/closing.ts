@@ -1,23 +1,5 @@
+import type { ClosingOptions } from 'shared/requests/months';
 import type { Action } from '#reducers/slice';
-
-/** The settings of a closing and its invoices. Days are written DD.MM.YYYY. */
-export interface ClosingOptions {
-  readonly datumOdoslania?: string | null;
-  readonly datumVystavenia?: string;
-  readonly dniSplatnosti?: string | number;
-  /** The identity that issues all invoices. */
-  readonly lekarId?: string | null;
-  /** The identities that are closed; `cAll` means all of the company. */
-  readonly targetLekarList?: readonly string[];
-  /** The same with each of them named. */
-  readonly targetLekarListFixed?: readonly string[];
-  readonly silentMerge?: boolean;
-  readonly setSequence?: number;
-  /** When the server showed the batches about which the user decides: it refuses that when others have changed them since. */
-  readonly seen?: string;
-  /** The payers that the user has ticked. */
-  readonly targetZp?: readonly string[];
-}
 
 /** What one payer owes one group of doctors. */
 export interface RegisterRow {

@@ -1,43 +1,8 @@
 import { cAll, hrModes } from 'shared/cs/entries';
 import type { FetchMonths } from 'shared/md';
+import type { MonthSequence, MonthTree } from 'shared/requests/months';
 import type { StoreState } from '#reducers/index';
 import { action, reducer, remote } from '#reducers/slice';
-
-/** One number series of a closing: the doctors whom it covers, and its batch once it is closed. */
-export interface MonthSequence {
-  /** Missing when it covers all doctors. */
-  readonly targetLekarList?: readonly string[];
-  readonly zp?: string;
-  readonly result?: unknown;
-  readonly [member: string]: unknown;
-}
-
-/** A closing of one month in one reporting mode. */
-export interface MonthRecord {
-  readonly mode: string;
-  /** Of several records of a mode the latest counts. */
-  readonly mt: string | number;
-  readonly isFinalized?: boolean;
-  /** None of its series is closed. */
-  readonly noneIsFinalized?: boolean;
-  readonly version?: unknown;
-  readonly seqIdx?: {
-    readonly list: readonly MonthSequence[];
-    /** By the JSON text of a sorted list of doctors. */
-    readonly tllIndex?: Readonly<Record<string, { readonly num: number }>>;
-  };
-}
-
-export interface MonthCompany {
-  /** By month, such as "2026/03". */
-  readonly months: Readonly<Record<string, readonly MonthRecord[]>>;
-  readonly configFa?: {
-    readonly patient?: { readonly id: string; readonly code: string; readonly ico: string; readonly companyName: string };
-  };
-}
-
-/** The monthly closings by company number. */
-export type MonthTree = Readonly<Record<string, MonthCompany>>;
 
 export interface MonthState {
   readonly tree: MonthTree;

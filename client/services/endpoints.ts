@@ -1,3 +1,4 @@
+import type { Answers, Asks, PathParts, RequestName } from 'shared/requests';
 import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION, normalizeError } from '#libs/errors';
 import { getAccessToken } from '#services/stored-login';
@@ -31,7 +32,7 @@ const namedValues = (name: string, value: unknown): readonly (readonly [name: st
   return Object.entries(value).flatMap(([member, its]) => namedValues(`${name}[${member}]`, its));
 };
 
-const toQuery = (criteria: Criteria): string =>
+const toQuery = (criteria: object): string =>
   Object.entries(criteria)
     .flatMap(([name, value]) => namedValues(name, value))
     .map((pair) => pair.map(encodeURIComponent).join('='))
@@ -100,7 +101,7 @@ const noteSignOfLife = () => impatience && hurryCalls(impatience.isLeaving);
 interface Call {
   readonly method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   readonly resource: Path;
-  readonly criteria?: Criteria | undefined;
+  readonly criteria?: object | undefined;
   /** A record, sent as JSON, or a form. */
   readonly body?: unknown;
   /** Milliseconds to wait for the answer; without a limit as long as the connection stands. */
@@ -108,6 +109,22 @@ interface Call {
   /** Ends it earlier. */
   readonly signal?: AbortSignal;
 }
+
+interface Manner {
+  /** Milliseconds to wait for the answer. */
+  readonly within?: number;
+  /** All that there is of something, such as a patient's whole history: a slow line may take its time for it. */
+  readonly isLong?: true;
+  /** What a PUT asks goes with the address, too. */
+  readonly byAddress?: true;
+}
+type Options<Name extends string> = [PathParts<Name>] extends [never]
+  ? [manner?: Manner]
+  : [
+      manner: Manner & {
+        /** The parts of the path. */ readonly at: { readonly [Part in PathParts<Name>]: string | number | null | undefined };
+      },
+    ];
 
 const noAnswer = (url: string) => createError(LOST_CONNECTION, { url, context: 'no-answer' });
 
@@ -173,7 +190,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
   }
 
   /** What comes may take its time as long as more of it comes. */
-  async function download(resource: Path, criteria?: Criteria): Promise<Blob> {
+  async function download(resource: Path, criteria?: object): Promise<Blob> {
     const silence = new AbortController();
     let timer = setTimeout(() => silence.abort(), LONGEST_SILENCE);
     try {
@@ -195,7 +212,18 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     }
   }
 
+  /** Sends a request that `shared/requests` describes. What it asks goes with the address, or as the body of a POST or PUT. */
+  async function ask<Name extends RequestName>(name: Name, asks: Asks<Name>, ...[manner]: Options<Name>): Promise<Answers<Name>> {
+    const { at = {}, within, isLong, byAddress }: Manner & { readonly at?: Readonly<Record<string, Part>> } = manner ?? {};
+    const [method, pattern = ''] = name.split(' ') as [Call['method'], string?];
+    const resource = pattern.replace(/:(\w+)/g, (_, part: string) => encode(at[part])) as Path;
+    if (isLong) return read(await (await download(resource, asks)).text(), resource);
+    const hasBody = (method === 'POST' || method === 'PUT') && !byAddress;
+    return request({ method, resource, within, ...(hasBody ? { body: asks } : { criteria: asks }) });
+  }
+
   return {
+    ask,
     find: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'GET', resource, criteria, within }),
     post: <T>(resource: Path, body?: unknown, within?: number) => request<T>({ method: 'POST', resource, body, within }),
     /** PUT with the record as body. */
@@ -222,5 +250,6 @@ export const auth = endpoint('api/accounts/', () => ({}));
 const sender = () => ({ identity, spark: globalThis.qvSparkId });
 /** Every call that needs the login. */
 export const apiS = endpoint('api/', sender);
-/** For work on the whole practice's records, which may take its time: nothing else waits for it. */
+/** How long to wait for work on the whole practice's records, which may take its time: nothing else waits for it. */
+export const UNLIMITED = 0;
 export const apiLong = endpoint('api/', sender, 0);

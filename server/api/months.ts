@@ -2,25 +2,25 @@ import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { cAll, hrModes, hrSuffix } from 'shared/cs/entries';
 import { formatDate, isValidDate } from 'shared/dates';
 import type { HrDocument } from 'shared/records';
+import type { Nothing, Unchecked } from 'shared/requests';
+import type { ClosingOptions, ClosingStep } from 'shared/requests/months';
 import { withoutSecrets } from 'shared/without-secrets';
 import { told } from '#errors';
-import { identityOf, innerOf, isTrue, listOf, needAdmin, recordOf, senderOf, sessionOf, textOf } from '#http';
+import { identityOf, innerOf, isTrue, listOf, needAdmin, recordOf, route, senderOf, sessionOf, textOf } from '#http';
 import { Archives, batchName, packBatches, packRegistered } from '#month-archive';
 import { batchesOf, groupOf } from '#month-batches';
-import { type Closing, type ClosingOptions, Months } from '#months';
+import { type CheckedOptions, type Closing, Months } from '#months';
 import type { Practice } from '#practice';
-
-type Given = Readonly<Record<string, unknown>>;
 
 const CLOSING_MODES: readonly string[] = [hrModes.rProper, hrModes.rAmend, hrModes.rAdditive];
 const AGAIN = 'Vypočítajte mesiac znova.';
 
 /** The identities and providers that the practice works with, by their codes. */
-export function configPzs({ accounts }: Pick<Practice, 'accounts'>): unknown {
+export function configPzs({ accounts }: Pick<Practice, 'accounts'>): object {
   const all = accounts.allIdentities();
   const identities = all.map(({ code, info }) => [code, { code: info.code, name: info.name, pzs: info.pzs }]);
   const providers = all.map(({ info: { pzs } }) => [pzs.code, { code: pzs.code, name: pzs.name, pzs }]);
-  return withoutSecrets(Object.fromEntries([...identities, ...providers]));
+  return withoutSecrets(Object.fromEntries([...identities, ...providers])) as object;
 }
 
 /** The monthly closings. Only administrators close; everybody sees which months are closed, and what he has reported himself. */
@@ -33,7 +33,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
 
   const icoOf = (request: FastifyRequest) => identityOf(accounts, request).identity.info.pzs.ico;
 
-  function closingOf(request: FastifyRequest, { refDate, mode }: Given): Closing {
+  function closingOf(request: FastifyRequest, { refDate, mode }: { readonly refDate?: unknown; readonly mode?: unknown }): Closing {
     const month = String(refDate ?? '');
     if (!/^\d{4}\/(?:0[1-9]|1[0-2])$/.test(month)) throw told(400, 'Neznáme obdobie uzávierky.');
     if (!CLOSING_MODES.includes(String(mode))) throw told(400, 'Neznámy typ dávky.');
@@ -48,7 +48,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return [...new Set(named.map((code) => accounts.doctorOf(code)))].filter((doctor) => own.includes(doctor)).sort();
   }
 
-  function optionsOf(closing: Closing, given: unknown): ClosingOptions {
+  function optionsOf(closing: Closing, given: Unchecked<ClosingOptions> | undefined): CheckedOptions {
     const { targetLekarList, targetZp, datumOdoslania, datumVystavenia, dniSplatnosti, lekarId, seen } = innerOf(given);
     const doctors = doctorsIn(closing, targetLekarList);
     if (doctors.length === 0) throw told(400, 'Nie je vybraný žiadny lekár, za ktorého sa má mesiac uzavrieť.');
@@ -64,18 +64,18 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   }
 
   /** What an administrator asks for. */
-  function asked(request: FastifyRequest, given: Given) {
+  function asked(request: FastifyRequest, given: Unchecked<ClosingStep>) {
     needAdmin(accounts, request);
     const config = innerOf(given.config);
-    const closing = closingOf(request, { refDate: given.refDate, mode: config.mode ?? given.mode });
-    return { closing, config, options: optionsOf(closing, config.faOpts) };
+    const closing = closingOf(request, { refDate: given.refDate, mode: config.mode });
+    return { closing, options: optionsOf(closing, config.faOpts) };
   }
 
   const announce = () => push.send('SAGA_FETCH_MONTHS', { slim: true });
 
   // --- Reading
 
-  api.get('/months/list', async (request) => {
+  route(api, 'GET months/list', async (request) => {
     const { account } = sessionOf(request);
     const companies = new Set(Object.values(accounts.identities(account)).map(({ info }) => info.pzs.ico));
     const entries = [...companies].map((ico) => {
@@ -109,7 +109,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return lists.flat();
   };
 
-  api.get<{ Querystring: Given }>('/months/show', async (request) => {
+  route(api, 'GET months/show', async (request) => {
     const { closing, options } = asked(request, request.query);
     const list = months.batches(closing, options.targetLekarList);
     const _seen = new Date().toISOString();
@@ -134,7 +134,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return (administered.length > 0 ? administered : identities.filter(([code]) => code.startsWith(person))).map(([code]) => code);
   }
 
-  api.get<{ Querystring: Given }>('/months/showFacts', async (request) => {
+  route(api, 'GET months/showFacts', async (request) => {
     const closing = closingOf(request, request.query);
     const allowed = financialOwners(request);
     const named = listOf(request.query.filterOwnerId);
@@ -160,7 +160,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   });
 
   /** The files in which entries went to their payers. What they came to there is for administrators. */
-  api.get<{ Querystring: Given }>('/months/sessionUzavierka', async (request) => {
+  route(api, 'GET months/sessionUzavierka', async (request) => {
     const { hrIds, refDate } = request.query;
     const day = new Date(String(refDate));
     if (!isValidDate(day)) throw told(400, 'Neznámy deň dekurzu.');
@@ -169,7 +169,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   });
 
   /** What a closing would bill, in a few words for each payer. */
-  api.post('/months/scanGraph', async (request) => {
+  route(api, 'POST months/scanGraph', async (request) => {
     const { closing, options } = asked(request, recordOf(request.body));
     const made = await months.fresh(closing, options.targetLekarList);
     return { reportOrder: made.map(({ batch: { zp, entries, count } }) => `${zp}: dekurzy ${entries}, výkony ${count}`) };
@@ -177,14 +177,15 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
 
   // --- Steps
 
-  api.post('/months/calculate', async (request) => {
+  route(api, 'POST months/calculate', async (request) => {
     const given = recordOf(request.body);
-    const { closing, config, options } = asked(request, given);
+    const { closing, options } = asked(request, given);
     const { spark } = senderOf(request);
-    const faOpts = innerOf(config.faOpts);
+    const { faOpts: sent, useNext: wantsNext } = innerOf(given.config);
+    const faOpts = innerOf(sent);
     const doctors = options.targetLekarList;
     return months.inTurn(closing, async () => {
-      const useNext = isTrue(config.useNext);
+      const useNext = isTrue(wantsNext);
       if (!useNext && !isTrue(faOpts.silentMerge) && months.hasClosed(closing, doctors)) {
         const merge = {
           ...{ contextId: given.contextId, obdobie: closing.month, mode: closing.mode },
@@ -202,7 +203,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   });
 
   /** Computes the open batches anew, and of those that are closed the ticked ones. */
-  api.patch<{ Querystring: Given }>('/months/merge', async (request) => {
+  route(api, 'PATCH months/merge', async (request) => {
     const { closing, options } = asked(request, request.query);
     await months.inTurn(closing, async () => {
       months.checkSeen(closing, options, options.targetZp);
@@ -212,7 +213,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return {};
   });
 
-  api.patch<{ Querystring: Given }>('/months/finalize', async (request) => {
+  route(api, 'PATCH months/finalize', async (request) => {
     const { closing, options } = asked(request, request.query);
     if (options.targetZp.length === 0) throw told(400, 'Nie je označená žiadna poisťovňa, nič sa nezmenilo.');
     const { userName } = sessionOf(request).account;
@@ -227,7 +228,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     });
   });
 
-  api.delete<{ Querystring: Given }>('/months/kill', async (request) => {
+  route(api, 'DELETE months/kill', async (request) => {
     const { closing, options } = asked(request, request.query);
     await months.inTurn(closing, async () => {
       months.checkSeen(closing, options);
@@ -238,7 +239,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   });
 
   /** Brings the open batches of all groups of doctors up to date. */
-  api.post('/months/recalcTlls', async (request) => {
+  route(api, 'POST months/recalcTlls', async (request) => {
     needAdmin(accounts, request);
     const closing = closingOf(request, recordOf(request.body));
     await months.inTurn(closing, async () => {
@@ -253,7 +254,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   // --- Exports
 
   /** The page that has asked has the host fetch the archive, without a login. */
-  function hand(request: FastifyRequest, { ico }: Closing, archive: Uint8Array): object {
+  function hand(request: FastifyRequest, { ico }: Closing, archive: Uint8Array): Nothing {
     const { spark } = senderOf(request);
     const url = `${request.protocol}://${request.host}/api/months/archive/${archives.add(archive)}`;
     setImmediate(() => push.send('PROCESS_BUNDLE', { url, ico }, ({ id }) => id === spark));
@@ -270,7 +271,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return reply.type('application/zip').header('cache-control', 'no-store').send(Buffer.from(archive));
   });
 
-  api.get<{ Querystring: Given }>('/months/export', async (request) => {
+  route(api, 'GET months/export', async (request) => {
     const { closing, options } = asked(request, request.query);
     const closed = months.batches(closing, options.targetLekarList).filter(({ _final }) => _final);
     if (closed.length === 0) throw told(409, `Mesiac ${closing.month} nemá uzavretú dávku, nie je čo exportovať.`);
@@ -284,7 +285,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     return hand(request, closing, packBatches(closing, exported, batches));
   });
 
-  api.get<{ Querystring: Given }>('/months/export-kap', async (request) => {
+  route(api, 'GET months/export-kap', async (request) => {
     const { closing, options } = asked(request, request.query);
     const registered = (await registeredWith(closing, options.targetLekarList)).map(({ id, doctor, item: { zp, d } }) => {
       const { rc, code } = records.get('patient', id);
@@ -295,7 +296,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   });
 
   /** A batch can be checked here. No service of an insurer is connected that would take it. */
-  api.post('/months/remoteDavka', async (request) => {
+  route(api, 'POST months/remoteDavka', async (request) => {
     needAdmin(accounts, request);
     const { zp, refDate, action } = recordOf(request.body);
     if (!textOf(zp) || !textOf(refDate)) throw told(400, 'Vyberte poisťovňu aj mesiac.');

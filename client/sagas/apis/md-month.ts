@@ -1,7 +1,8 @@
+import type { Asks } from 'shared/requests';
+import type { ClosingOptions } from 'shared/requests/months';
 import { createError } from '#libs/errors';
-import type { MonthTree } from '#reducers/month';
 import { orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiLong, apiS, path } from '#services/endpoints';
+import { apiLong, apiS, path, UNLIMITED } from '#services/endpoints';
 
 // The monthly closing. What its modes, views and options mean is the server's matter.
 
@@ -15,51 +16,62 @@ const step = <T>(send: () => Promise<T>) => reportedAnswer('uzavierka', send);
 
 const empty = async (sent: Promise<unknown>): Promise<void> => void (await sent);
 
-export const fetchUzavierkaTree = (contextId = 'auto', mode?: string, slim = true): Promise<MonthTree> =>
-  apiS.find(path`months/list`, { contextId, mode, slim });
+export const fetchUzavierkaTree = (contextId = 'auto', mode?: string, slim = true) =>
+  apiS.ask('GET months/list', { contextId, mode, slim });
 
 export const fetchUzavierkaCalculate = (
   contextId: string,
   refDate: RefDate,
   mode: string,
   useNext?: boolean,
-  faOpts?: Options,
+  faOpts?: ClosingOptions,
   drop = false,
   debugSessionIds?: readonly string[],
 ) =>
   step(() =>
-    apiLong.post<Options>(path`months/calculate`, { contextId, refDate, config: { mode, useNext, faOpts, drop, debugSessionIds } }),
+    apiS.ask(
+      'POST months/calculate',
+      { contextId, refDate, config: { mode, useNext, faOpts, drop, debugSessionIds } },
+      { within: UNLIMITED },
+    ),
   );
 
 export const patchUzavierkaMerge = (
   contextId: string,
   refDate: RefDate,
   mode: string,
-  faOpts?: Options,
+  faOpts?: ClosingOptions,
   debugSessionIds?: readonly string[],
-) => step(() => empty(apiLong.patch(path`months/merge`, { contextId, refDate, config: { mode, faOpts, debugSessionIds } })));
+) =>
+  step(() =>
+    empty(apiS.ask('PATCH months/merge', { contextId, refDate, config: { mode, faOpts, debugSessionIds } }, { within: UNLIMITED })),
+  );
 
-export const fetchUzavierkaGraph = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options) =>
-  step(async () => ({ davka: await apiLong.post<Options>(path`months/scanGraph`, { contextId, refDate, config: { mode, faOpts } }) }));
+export const fetchUzavierkaGraph = (contextId: string, refDate: RefDate, mode: string, faOpts?: ClosingOptions) =>
+  step(async () => ({
+    davka: await apiS.ask('POST months/scanGraph', { contextId, refDate, config: { mode, faOpts } }, { within: UNLIMITED }),
+  }));
 
-export const fetchUzavierkaShow = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options, view?: string) =>
-  step(async () => ({ davka: await apiLong.find<Options>(path`months/show`, { contextId, refDate, config: { mode, view, faOpts } }) }));
+export const fetchUzavierkaShow = (contextId: string, refDate: RefDate, mode: string, faOpts?: ClosingOptions, view?: string) =>
+  step(async () => ({
+    davka: await apiS.ask('GET months/show', { contextId, refDate, config: { mode, view, faOpts } }, { within: UNLIMITED }),
+  }));
 
 export const fetchUzavierkaShowFacts = (refDate: RefDate, mode: string, filterOwnerId?: readonly string[]) =>
   reportedAnswer('fetchUzavierkaShowFacts', async () => {
-    const answer = await apiLong.find<Options>(path`months/showFacts`, { refDate, mode, filterOwnerId });
+    const answer = await apiS.ask('GET months/showFacts', { refDate, mode, filterOwnerId }, { within: UNLIMITED });
     return { davka: answer.result, 'config-pzs': answer['config-pzs'] };
   });
 
-export const fetchUzavierkaFinalize = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options) =>
-  step(() => empty(apiLong.patch(path`months/finalize`, { contextId, refDate, config: { mode, faOpts } })));
+export const fetchUzavierkaFinalize = (contextId: string, refDate: RefDate, mode: string, faOpts?: ClosingOptions) =>
+  step(() => empty(apiS.ask('PATCH months/finalize', { contextId, refDate, config: { mode, faOpts } }, { within: UNLIMITED })));
 
-export const fetchUzavierkaExportAll = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options): Promise<unknown> =>
-  apiLong.find(path`months/export`, { contextId, refDate, config: { mode, faOpts } });
-export const fetchUzavierkaExportKapStav = (contextId: string, refDate: RefDate, mode: string, faOpts?: Options): Promise<unknown> =>
-  apiLong.find(path`months/export-kap`, { contextId, refDate, config: { mode, faOpts } });
-export const fetchUzavierkaKill = (contextId: string, refDate: RefDate, config: Options): Promise<unknown> =>
-  apiLong.destroy(path`months/kill`, { contextId, refDate, config });
+export const fetchUzavierkaExportAll = (contextId: string, refDate: RefDate, mode: string, faOpts?: ClosingOptions): Promise<unknown> =>
+  apiS.ask('GET months/export', { contextId, refDate, config: { mode, faOpts } }, { within: UNLIMITED });
+export const fetchUzavierkaExportKapStav = (contextId: string, refDate: RefDate, mode: string, faOpts?: ClosingOptions): Promise<unknown> =>
+  apiS.ask('GET months/export-kap', { contextId, refDate, config: { mode, faOpts } }, { within: UNLIMITED });
+export const fetchUzavierkaKill = (contextId: string, refDate: RefDate, config: Asks<'DELETE months/kill'>['config']): Promise<unknown> =>
+  apiS.ask('DELETE months/kill', { contextId, refDate, config }, { within: UNLIMITED });
 
 /** What names the month of a deletion. Without a month it would take all of them. */
 export function ofMonth(month: string) {
@@ -71,17 +83,17 @@ export function ofMonth(month: string) {
 export const destroyMonth = async (month: string): Promise<unknown> => apiLong.destroy(path`months`, ofMonth(month));
 
 export const mdRecalcTlls = (refDate: RefDate, mode: string) =>
-  reportedAnswer('mdRecalcTlls', () => apiLong.post(path`months/recalcTlls`, { refDate, mode }));
+  reportedAnswer('mdRecalcTlls', () => apiS.ask('POST months/recalcTlls', { refDate, mode }, { within: UNLIMITED }));
 
 /** Lets an insurer check or take a batch. */
 export const postRemoteDavka = (zp: string, refDate: RefDate, action: string, config: Options) =>
-  reportedAnswer('postRemoteDavka', () => apiLong.post(path`months/remoteDavka`, { zp, refDate, action, config, speakToUi: true }));
+  reportedAnswer('postRemoteDavka', () =>
+    apiS.ask('POST months/remoteDavka', { zp, refDate, action, config, speakToUi: true }, { within: UNLIMITED }),
+  );
 
 /** In which files entries were reported to their payers. */
 export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
-  reported('sessionUzavierka', () =>
-    apiS.find<{ readonly reports?: readonly { readonly fileName: string }[] }>(path`months/sessionUzavierka`, { hrIds, refDate }),
-  );
+  reported('sessionUzavierka', () => apiS.ask('GET months/sessionUzavierka', { hrIds, refDate }));
 
 export const mdBuildPatientInfo = () => orError(() => apiLong.post(path`patientInfos/build-all`, { speakToUi: true }));
 

@@ -22,18 +22,17 @@ const request = {
 /** A server that answers everything, and notes what it was asked. */
 function server(refuses = '') {
   const asked: string[] = [];
-  const answer = (method: string) => async (path: string, given: unknown) => {
-    asked.push(`${method} ${path}`);
-    if (path === refuses) throw new Error('refused');
-    if (path === 'sequences/sequence') expect(given).toMatchObject({ simulate: true, start: 7 });
-    return path === 'sequences/sequence' ? 'FA2026/0007' : path === 'months/calculate' ? { mergeNeeded: true } : {};
+  const answer = async (name: string, given: unknown) => {
+    asked.push(name);
+    if (name === refuses) throw new Error('refused');
+    if (name === 'GET sequences/sequence') expect(given).toMatchObject({ simulate: true, start: 7 });
+    return name === 'GET sequences/sequence' ? 'FA2026/0007' : name === 'POST months/calculate' ? { mergeNeeded: true } : {};
   };
-  vi.spyOn(apiS, 'find').mockImplementation(answer('GET') as never);
-  vi.spyOn(apiS, 'post').mockImplementation(answer('POST') as never);
-  const patch = vi.spyOn(apiS, 'patch').mockImplementation(answer('PATCH') as never);
+  const ask = vi.spyOn(apiS, 'ask').mockImplementation(answer as never);
+  vi.spyOn(apiS, 'find').mockImplementation(((path: string, given: unknown) => answer(`GET ${path}`, given)) as never);
   const payers = () => {
-    const [, criteria] = patch.mock.calls.at(-1) as unknown as [unknown, { config: { faOpts: { targetZp: string[] } } }];
-    return criteria.config.faOpts.targetZp;
+    const calls = ask.mock.calls as unknown as readonly [string, { config: { faOpts: { targetZp: string[] } } }][];
+    return calls.findLast(([name]) => name.startsWith('PATCH'))?.[1].config.faOpts.targetZp;
   };
   return { asked, payers };
 }
@@ -64,7 +63,7 @@ test('a month is closed for the payers that are ticked, and exported once the se
 });
 
 test.each([
-  ['the server refuses', 'months/finalize', false],
+  ['the server refuses', 'PATCH months/finalize', false],
   ['nothing is ticked', '', true],
   ['the user leaves with Escape', '', 'leaves'],
 ])('nothing is exported when %s', async (_why, refuses, isEmpty) => {
@@ -156,7 +155,7 @@ test('last December is numbered by the day that the user sees, and not with a sl
 
 test('a batch that is on its way to the insurer is not sent once more', async () => {
   const answers: ((answer: object) => void)[] = [];
-  vi.spyOn(apiS, 'post').mockImplementation((() => new Promise((answer) => answers.push(answer))) as never);
+  vi.spyOn(apiS, 'ask').mockImplementation((() => new Promise((answer) => answers.push(answer))) as never);
   await show(<p />);
   void openDialog(MonthRemoteZp, { title: '2026/11', contentType: 'mesačné dávky' });
   const send = page.getByRole('button', { name: 'Odoslať' });
