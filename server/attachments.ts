@@ -14,18 +14,8 @@ import {
 import { writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { newId } from 'shared/new-id';
+import type { FileRecord } from 'shared/requests/files';
 import { told } from '#errors';
-
-/** A stored file as pages know it. */
-export interface FileRecord {
-  readonly path: string;
-  readonly thumb: string | null;
-  readonly name: string;
-  readonly type: string;
-  readonly size: number;
-  /** When it was last written, in milliseconds. */
-  readonly modified: number;
-}
 
 interface NewFile {
   readonly name: string;

@@ -1,8 +1,9 @@
 import { escapeHtml } from 'shared/escape-html';
+import type { StoredFile } from 'shared/requests/files';
 import { deleteFiles, tellFileFailure, uploadFile } from '#libs/files';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
-import { type FileSet, type StoredFile, selToolboxContext, selToolboxFiles, toolboxDeleteFiles, toolboxSetFiles } from '#reducers/toolbox';
+import { type FileSet, selToolboxContext, selToolboxFiles, toolboxDeleteFiles, toolboxSetFiles } from '#reducers/toolbox';
 
 // What the file panel does to the files that it shows. Whoever opened it takes them from the store.
 

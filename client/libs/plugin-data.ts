@@ -3,7 +3,7 @@ import { redSetPluginData, redSetPluginOpts, selPluginDocuments } from '#reducer
 import { selUiFlag } from '#reducers/current-user';
 import { sagaCalculatePatientSummary, selCurrentPatient } from '#reducers/patient';
 import { reported } from '#sagas/apis/api-helpers';
-import { apiS, path } from '#services/endpoints';
+import { apiS } from '#services/endpoints';
 
 // What plug-ins know of the open patient: his documents, and his electronic sick leave.
 
@@ -56,7 +56,7 @@ export async function qvDocumentsRefresh(code: string | false): Promise<void> {
   if (!code) setDocuments({});
   else if (documentsAreLocal()) return refreshFromHost(code);
   else {
-    const found = await reported('filesInfo', () => apiS.find(path`attachments/info/${code}`));
+    const found = await reported('filesInfo', () => apiS.ask('GET attachments/info/:folder', {}, { at: { folder: code } }));
     if (found && isOpen(code)) setDocuments(found);
   }
   recalculateSoon('qvDocumentsRefresh');

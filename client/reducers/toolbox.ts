@@ -1,16 +1,6 @@
+import type { StoredFile } from 'shared/requests/files';
 import type { StoreState } from '#reducers/index';
 import { action, reducer } from '#reducers/slice';
-
-/** A file of the data server. */
-export interface StoredFile {
-  /** Its address, "md://" and where it lies. */
-  readonly path: string;
-  /** The address of a small picture of it. */
-  readonly thumb?: string | null;
-  readonly name?: string;
-  readonly type?: string;
-  readonly size?: number;
-}
 
 /** The files that the file panel shows and lets the user change. */
 export interface FileSet {

@@ -1,5 +1,6 @@
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
+import type { StoredFile } from 'shared/requests/files';
 import { call, delay, put, select } from 'typed-redux-saga';
 import { parseMarkup } from 'zavuvavez/markup';
 import { contentOfFile, copyFile, deleteFiles, downloadFile, kindOfFile, listFiles, nameOfFile, tellFileFailure } from '#libs/files';
@@ -10,7 +11,6 @@ import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatient, selPlace } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
 import {
-  type StoredFile,
   selToolboxFiles,
   toolboxCleanEditorFiles,
   toolboxCopyAttachmentToDekurz,

@@ -4,17 +4,10 @@ import type { FastifyInstance } from 'fastify';
 import { typeOf } from '#attachments';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { innerOf, recordOf, textOf } from '#http';
+import { innerOf, recordOf, route, textOf } from '#http';
 import type { Practice } from '#practice';
 
-interface Folder {
-  Params: { folder?: string };
-  Querystring: { depth?: unknown };
-}
-interface File {
-  Params: { path: string; name: string };
-}
-
+/** What is to be done stands in the address, with what in the body. */
 interface Managed {
   Params: { folder: string };
   Querystring: { q?: unknown; path?: unknown };
@@ -37,15 +30,15 @@ const MOST_LEVELS = 10;
 
 /** Files of patients and of the practice. A path is one part of the address, its slashes encoded. */
 export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, db }: Practice): void {
-  api.get<Folder>('/attachments/list/:folder?', async ({ params, query }) =>
-    attachments.list(params.folder ?? '', Math.min(Number(query.depth) || 1, MOST_LEVELS)),
+  route(api, 'GET attachments/list/:folder', async ({ params, query }) =>
+    attachments.list(params.folder, Math.min(Number(query.depth) || 1, MOST_LEVELS)),
   );
-  api.get<Folder>('/attachments/info/:folder?', async ({ params }) => {
-    const files = attachments.list(params.folder ?? '', MOST_LEVELS);
+  route(api, 'GET attachments/info/:folder', async ({ params }) => {
+    const files = attachments.list(params.folder, MOST_LEVELS);
     const last = files.reduce((latest, { modified }) => Math.max(latest, modified), 0);
     return { count: files.length, lastFile: last ? new Date(last).toISOString() : null };
   });
-  api.get<File>('/attachments/download/:path', async ({ params }, reply) => {
+  api.get<{ Params: { path: string } }>('/attachments/download/:path', async ({ params }, reply) => {
     const file = attachments.file(params.path);
     const name = encodeURIComponent(basename(file));
     return reply
@@ -77,8 +70,8 @@ export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, 
     if (isNamed(path)) throw told(409, 'Súbor patrí k dekurzu, preto zostáva.');
     attachments.remove(path);
   };
-  api.get<File>('/attachments/rename/:path/:name', async ({ params }) => rename(params.path, params.name));
-  api.delete<File>('/attachments/remove/:path', async ({ params }) => {
+  route(api, 'GET attachments/rename/:path/:name', async ({ params }) => rename(params.path, params.name));
+  route(api, 'DELETE attachments/remove/:path', async ({ params }) => {
     remove(params.path);
     return {};
   });
@@ -95,15 +88,15 @@ export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, 
     });
     const files = attachments.list(place).map(({ name, type, size, modified }) => ({
       ...common(name),
-      type: 'file',
+      type: 'file' as const,
       file_size: size,
       mime_type: type,
       last_modified: Math.round(modified / 1000),
     }));
-    const folders = attachments.folders(place).map((name) => ({ ...common(name), type: 'dir' }));
+    const folders = attachments.folders(place).map((name) => ({ ...common(name), type: 'dir' as const }));
     return { adapter: 'md', storages: ['md'], dirname: `md://${partsOf(path).join('/')}`, files: [...folders, ...files] };
   };
-  api.get<Managed>('/attachments/manager/:folder', async ({ params: { folder }, query: { q, path } }) => {
+  route(api, 'GET attachments/manager/:folder', async ({ params: { folder }, query: { q, path } }) => {
     if (q !== 'index') throw told(400, 'Túto požiadavku server nepozná.');
     return index(folder, path);
   });
@@ -121,7 +114,7 @@ export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, 
     return index(folder, path);
   });
 
-  api.post<Folder>('/attachments/upload/:folder?', async (request) => {
+  api.post<{ Params: { folder?: string } }>('/attachments/upload/:folder?', async (request) => {
     const { files } = await readForm(request);
     if (!files.file) throw told(400, 'Chýba súbor.');
     const folder = request.params.folder ?? '';

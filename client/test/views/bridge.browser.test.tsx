@@ -60,7 +60,7 @@ test('what came with a mail is put with the documents of the patient who was cho
     .spyOn(apiS, 'upload')
     .mockResolvedValueOnce(Response.json({}, { status: 507 }))
     .mockResolvedValue(Response.json({}));
-  vi.spyOn(apiS, 'find').mockResolvedValue({});
+  vi.spyOn(apiS, 'ask').mockResolvedValue({});
   const texts = () => dispatched().flatMap((action) => (redAddUiMessage.match(action) ? [action.payload.text] : []));
   await qvMailAttachmentAction('store', 'm1', about);
   expect(texts()).not.toContain('Príloha bola uložená k pacientovi');

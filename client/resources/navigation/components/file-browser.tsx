@@ -4,10 +4,11 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
+import type { FolderItem } from 'shared/requests/files';
 import hotkeyMap from '#configs/hotkeyMap';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { type Failure, normalizeError } from '#libs/errors';
-import { browseFolder, changeFolder, downloadFile, type FolderChange, type FolderItem, tellFileFailure, uploadFile } from '#libs/files';
+import { browseFolder, changeFolder, downloadFile, type FolderChange, tellFileFailure, uploadFile } from '#libs/files';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Icon } from '#resources/components/icon.tsx';
 import type { DialogProps } from '#services/dialogs';

@@ -2,11 +2,12 @@ import './files.css';
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
+import type { StoredFile } from 'shared/requests/files';
 import hotkeyMap from '#configs/hotkeyMap';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { addFiles, mostFiles, moveFile, removeFile, takesFiles } from '#libs/file-set';
 import { contentOfFile, downloadFile, kindOfFile, nameOfFile } from '#libs/files';
-import { type FileSet, type StoredFile, selToolboxContext } from '#reducers/toolbox';
+import { type FileSet, selToolboxContext } from '#reducers/toolbox';
 import { Icon } from '#resources/components/icon.tsx';
 
 const ICONS = { image: 'image', pdf: 'picture_as_pdf', audio: 'audiotrack', video: 'videocam' } as const;
