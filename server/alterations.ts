@@ -5,7 +5,7 @@ import { get, HrHelper } from 'shared/hr-helper';
 import type { HrDocument } from 'shared/records';
 import { told } from '#errors';
 import type { Practice } from '#practice';
-import type { Stored } from '#records';
+import type { StoredEntry } from '#records';
 
 /** One change of stored entries that is made without an editor. */
 export interface Alteration {
@@ -70,8 +70,12 @@ export function alter(entry: HrDocument, { action, sectionId, payload }: Alterat
 }
 
 /** Tells all pages of entries that changed behind their backs; the page that wrote them itself is left out. */
-export function announceAltered({ push, records }: Pick<Practice, 'push' | 'records'>, entries: readonly Stored[], writer?: string): void {
-  const altered = (entries as readonly (Stored & HrDocument)[]).map((hr) => {
+export function announceAltered(
+  { push, records }: Pick<Practice, 'push' | 'records'>,
+  entries: readonly StoredEntry[],
+  writer?: string,
+): void {
+  const altered = entries.map((hr) => {
     const code = records.find('patient', hr.patientId)?.code;
     return { patientId: hr.patientId, ...(typeof code === 'string' && { patientCode: code }), hr };
   });

@@ -157,7 +157,7 @@ export class Months {
     const closing = { ico, month: formatDate(new Date(entry.time), 'YYYY/MM'), mode: hrModes.rProper };
     const closed = this.batches(closing, [doctor]).filter(({ _final }) => _final);
     if (closed.length === 0) return [];
-    const copies = records.list('reporting', 'hrId', String(entry.id)) as (Stored & HrReportingDocument)[];
+    const copies = records.list('reporting', 'hrId', String(entry.id));
     const copy = copies.findLast(({ mode }) => mode === hrModes.rProper);
     const performedOf = (version: HrDocument | undefined) => (version ? performedIn({ entry: version, copy, doctor }).performed : []);
     const linesFor = (payer: string, performed: readonly Performed[]) => {
@@ -531,7 +531,7 @@ export class Months {
 
   /** The invoice of a batch that was computed again: the same number, other amounts. */
   #rewriteInvoice(closing: Closing, batch: KeptBatch, performed: readonly Performed[]): void {
-    const invoice = this.#practice.records.find('hr', batch.hrId ?? '') as (Stored & HrDocument) | undefined;
+    const invoice = this.#practice.records.find('hr', batch.hrId ?? '');
     if (!invoice) return;
     const info = this.#practice.accounts.identityInfo(invoice.ownerId);
     const made = dokladToHrFa({ items: [{ header: {}, rows: this.#lines(closing, batch, performed, info) }] });

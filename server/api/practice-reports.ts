@@ -36,7 +36,7 @@ const sickLeaves: Report = {
     return leaves
       .toSorted((one, other) => (one.until ?? 0) - (other.until ?? 0))
       .map(({ patientId, number, until }) => ({
-        ...describe((practice.records.find('patient', patientId) ?? {}) as PatientRecord),
+        ...describe(practice.records.find('patient', patientId) ?? {}),
         number,
         until: until === undefined ? '' : formatDate(new Date(until), 'DD.MM.YYYY'),
       }));

@@ -4,7 +4,6 @@ import { prepareNewHr } from 'shared/cleverData';
 import { hrStates } from 'shared/cs/entries';
 import type { DekurzJSON } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
-import type { PatientRecord } from 'shared/records';
 import { identityOf, limitWork, sessionOf } from '#http';
 import { type Outcome, takeRows, Unreadable } from '#imports/outcome';
 import { numberIn, patientOf } from '#imports/patients';
@@ -59,7 +58,7 @@ export function importEntries(practice: Practice, table: Table, request: Fastify
           [{ id: order + 1, order, props: { type: code }, value: { [code]: { value: asHtml(text), props: {} } } }],
         ]),
       );
-      const entry = prepareNewHr({ userName, ci }, identity, patient.id, patient as PatientRecord, title);
+      const entry = prepareNewHr({ userName, ci }, identity, patient.id, patient, title);
       records.create('hr', { ...entry, id, time: time.toISOString(), state: hrStates.closed, data }, { spark: undefined }, (next) => next);
       return true;
     }),
