@@ -1,4 +1,4 @@
-import { formatDate, readTypedDate } from 'shared/dates';
+import { formatDate, readTypedDate, yearAroundNow, yearUntilNow } from 'shared/dates';
 import type { GridCell, GridColumn, GridMark, GridRow, RowMembers } from 'shared/grid';
 import type { QueryFilter, QueryRule } from 'shared/query-builder';
 import { foldText } from 'shared/search-text';
@@ -59,15 +59,18 @@ export function compareBy(name: string, direction: 'asc' | 'desc'): (one: GridRo
 const wordsOf = (typed: string): readonly string[] => foldText(typed).split(/\s+/).filter(Boolean);
 
 /** Both ends of "10-20" or "1.3.26 - 5.3.26". */
-function rangeOf<T>(typed: string, read: (text: string) => T | null): readonly [T, T] | undefined {
+function rangeOf<T>(typed: string, read: (text: string, first?: T) => T | null): readonly [T, T] | undefined {
   const [, from = '', until = ''] = /^(.+?)\s*[-–]\s*(.+)$/.exec(typed) ?? [];
-  const [first, last] = [from && read(from), until && read(until)];
+  const first = from && read(from);
+  const last = until && read(until, first || undefined);
   return first !== null && first !== '' && last !== null && last !== '' ? [first, last] : undefined;
 }
 
 const readNumber = (text: string): number | null => (/^\d+$/.test(text.trim()) ? Number(text) : null);
-const readDay = (text: string): string | null => {
-  const date = /\d\.\d/.test(text) ? readTypedDate(text.trim()) : null;
+/** Without its year it is a day that has been, or comes behind the first one. */
+const readDay = (text: string, first?: string): string | null => {
+  const yearFrom = first ? yearAroundNow(new Date(first)) : yearUntilNow();
+  const date = /\d\.\d/.test(text) ? readTypedDate(text.trim(), 'date', yearFrom) : null;
   return date && formatDate(date, 'YYYY-MM-DD');
 };
 

@@ -1,4 +1,4 @@
-import { formatDate } from 'shared/dates';
+import { formatDate, yearAroundNow, yearUntilNow } from 'shared/dates';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
 import {
@@ -40,22 +40,26 @@ function numberInput(label: string, initial: unknown, isWhole: boolean): Input {
   });
 }
 
-/** Typed as everywhere in the program, also as a distance ("-30"), or picked. */
-function dateInput(label: string, initial: unknown): Input {
+/** Typed as everywhere in the program, also as a distance ("-30"), or picked. The last day of a period comes behind its first one. */
+function dateInput(label: string, initial: unknown, first?: Input): Input {
   const show = (date: Date) => formatDate(date, 'DD.MM.YYYY');
+  const readDay = (text: string) => {
+    const from = first?.read();
+    return dateFromText(text, { yearFrom: first ? yearAroundNow(typeof from === 'string' ? new Date(from) : null) : yearUntilNow() });
+  };
   const { input, read } = writtenInput(label, initial ? show(new Date(`${initial}T12:00`)) : '', (text) => {
-    const date = dateFromText(text);
+    const date = readDay(text);
     return date ? formatDate(date, 'YYYY-MM-DD') : new Error('Nesprávny dátum.');
   });
   input.addEventListener('change', () => {
-    const date = dateFromText(input.value);
+    const date = readDay(input.value);
     if (date) input.value = show(date);
   });
   let picker: ReturnType<typeof pickDate> | undefined;
   const open = () => {
     input.focus();
     picker?.close();
-    picker = pickDate(input, dateFromText(input.value), (day) => {
+    picker = pickDate(input, readDay(input.value), (day) => {
       if (day) input.value = show(day);
     });
   };
@@ -81,10 +85,10 @@ function listInput({ label, values = [] }: QueryFilter, initial: unknown): Input
   return { element: select, read: () => values.find(({ id }) => id !== '' && String(id) === select.value)?.id };
 }
 
-function makeInput(filter: QueryFilter, label: string, initial: unknown): Input {
+function makeInput(filter: QueryFilter, label: string, initial: unknown, first?: Input): Input {
   const { type = 'string', values } = filter;
   if (values) return listInput(filter, initial);
-  if (type === 'date') return dateInput(label, initial);
+  if (type === 'date') return dateInput(label, initial, first);
   return type === 'string' ? writtenInput(label, initial, (text) => text) : numberInput(label, initial, type === 'integer');
 }
 
@@ -106,7 +110,8 @@ function fieldsOf(
   const { label, values } = filter;
   const initial = listOf(given);
   if (operator === 'between') {
-    const inputs = ['od', 'do'].map((side, index) => makeInput(filter, `${label} ${side}`, initial[index]));
+    const from = makeInput(filter, `${label} od`, initial[0]);
+    const inputs = [from, makeInput(filter, `${label} do`, initial[1], from)];
     return { inputs, join: (all) => (all.some((each) => each !== undefined) ? all : undefined) };
   }
   if (operator !== 'in') return { inputs: [makeInput(filter, label, initial[0])], join: ([value]) => value };

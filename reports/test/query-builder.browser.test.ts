@@ -1,6 +1,6 @@
 import 'reports/query-builder.report';
 import type { QueryBuilderConfig, QueryBuilderPage, QueryFilter } from 'shared/query-builder';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 
 const { initQueryBuilder, getQueryBuilderValue } = globalThis as unknown as QueryBuilderPage;
@@ -47,6 +47,19 @@ test('what is filled in must all hold, what is left out asks for nothing, and th
   expect(getQueryBuilderValue()).toEqual(query);
   await userEvent.click(page.getByText('Predvolené hodnoty'));
   expect(getQueryBuilderValue()?.rules.rules).toEqual([dates]);
+});
+
+test.each([
+  ['1.12.', '31.12.', ['2026-12-01', '2026-12-31']],
+  ['28.12.', '3.1.', ['2026-12-28', '2027-01-03']],
+  ['1.1.', '31.1.', ['2027-01-01', '2027-01-31']],
+])('in January a period from %s to %s is the one that is meant', async (from, until, expected) => {
+  vi.setSystemTime('2027-01-04T09:00');
+  onTestFinished(() => void vi.useRealTimers());
+  initQueryBuilder({ ...config, rules: [] });
+  await userEvent.fill(field('Ošetrení od'), from);
+  await userEvent.fill(field('Ošetrení do'), until);
+  expect(getQueryBuilderValue()?.rules.rules[0]?.value).toEqual(expected);
 });
 
 test.each([

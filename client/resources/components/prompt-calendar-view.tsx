@@ -2,7 +2,7 @@ import '../../styles/prompt-calendar-view.css';
 import { Button, TextInput } from '@mantine/core';
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
 import { getHolidaysForRange } from 'shared/calendar-helper';
-import { dateDifference, formatDate, moveDate, startOf } from 'shared/dates';
+import { dateDifference, formatDate, moveDate, startOf, yearAhead } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import { doplnokToRomanWords } from 'shared/latin';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -206,6 +206,7 @@ export function PromptCalendarView({ model, dialog }: DialogProps<{ readonly pic
             ) : (
               <DatePickerField
                 label="Dátum od:"
+                yearFrom={yearAhead()}
                 value={span.from}
                 onChange={(from) => from !== undefined && setSpan(changeSpan(span, { from }))}
               />
@@ -217,6 +218,7 @@ export function PromptCalendarView({ model, dialog }: DialogProps<{ readonly pic
             ) : (
               <DatePickerField
                 label="do:"
+                yearFrom={span.from ?? yearAhead()}
                 value={span.until}
                 onChange={(until) => until !== undefined && setSpan(changeSpan(span, { until }))}
               />

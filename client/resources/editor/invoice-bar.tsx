@@ -1,7 +1,6 @@
 import { TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { toSafeDate } from 'shared/cleverData';
-import { yearAroundNow } from 'shared/dates';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 import type { InvoiceHead } from '#services/sections-editor';
 
@@ -13,7 +12,6 @@ export function InvoiceBar({ head }: { readonly head: InvoiceHead }) {
     <div className="invoice-bar">
       <DatePickerField
         label="Dátum vystavenia"
-        yearFrom={yearAroundNow()}
         value={time}
         error={!time && 'Nesprávny dátum.'}
         onChange={(date) => {

@@ -4,7 +4,6 @@ import { type ClipboardEvent, useLayoutEffect, useRef, useState, useSyncExternal
 import { useSelector } from 'react-redux';
 import { billToLabel } from 'shared/cleverUtils';
 import { getHrEVysetrenieState, hrStates, setHrStateFlag, testHrState, unsetHrStateFlag } from 'shared/cs/entries';
-import { yearAroundNow } from 'shared/dates';
 import { unpackCopied } from 'zavuvavez/copied-sections';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { dekurzToLines } from 'zavuvavez/dekurz-to-text';
@@ -68,7 +67,6 @@ function EntryBar({ session }: { readonly session: Session }) {
         title="dátum realizácie výkonov popísaných v dekurze"
         aria-label="Dátum a čas"
         withTime
-        yearFrom={yearAroundNow()}
         value={time ? new Date(time) : null}
         // An entry always has a time, and what was typed for one is not for the next.
         onChange={(date) => date && entry === shownEntry() && model.edit('time', date.toISOString())}

@@ -1,4 +1,4 @@
-import { formatDate, isValidDate, readTypedDate } from 'shared/dates';
+import { formatDate, isValidDate, readTypedDate, yearAroundNow } from 'shared/dates';
 import type { DekurzJSON, SectionValues } from 'shared/entry-json';
 import { attempt } from '../attempt.ts';
 import { htmlToText } from '../clean-html.ts';
@@ -23,7 +23,7 @@ export class FieldDateTime extends Field {
   _withTime = true;
   _defaultTime: Given<string | undefined, [field: this]> = undefined;
   _refDate: Given<Date | string | undefined | null, [values: SectionValues, field: this]> = undefined;
-  _yearFrom: Given<Date | string | undefined | null, [values: SectionValues, field: this]> = null;
+  _yearFrom: Given<Date | string | undefined | null, [values: SectionValues, field: this]> = () => yearAroundNow();
   _searchInCalendar: Given<string | undefined, [values: SectionValues]> = undefined;
   protected _picker: Picker | undefined;
 
@@ -42,7 +42,7 @@ export class FieldDateTime extends Field {
     this._refDate = date;
     return this;
   }
-  /** What is typed without a year is the first such day from this one on; without it, this year's. */
+  /** What is typed without a year is the first such day from this one on; without it, one about now. */
   yearFrom(date: Given<Date | string | undefined | null, [values: SectionValues, field: this]>): this {
     this._yearFrom = date;
     return this;

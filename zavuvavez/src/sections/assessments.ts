@@ -2,7 +2,7 @@ import { yearAhead } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldDate, FieldHtml, FieldLabel, FieldList, FieldSequence } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices, isChosen } from './definitions.ts';
+import { choices, isChosen } from './definitions.ts';
 
 const workCategories =
   '§ 31 ods. 1 až 5 zákona č. 355/2007 Z. z. o ochrane, podpore a rozvoji verejného zdravia a o zmene a doplnení niektorých zákonov v znení neskorších predpisov.';
@@ -28,7 +28,7 @@ export class SectionOsetrovStarostlivost extends Section {
       new FieldHtml('vykony', 'Výkony a ich frekvencia realizácie'),
       new FieldHtml('bydliskoAlt', 'Bydlisko prechodné'),
       new FieldLabel('sprava', 'Predpokladaná dĺžka ošetrovateľskej starostlivosti').heading(),
-      new FieldDate('datumOd', 'od').yearFrom(aroundNow),
+      new FieldDate('datumOd', 'od'),
       new FieldDate('datumDo', 'do').yearFrom(yearAhead),
       new FieldList('obdobie', 'obdobie', '', choices(['>1', 'do 1 mesiaca'], ['>3', 'do 3 mesiacov'], ['>6', 'do 6 mesiacov'])),
     ]);

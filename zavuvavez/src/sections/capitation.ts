@@ -2,13 +2,13 @@ import { Field, OPEN_ON_HOTKEY } from '../field.ts';
 import { FieldDate, FieldList, FieldSearchLekar } from '../fields.ts';
 import { sharingCentres } from '../installation.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices } from './definitions.ts';
+import { choices } from './definitions.ts';
 
 /** The patient registers with the doctor. */
 export class SectionKapitovany extends Section {
   constructor() {
     super('kp', 'Kapitácia', 'Kapitácia', [
-      new FieldDate('date', 'odo dňa').yearFrom(aroundNow),
+      new FieldDate('date', 'odo dňa'),
       new Field('comment', 'poznámka', 'komentár ku kapitácii pacienta'),
       new FieldSearchLekar('prev_lekar', 'predchádzajúci lekár').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY),
       new Field('zs', 'zakonný zástupca', 'meno zakonného zástupcu'),
@@ -19,7 +19,7 @@ export class SectionKapitovany extends Section {
 export class SectionKapitovanyCanceled extends Section {
   constructor() {
     super('xkp', 'Kapitácia ukončená', 'Kapitácia ukončená', [
-      new FieldDate('date', 'do dňa').yearFrom(aroundNow),
+      new FieldDate('date', 'do dňa'),
       new FieldList(
         'dovod',
         'dôvod ukončenia',

@@ -2,7 +2,7 @@ import { yearUntilNow } from 'shared/dates';
 import { Field, OPEN_ON_HOTKEY } from '../field.ts';
 import { FieldBool, FieldDate, FieldDateTime, FieldLabel, FieldList, FieldN, FieldSearch, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices, isAbove, isChosen } from './definitions.ts';
+import { choices, isAbove, isChosen } from './definitions.ts';
 
 const isInfant = isAbove('dieta_1rok', 0);
 const policeCame = isChosen('policia', 1);
@@ -48,10 +48,10 @@ export const death = (): Section[] => [
     new Field('umrtie_miesto', 'Miesto úmrtia', '(doma, v nemocnici, zariadenie pre dlhodobo chorých, na ulici, pri preprave, iné)'),
     new FieldBool('spopolnenie', 'Pohreb spopolnením sa povoľuje').onNextLine(),
     new FieldSearch('spopolnenie_kde', 'V (mesto)', '', ['psc'], '@mesto '),
-    new FieldDate('spopolnenie_date', 'Dňa').yearFrom(aroundNow),
+    new FieldDate('spopolnenie_date', 'Dňa'),
     new FieldBool('prevoz', 'Prevoz na pochovanie sa povoľuje').onNextLine(),
     new FieldSearch('prevoz_kde', 'V (mesto)', '', ['psc'], '@mesto '),
-    new FieldDate('prevoz_date', 'Dňa').yearFrom(aroundNow),
+    new FieldDate('prevoz_date', 'Dňa'),
     new FieldBool('dieta_1rok', 'Ide o dieťa mladšie ako jeden rok? ').onNextLine(),
     new FieldN('dieta_dlzka_zivota', 'Pri umrti do 24h zadajte dĺžku života', 'U starších detí vpíšte "99"').showIf(isInfant),
     new FieldList('dieta_kde', 'Kde nastalo umrtie', '', choices(['1', 'v ústave'], ['2', 'doma'], ['3', 'inde'])).showIf(isInfant),

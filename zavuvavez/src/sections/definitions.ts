@@ -79,9 +79,7 @@ export const dayIn =
   (values: SectionValues): string | undefined =>
     (values[name]?.props.value as string | undefined) || undefined;
 
-/** For a day typed without its year: the year of what begins, ends or is issued about now. */
-export const aroundNow = (): Date => yearAroundNow();
-/** The same for what comes behind the day in another field. */
+/** For a day typed without its year: it comes behind the one in another field. */
 export const notBeforeDayIn =
   (name: string) =>
   (values: SectionValues): Date =>

@@ -1,7 +1,7 @@
 import { yearAhead } from 'shared/dates';
 import { FieldDate, FieldDateTime, FieldHtml, FieldList } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices } from './definitions.ts';
+import { choices } from './definitions.ts';
 
 /** A note about the patient, with the day from which to remind of it. */
 export class SectionPoznamka extends Section {
@@ -10,7 +10,7 @@ export class SectionPoznamka extends Section {
       new FieldHtml('text', '', 'text poznámky'),
       new FieldDateTime('at', 'upozorňovať od').yearFrom(yearAhead),
       new FieldList('priority', 'dôležité', '', choices([0, 'bežne'], [10, 'stredne'], [20, 'veľmi'])).setDefault(0),
-      new FieldDate('done', 'vybavené dňa').yearFrom(aroundNow),
+      new FieldDate('done', 'vybavené dňa'),
     ]);
     this.setHistoryActions([
       { label: 'vybavené/nevybavené', action: 'createCbAlterSectionPToggleDone' },

@@ -3,7 +3,7 @@ import { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldDate, FieldDateTime, FieldHtml, FieldLabel, FieldList, FieldSwitchLogical, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices, isChosen, now, practiceList, searchDiagnosis } from './definitions.ts';
+import { choices, isChosen, now, practiceList, searchDiagnosis } from './definitions.ts';
 
 const internalDiseases = [
   'Lekár vyplní len tie časti, ktoré sa týkajú zdravotného postihnutia osoby, fyziologické nálezy neuvádza.',
@@ -58,7 +58,7 @@ export const officialReports = (): Section[] => [
     new FieldSwitchX('na_voziku', 'na vozíku '),
     new FieldHtml('anamneza', 'Anamnéza a terajšie ochorenie').onNextLine(),
     new FieldLabel('dopln_vysetrenie', 'Laboratórne a doplňujúce vyšetrenia').onNextLine(),
-    new FieldDate('datum', 'Dátum').yearFrom(aroundNow),
+    new FieldDate('datum', 'Dátum'),
     new Field('FW_1', 'FW'),
     new Field('FW_2', '/'),
     new Field('moc', 'Moč'),
@@ -71,7 +71,7 @@ export const officialReports = (): Section[] => [
   ]),
   new Section('t-sp-prehliadky', 'Sociálna poisťovňa - kontrolné a zisťovacie prehliadky', '', [
     new FieldList('typ', 'Typ prehliadky', '', choices(['zistovacia', 'zisťovacia'], ['kontrolna', 'kontrolná'])),
-    new FieldDate('datum', 'Dátum žiadosti o dávku').yearFrom(aroundNow).setDefault(now),
+    new FieldDate('datum', 'Dátum žiadosti o dávku').setDefault(now),
     new FieldList(
       'vztah',
       'Poistný vzťah',
@@ -84,8 +84,8 @@ export const officialReports = (): Section[] => [
       ),
     ),
     new Field('druh_cinnosti', 'Druh zárobkovej činnosti'),
-    new FieldDate('praceneschopny_od', 'Dočasne práceneschopný od').yearFrom(aroundNow),
-    new FieldDate('praceneschopny_do', 'do').yearFrom(aroundNow),
+    new FieldDate('praceneschopny_od', 'Dočasne práceneschopný od'),
+    new FieldDate('praceneschopny_do', 'do'),
     new FieldList(
       'praceneschopny_pre',
       'pre',
@@ -128,7 +128,7 @@ export const officialReports = (): Section[] => [
     new Field('druh_prace', 'Druh práce'),
     new Field('zamestnavatel', 'Zamestnávateľ'),
     new FieldList('doba_urcita', 'Tento preukaz platí na dobu', '', choices([1, 'určitú'], [0, 'neurčitú'])),
-    new FieldDate('platny_od', 'Plati od').yearFrom(aroundNow),
+    new FieldDate('platny_od', 'Plati od'),
     new FieldDate('platny_do', 'do').yearFrom(yearAhead).showIf(isChosen('doba_urcita', 1)),
   ]),
   new Section('t-nadpis', '', '', [new FieldHtml('nadpis', 'Nadpis'), new FieldHtml('podnadpis', 'Podnadpis')]),

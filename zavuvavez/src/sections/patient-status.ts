@@ -4,7 +4,7 @@ import { type CalcFn, Field } from '../field.ts';
 import { FieldDate, FieldList, FieldN, FieldR } from '../fields.ts';
 import { supportContact } from '../installation.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices, dayIn, isAbove, isChosen, isNotChosen, notBeforeDayIn, numberIn } from './definitions.ts';
+import { choices, dayIn, isAbove, isChosen, isNotChosen, notBeforeDayIn, numberIn } from './definitions.ts';
 
 /**
  * Works a figure out from two others. While one of them is missing there is none: an old one would be taken for today's. Where
@@ -44,7 +44,7 @@ export const patientStatus = (): Section[] => [
   new Section('covid', 'Covid test', 'slúži na záznam stavu pacienta vo vzťahu k ochoreniu Covid 19', [
     new FieldList('typ', 'typ testu ', '', choices(['pcr', 'PCR'], ['ag', 'AG'], ['ig', 'IG'])).setDefault('ag'),
     new FieldList('vysledok', 'výsledok', '', choices('nemal', 'pozitivny', 'negativny')).setDefault('nemal'),
-    new FieldDate('date', ' dňa').yearFrom(aroundNow).showIf(isNotChosen('vysledok', 'nemal')),
+    new FieldDate('date', ' dňa').showIf(isNotChosen('vysledok', 'nemal')),
   ]),
   new Section('covidtest', 'Žiadanka na covid test', '', [
     new Field('vPhone', 'telefón pac.'),
@@ -54,10 +54,10 @@ export const patientStatus = (): Section[] => [
     new Field('vOrderingHealthProfessionalEmail', 'email lek.'),
   ]).once(),
   new Section('kar', 'Karanténa', '', [
-    new FieldDate('date', 'začala dňa').yearFrom(aroundNow),
+    new FieldDate('date', 'začala dňa'),
     new FieldDate('date_end', 'predpokladaný koniec dňa').yearFrom(notBeforeDayIn('date')).refDate(dayIn('date')),
   ]).once(),
-  new Section('xkar', 'Karanténa koniec', '', [new FieldDate('date', 'ukončená dňa').yearFrom(aroundNow)]).once(),
+  new Section('xkar', 'Karanténa koniec', '', [new FieldDate('date', 'ukončená dňa')]).once(),
   new Section('zfp', 'Základné fyzikálne parametre', '', [
     new FieldN('sys', 'tlak sys. (mmHg)'),
     new FieldN('diast', 'tlak diast. (mmHg)'),

@@ -15,7 +15,7 @@ import {
 } from '../fields.ts';
 import { sentIcon } from '../prescriptions.ts';
 import { Section, type Validator } from '../sections.ts';
-import { aroundNow, choices, firstDiagnosis, hasProp, isAbove, isFilled, now, searchDiagnosis } from './definitions.ts';
+import { choices, firstDiagnosis, hasProp, isAbove, isFilled, now, searchDiagnosis } from './definitions.ts';
 import { beginForm, type FormRecord, joined, readFormRecord, takeForm } from './form-record.ts';
 
 export class SectionCtRequest extends Section {
@@ -182,7 +182,7 @@ export const requests = (): Section[] => [
     new Field('labData', 'lab data').dontCopy().invisible(), // the patient and the barcodes of his samples
   ]).dontCopyProps(['wasPrinted', 'barcodeMissing', 'hasLabData']),
   new Section('z-biopticky-material', 'Sprievodný list k zásielke bioptického materiálu', '', [
-    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)').yearFrom(aroundNow),
+    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)'),
     new Field('predtym', 'Predchádzajúce biopt. vyšetrenie'),
     new Field('fixacia', 'Fixácia').setDefault('formalín'),
     searchDiagnosis('dg', 'dg.', 'Číslo diagnózy').allowUserOverride(true),
@@ -195,7 +195,7 @@ export const requests = (): Section[] => [
     new FieldHtml('comment', 'Poznámky:', 'Požiadavky a poznámky odosielajúceho lekára'),
   ]).collapsible(),
   new Section('z-histologicky-material', 'Sprievodný list k zásielke histologického materiálu', '', [
-    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)').yearFrom(aroundNow),
+    new FieldDateTime('odoslane', 'čas', 'deň a hodina odoslania (ak zostane nevyplnené, použije sa deň dekurzu)'),
     new FieldHtml('predmet', 'predmet:', 'Predmet vyšetrenia a lokalizácia'),
     new Field('fixacia', 'fixácia', 'Fixačná tekutina (druh)').setDefault('formalín'),
     new Field('trvanie', 'trvanie', 'Trvanie choroby'),
@@ -247,8 +247,8 @@ export const requests = (): Section[] => [
     new FieldSwitchX('sedacia', 'sedácia').showIf(isExtended),
   ]),
   new Section('cyto', 'Iná cytologia', '', [
-    new FieldDate('datumOdoslania', 'dátum odoslania').yearFrom(aroundNow),
-    new FieldDateTime('casOdberu', 'dátum a čas odberu').yearFrom(aroundNow),
+    new FieldDate('datumOdoslania', 'dátum odoslania'),
+    new FieldDateTime('casOdberu', 'dátum a čas odberu'),
     new FieldSearchLekar('odpLekar', 'odp. lek.').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY).expandHistory('od'),
     new FieldHtml('predmet', 'Predmet vyšetrenia a lokalizácia').onNextLine(),
     new FieldHtml('priebeh', 'Klinický priebeh, terapia, ožarovanie, diagnóza'),

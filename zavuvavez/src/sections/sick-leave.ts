@@ -2,7 +2,7 @@ import { endOf, moveDate, yearUntilNow } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldDate, FieldSearchHistory, FieldSequence, FieldSwitchLogical, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, isChosen, now } from './definitions.ts';
+import { isChosen, now } from './definitions.ts';
 
 const noticeNumber = (name: string) =>
   new FieldSequence('id', 'číslo', '', { name, defaultPattern: '`pref;A;[A-Z]{1}`{NNNNNN}', patchable: true });
@@ -24,15 +24,13 @@ export class SectionPraceNeschopnost extends Section {
   constructor() {
     super('pn', 'PN', 'Práce neschopnosť', [
       noticeNumber('pn-cislo'),
-      new FieldDate('date', 'odo dňa').yearFrom(aroundNow).setDefault(now),
-      new FieldDate('date_vystavene', 'vystavené dňa').yearFrom(aroundNow).setDefault(now),
+      new FieldDate('date', 'odo dňa').setDefault(now),
+      new FieldDate('date_vystavene', 'vystavené dňa').setDefault(now),
       new FieldDate('date_zaciatok', 'začiatok choroby dňa').yearFrom(yearUntilNow).setDefault(now),
       new Field('znacka', 'značka'),
       ofPatient('for', 'pre zamestnávateľa').onNextLine(),
       ofPatient('adresa_pocas_PN', 'Adresa počas PN'),
-      new FieldDate('vychadzky_datum', 'Vychádzky od (dátum)', 'vyplnte dátum odkedy sú vychádzky povolené')
-        .yearFrom(aroundNow)
-        .onNextLine(),
+      new FieldDate('vychadzky_datum', 'Vychádzky od (dátum)', 'vyplnte dátum odkedy sú vychádzky povolené').onNextLine(),
       new Field('vychadzky_od', 'v čase od', 'vychádzky povolené od tejto hodiny'),
       new Field('vychadzky_do', 'do', 'vychádzky povolené do tejto hodiny'),
       new Field('vychadzky_od2', 'v čase od', 'vychádzky povolené od tejto hodiny'),
@@ -46,7 +44,7 @@ export class SectionPraceNeschopnostEnd extends Section {
   constructor() {
     super('xpn', 'Koniec PN', 'Ukončenie práce neschopnosti', [
       new FieldSearchHistory('id', 'číslo', '', ['pn']).allowUserOverride(true).setDefault(numberOfNotice('pn')),
-      new FieldDate('date', 'práceschopný od').yearFrom(aroundNow),
+      new FieldDate('date', 'práceschopný od'),
     ]);
   }
 }
@@ -56,8 +54,8 @@ export class SectionOsetrovanieClenaRodiny extends Section {
   constructor() {
     super('ocr', 'OČR', 'Ošetrovanie člena rodiny', [
       noticeNumber('ocr-cislo'),
-      new FieldDate('date', 'odo dňa').yearFrom(aroundNow).setDefault(now),
-      new FieldDate('date_vystavene', 'Vystavené dňa').yearFrom(aroundNow).setDefault(now),
+      new FieldDate('date', 'odo dňa').setDefault(now),
+      new FieldDate('date_vystavene', 'Vystavené dňa').setDefault(now),
       ofPatient('ocr_osoba', 'meno ošetrovanej osoby', 'napíšte meno a priezvisko ošetrovanej osoby'),
       ofPatient('ocr_osoba_rc', 'rodné číslo ošetrovanej osoby', 'napíšte RČ ošetrovanej osoby'),
       ofPatient('for', 'pre zamestnávateľa').onNextLine(),
@@ -71,7 +69,7 @@ export class SectionOsetrovanieClenaRodinyEnd extends Section {
   constructor() {
     super('xocr', 'Koniec OČR', 'Ukončenie OČR práce neschopnosti', [
       new FieldSearchHistory('id', 'číslo', '', ['ocr']).allowUserOverride(true).setDefault(numberOfNotice('ocr')),
-      new FieldDate('date', 'práceschopný od').yearFrom(aroundNow),
+      new FieldDate('date', 'práceschopný od'),
     ]);
   }
 }
@@ -83,7 +81,7 @@ export class SectionPreukazTrvaniaDpn extends Section {
   constructor() {
     super('t-preukaz-trvania-dpn', 'TDPN - Preukaz o trvaní dočasnej PN', '', [
       new FieldSearchHistory('id', 'Číslo potvrdenia PN', '', ['pn']).allowUserOverride(true),
-      new FieldDate('praceneschopny_do', 'Poistenec je dočasne práceneschopný ku dňu').yearFrom(aroundNow).setDefault(certifiedUntil),
+      new FieldDate('praceneschopny_do', 'Poistenec je dočasne práceneschopný ku dňu').setDefault(certifiedUntil),
       new FieldSwitchLogical('zmena_diagnozy', 'Došlo ku zmene diagnózy?'),
       new FieldSwitchX('choroba', 'Choroba').showIf(hasNewDiagnosis),
       new FieldSwitchX('karantenne_opatrenie', 'Karanténne opatrenie').showIf(hasNewDiagnosis),
@@ -91,7 +89,7 @@ export class SectionPreukazTrvaniaDpn extends Section {
       new FieldSwitchX('choroba_povolanie', 'Choroba z povolania').showIf(hasNewDiagnosis),
       new FieldSwitchX('uraz_pracovny', 'Pracovný úraz').showIf(hasNewDiagnosis),
       new FieldSwitchX('uraz_ina_osoba', 'Úraz zavinený inou osobou').showIf(hasNewDiagnosis),
-      new FieldDate('zmena_od', 'Zmena diagnózy od').yearFrom(aroundNow).setDefault(now).showIf(hasNewDiagnosis),
+      new FieldDate('zmena_od', 'Zmena diagnózy od').setDefault(now).showIf(hasNewDiagnosis),
     ]);
     this.searchKeywords('tdpn, dpn, pn');
   }

@@ -4,7 +4,7 @@ import { htmlToText } from '../clean-html.ts';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDate, FieldHtml, FieldLabel, FieldList, FieldN, FieldR, FieldSearch, FieldSwitchX } from '../fields.ts';
 import { Section, type Validator } from '../sections.ts';
-import { aroundNow, choices, isAbove } from './definitions.ts';
+import { choices, isAbove } from './definitions.ts';
 
 const searchAid = (name: string, title: string): FieldSearch =>
   new FieldSearch(name, title, 'vyberte pomôcku z číselníka', ['pomocka'], '@pomocka ').expandHistory('pp').ss(false);
@@ -86,7 +86,7 @@ export const specialties = (): Section[] => [
     new FieldHtml('poznamka', 'poznamka').onNextLine(),
     new FieldHtml('zaver', 'záver').onNextLine(),
   ]),
-  new Section('z-protetika', 'Protetika', '', [new FieldDate('datum', 'Pacient prácu prijal dňa').yearFrom(aroundNow)]),
+  new Section('z-protetika', 'Protetika', '', [new FieldDate('datum', 'Pacient prácu prijal dňa')]),
   new Section('oku', 'Poukaz na okuliare/optickú pomôcku', '', [
     new FieldLabel('dod', 'pomôcka').onNextLine().heading(),
     searchAid('idpp', 'kód pomôcky'),

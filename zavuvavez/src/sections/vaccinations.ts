@@ -2,7 +2,7 @@ import { yearUntilNow } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDateTime, FieldN, FieldR, FieldSearch } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, now } from './definitions.ts';
+import { now } from './definitions.ts';
 
 /** The vaccine that was given. */
 export class SectionOckovaciaLatka extends Section {
@@ -23,7 +23,7 @@ export class SectionOckovanie extends Section {
   constructor() {
     super('oc', 'Druh očkovania', '', [
       new FieldSearch('id', '', '', ['ockovanie'], '@ockovanie ').expandHistory('oc'),
-      new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').yearFrom(aroundNow).setDefault(now),
+      new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').setDefault(now),
       new FieldSearch('typ', 'typ', 'vyberte typ očkovania', ['octyp'], '@octyp '),
       new FieldN('pocet', 'Počet potr. dávok', 'číslo určujúce potrebný počet dávok'),
       new FieldN('davka', 'Poradové číslo dávky', 'číslo poradia podanej dávky'),

@@ -3,7 +3,7 @@ import { ExpandHistory } from '../expand-history.ts';
 import { Field } from '../field.ts';
 import { FieldDate, FieldDateTime, FieldFiles, FieldHtml, FieldList, FieldSearchLekar, FieldSwitchX } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { aroundNow, choices, isChosen, now, searchDiagnosis } from './definitions.ts';
+import { choices, isChosen, now, searchDiagnosis } from './definitions.ts';
 
 /** Completes the reason with the doctor who sent the patient. */
 const referringDoctor = () => new FieldSearchLekar('', '', '', { dontParseCurrentValue: true });
@@ -49,5 +49,5 @@ export const visit = (): Section[] => [
     ),
   ]),
   new Section('pril', 'Prílohy', '', [new FieldFiles('file1', 'zoznam súborov').filesCount(10)]),
-  new Section('xcase', 'Prípad ukončený', '', [new FieldDateTime('date', 'dátum').yearFrom(aroundNow).setDefault(now)]).once(),
+  new Section('xcase', 'Prípad ukončený', '', [new FieldDateTime('date', 'dátum').setDefault(now)]).once(),
 ];

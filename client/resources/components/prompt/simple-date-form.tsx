@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { yearAroundNow } from 'shared/dates';
 import type { PromptFields } from '#resources/components/prompt.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 
@@ -12,7 +11,6 @@ export function SimpleDateForm({ fields }: { readonly fields: PromptFields }) {
     <DatePickerField
       label={field.label ?? ''}
       data-focus
-      yearFrom={yearAroundNow()}
       value={date}
       onChange={(changed = null) => {
         field.value = changed;

@@ -1,7 +1,6 @@
 import './wizards.css';
 import { Button, NativeSelect, TextInput } from '@mantine/core';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
-import { yearAroundNow } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -107,7 +106,7 @@ interface FieldsProps {
 }
 
 export function RecordFields({ form: { record, set, search, takeDate }, items, problems }: FieldsProps) {
-  return items.map(({ name, label, kind, choices, source, className = 'w4', disabled = false, yearFrom = yearAroundNow() }) => {
+  return items.map(({ name, label, kind, choices, source, className = 'w4', disabled = false, yearFrom }) => {
     const shared = { id: idOf(name), className, label, disabled, error: problems[name] };
     const value = record[name];
     if (kind === 'date') {

@@ -5,7 +5,7 @@ import { globalState } from '#libs/store';
 import { selListOfBillTo } from '#reducers/app';
 import type { PrintDescriptor, PrintSetup } from './descriptor.ts';
 import { printAmbulantnaKniha } from './helpers.ts';
-import { choice, date, dialogOf, option, readOptions, yesNo } from './options.ts';
+import { choice, dialogOf, option, period, readOptions, yesNo } from './options.ts';
 import { shownInPlaceOfPrint } from './zoznam-pacientov.ts';
 
 // The practice's register of entries, on paper.
@@ -13,7 +13,7 @@ import { shownInPlaceOfPrint } from './zoznam-pacientov.ts';
 const MOST_DAYS = 7;
 const TITLE = 'Ambulantná kniha - tlač/export';
 
-const period = [date('examined-from', 'Ošetrení od', { missing: null }), date('examined-until', 'do', { missing: null, sameLine: true })];
+const examined = period('examined-from', 'examined-until', 'Ošetrení od', { missing: null });
 
 const states = [
   { id: null, label: 'všetky', hint: 'bez pohladu na stav' },
@@ -49,7 +49,7 @@ function switchedOn(options: typeof shown, setup: PrintSetup, section: string, m
 }
 
 async function queryOf(setup: PrintSetup) {
-  const { 'examined-from': given, 'examined-until': end } = readOptions(period, setup, 'dates');
+  const { 'examined-from': given, 'examined-until': end } = readOptions(examined, setup, 'dates');
   const dayOf = (day: unknown) => startOf(day ? new Date(String(day)) : new Date(), 'd');
   const from = dayOf(given);
   const last = moveDate(from, MOST_DAYS, 'd');
@@ -86,7 +86,7 @@ const ambulantnaKniha: PrintDescriptor = {
     editorDef: (title) =>
       dialogOf(
         [
-          { code: 'dates', title: 'Dátumy', options: period },
+          { code: 'dates', title: 'Dátumy', options: examined },
           { code: 'filter', title: 'Filtrovať', description: 'filter obsahu', options: filters() },
           { code: 'show', title: 'Označené polia sa zobrazia v zostave', options: shown },
           { code: 'filterSections', title: 'Označené sekcie budú zahrnuté do detailu', options: detail },

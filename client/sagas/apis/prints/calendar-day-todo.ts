@@ -1,7 +1,7 @@
 import { reportPriorities, reportTypes } from 'shared/cs/entries';
 import { consentIf } from './collect.ts';
 import { form } from './form.ts';
-import { date, safeBirthNumber, tick } from './options.ts';
+import { comingDate, safeBirthNumber, tick } from './options.ts';
 import { appointmentsAround, calendars, getSelectedCals } from './week-agenda.ts';
 
 const switches = { byId: true, missing: false };
@@ -15,7 +15,7 @@ export default form({
   enableExport: true,
   dialog: { title: 'Kalendár - Objednavky na deň', section: ['print', ''] },
   options: [
-    date('date', 'Dátum', {
+    comingDate('date', 'Dátum', {
       initial: 'dnes',
       help: 'do poľa vpíšte `=dnes` a bude sa vždy ponúkať aktuálny dátum',
       missing: undefined,

@@ -2,7 +2,7 @@ import { reportPriorities } from 'shared/cs/entries';
 import { propOf, textOf } from 'zavuvavez/stored-texts';
 import { ask, dateAs, type Given, offered, question } from './action.ts';
 import { isBloEnabled } from './helpers.ts';
-import { caption, choice, date, search, text, tick } from './options.ts';
+import { caption, choice, period, search, text, tick } from './options.ts';
 
 const CUSTOM = 'from-to';
 const WHOLE_HISTORY = 'V';
@@ -80,8 +80,7 @@ export default question({
   },
   fields: [
     choice('ObdobieTyp', 'typ obdobia', periods, { initial: 'P', missing: 'P' }),
-    date('ObdobieOd', 'od', { ...onlyFor, sameLine: true }),
-    date('ObdobieDo', 'do', { ...onlyFor, sameLine: true }),
+    ...period('ObdobieOd', 'ObdobieDo', 'od', { ...onlyFor, sameLine: true }),
     choice('TypSVLZVysetrenia', 'typ vysetrenia', kinds, { initial: '', missing: '' }),
     search('KodDiagnozy', 'kód diagnózy', 'diagnoza'),
     text('VyhladavaciRetazec', 'obsahuje text', { missing: '' }),

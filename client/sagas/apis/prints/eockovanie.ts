@@ -1,6 +1,6 @@
 import { textOf } from 'zavuvavez/stored-texts';
 import { ask, forPatient, question } from './action.ts';
-import { caption, choice, date, text, yesNo } from './options.ts';
+import { caption, choice, period, text, yesNo } from './options.ts';
 import { orderOf, pageOf, paging, vaccinationOrders } from './paging.ts';
 
 export const akciaEOckovanieVyhladavanie = question({
@@ -8,8 +8,7 @@ export const akciaEOckovanieVyhladavanie = question({
   title: 'eOčkovanie - vyhľadanie záznamov očkovania',
   isDisabled: forPatient,
   fields: [
-    date('DatumVykonaniaOd', 'dátum vykonania očkovania od'),
-    date('DatumVykonaniaDo', 'do', { sameLine: true }),
+    ...period('DatumVykonaniaOd', 'DatumVykonaniaDo', 'dátum vykonania očkovania od'),
     caption('lident', 'Identifikátory:'),
     text('IDZaznamuOckovania', 'identifikátor záznamu', { sameLine: true }),
     caption('lvysledky', 'Zobrazenie výsledkov:'),

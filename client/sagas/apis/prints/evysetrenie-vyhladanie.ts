@@ -4,7 +4,7 @@ import { parseEzId } from 'shared/hr-helper';
 import { propOf, textOf } from 'zavuvavez/stored-texts';
 import { ask, dateAs, forPatient, type Given, offered, question } from './action.ts';
 import { NO_ENTRY } from './form.ts';
-import { caption, choice, date, search, text, tick } from './options.ts';
+import { caption, choice, comingDate, date, period, search, text, tick } from './options.ts';
 import { examinationOrders, orderOf, pageOf, paging } from './paging.ts';
 
 export { akciaEVysetrenieVymennyListokPreRc } from './evysetrenie-vl-pre-rc.ts';
@@ -48,10 +48,8 @@ export const printEVysetrenieVyhladavanie = question({
   title: 'eVyšetrenie - vyhľadanie záznamov vyšetrenia',
   isDisabled: forPatient,
   fields: [
-    date('DatumVysetreniaOd', 'dátum vykonania vyšetrenia od'),
-    date('DatumVysetreniaDo', 'do', { sameLine: true }),
-    date('DatumOd', 'dátum zápisu od'),
-    date('DatumDo', 'do', { sameLine: true }),
+    ...period('DatumVysetreniaOd', 'DatumVysetreniaDo', 'dátum vykonania vyšetrenia od'),
+    ...period('DatumOd', 'DatumDo', 'dátum zápisu od'),
     search('ZdravotnickaOdbornost', 'zdravotnícka odbornosť', 'odbornost', {
       help: 'špecializácia odosielajúceho alebo ošetrujúceho lekára',
     }),
@@ -136,7 +134,7 @@ export const akciaEVysetrenieZoznamRestrikcii = question({
 export const akciaEVysetrenieNastavRestrikciu = question({
   title: 'eVyšetrenie - nastav reštrikciu',
   isDisabled: (data) => ((data as Given).s ? offered(reportPriorities.hr) : NO_ENTRY),
-  fields: [date('platnost', 'Reštrikcia do', { missing: undefined })],
+  fields: [comingDate('platnost', 'Reštrikcia do', { missing: undefined })],
   dialog: { section: ['filter', 'Platnosť reštrikcie'] },
   send: ({ p: patient, s: session }, { platnost }) => ask('UI_CALL_EVYSETRENIE_RESTRIKCIA_ZMENA', { patient, session, data: { platnost } }),
 });

@@ -15,7 +15,7 @@ import { offered } from './action.ts';
 import { PRINT_ERROR_MESSAGE } from './constants.ts';
 import type { PrintDescriptor } from './descriptor.ts';
 import { ofNobody } from './helpers.ts';
-import { date, dialogOf, doctors, type FormOption, type OptionsPart, option, text, untilAsked, yesNo } from './options.ts';
+import { dialogOf, doctors, type FormOption, type OptionsPart, option, period, text, untilAsked, yesNo } from './options.ts';
 
 const TIME_TRAVEL = 'patchHrTimeTravel';
 const procedures = () => filterOptionsList(selListOfTestHr(globalState())).map(({ code, v }) => ({ id: code, label: v }));
@@ -41,7 +41,7 @@ const parts: readonly OptionsPart[] = [
   {
     code: 'dates',
     title: 'Dátumy',
-    options: [date('examined-from', 'Ošetrení od'), date('examined-until', 'do', { sameLine: true })],
+    options: period('examined-from', 'examined-until', 'Ošetrení od'),
   },
   {
     code: 'filter',

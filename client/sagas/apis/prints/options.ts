@@ -1,4 +1,5 @@
 import { cLifeCycle } from 'shared/cs/entries';
+import { yearAhead, yearUntilNow } from 'shared/dates';
 import type { SectionValues } from 'shared/entry-json';
 import {
   Field,
@@ -14,6 +15,7 @@ import {
 import type { ListItem } from 'zavuvavez/fields/list';
 import { sectionsToJSON } from 'zavuvavez/fixdata';
 import { Section } from 'zavuvavez/sections';
+import { notBeforeDayIn } from 'zavuvavez/sections/definitions';
 import { globalState } from '#libs/store';
 import { selCurrentUserIdentity, selListLekari } from '#reducers/current-user';
 import type { PrintDescriptor, PrintSetup, SetupDefinition } from './descriptor.ts';
@@ -54,6 +56,14 @@ export const text = option((...about) => new Field(...about));
 export const html = option((...about) => new FieldHtml(...about));
 export const number = option((...about) => new FieldN(...about));
 export const date = option((...about) => new FieldDate(...about), { byId: true });
+/** One that is planned. */
+export const comingDate = option((...about) => new FieldDate(...about).yearFrom(yearAhead), { byId: true });
+/** The first and the last day of what has happened: in January "1.12." is last December's. */
+export function period(from: string, until: string, label: string, details: OptionDetails = {}): readonly [FormOption, FormOption] {
+  const first = option((...about) => new FieldDate(...about).yearFrom(yearUntilNow), { byId: true });
+  const last = option((...about) => new FieldDate(...about).yearFrom(notBeforeDayIn(from)), { byId: true });
+  return [first(from, label, details), last(until, 'do', { ...details, sameLine: true })];
+}
 /** Found in a code list, whose tag the search begins with. */
 export const search = (name: string, label: string, tag: string, details?: OptionDetails): FormOption =>
   option((...about) => new FieldSearch(...about, [tag], `@${tag} `))(name, label, details);

@@ -10,7 +10,7 @@ import { mdFetchAppointments } from '#sagas/apis/md-appointment';
 import { Busy } from '#services/Busy';
 import type { PrintDescriptor } from './descriptor.ts';
 import { ofNobody } from './helpers.ts';
-import { choice, date, dialogOf, type FormOption, option, readOptions, yesNo } from './options.ts';
+import { choice, comingDate, dialogOf, type FormOption, option, readOptions, yesNo } from './options.ts';
 
 // What is booked, on paper. Both prints of the calendar share the choice of calendars and the way to its appointments.
 
@@ -58,7 +58,7 @@ export async function appointmentsAround(day: Date, unit: 'd' | 'w') {
 }
 
 const settings = [
-  date('date', 'Referenčný dátum', { missing: undefined }),
+  comingDate('date', 'Referenčný dátum', { missing: undefined }),
   choice('filter', 'Filter', [ALL], { missing: null }),
   calendars,
 ];

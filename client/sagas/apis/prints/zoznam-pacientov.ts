@@ -3,15 +3,14 @@ import { selListOfBillTo } from '#reducers/app';
 import { dateAs } from './action.ts';
 import type { PrintDescriptor, PrintSetup } from './descriptor.ts';
 import { printZoznamPacientov } from './helpers.ts';
-import { choice, date, dialogOf, type OptionsPart, readOptions } from './options.ts';
+import { choice, date, dialogOf, type OptionsPart, period, readOptions } from './options.ts';
 
 // Patients by what they have in common. The server chooses them.
 
 const ALL = 2;
 const days = { missing: null };
 const datesOf = [
-  date('examined-from', 'Ošetrení od', days),
-  date('examined-until', 'do', { ...days, sameLine: true }),
+  ...period('examined-from', 'examined-until', 'Ošetrení od', days),
   date('born-from', 'Narodení od', days),
   date('born-until', 'do', { ...days, sameLine: true }),
 ];
