@@ -1,19 +1,8 @@
 import { isFreeDay } from 'shared/calendar-helper';
 import { endOf, moveDate, startOf } from 'shared/dates';
+import type { Unchecked } from 'shared/requests';
+import type { WantedTerm } from 'shared/requests/search';
 import type { Appointment } from '#appointments';
-
-/** What somebody is to be booked for. */
-export interface WantedTerm {
-  readonly type?: string;
-  readonly typeText?: string;
-  /** The key of the calendar. */
-  readonly cal?: string;
-  /** Minutes. */
-  readonly duration?: unknown;
-  /** The hours of the practice, such as "07:00". */
-  readonly minTime?: unknown;
-  readonly maxTime?: unknown;
-}
 
 interface Span {
   readonly start: Date;
@@ -37,7 +26,7 @@ const isPeriod = ({ display }: Appointment) => Number(display ?? 0) >= 100;
  * The next free terms from a moment on: inside the periods that are set aside for the type, else in the hours of the practice that are set
  * aside for nothing else. Nobody is booked over another one, on a holiday, or while the doctor is away.
  */
-export function freeTerms(appointments: readonly Appointment[], from: Date, wanted: WantedTerm): readonly Span[] {
+export function freeTerms(appointments: readonly Appointment[], from: Date, wanted: Unchecked<WantedTerm>): readonly Span[] {
   const { type, cal } = wanted;
   const length = Math.max(Number(wanted.duration) || 5, 1) * 60_000;
   const here = appointments.filter((each) => !cal || !each.cal || each.cal === cal);

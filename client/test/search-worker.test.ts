@@ -39,10 +39,15 @@ afterEach(() => {
 function page(answers: Readonly<Record<string, unknown>>) {
   const { store, run } = createPageStore();
   store.dispatch(redCuUpdate({ currentUser: user() }));
-  vi.spyOn(apiS, 'find').mockImplementation(async (path) => {
-    const answer = Object.entries(answers).find(([name]) => String(path).includes(name))?.[1];
+  const answerTo = async (path: string) => {
+    const answer = Object.entries(answers).find(([name]) => path.includes(name))?.[1];
     if (answer === undefined) throw new Error('no answer');
     return answer as never;
+  };
+  vi.spyOn(apiS, 'find').mockImplementation(answerTo);
+  vi.spyOn(apiS, 'ask').mockImplementation((name, _asks, ...[manner]) => {
+    const at: Readonly<Record<string, unknown>> = (manner && 'at' in manner && manner.at) || {};
+    return answerTo(name.replace(/:(\w+)/g, (_, part: string) => String(at[part])));
   });
   const dispatched: Action[] = [];
   run(function* listen() {
@@ -115,7 +120,7 @@ test('terms are found at the time that the calendar shows, also where the comput
 test('what is found while another patient is being opened is looked for again', async () => {
   const { store, search } = page({});
   store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
-  vi.spyOn(apiS, 'find').mockImplementation(async () => {
+  vi.spyOn(apiS, 'ask').mockImplementation(async () => {
     const itemId = `of ${store.getState().patient.currentPatient}`;
     store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
     return { items: [{ classId: 'liek', itemId, displayName: itemId }], sources: [{ src: 'liek', all: true }] } as never;

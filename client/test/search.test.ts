@@ -42,10 +42,10 @@ test.each<[string, unknown[]]>([
 
 test('who asks how something is done finds all pages of the manual before he has typed a word', async () => {
   const found = { items: [], sources: [] };
-  const asked = vi.spyOn(apiS, 'find').mockResolvedValue(found);
+  const asked = vi.spyOn(apiS, 'ask').mockResolvedValue(found);
   const [query] = analyzeQuery('@?');
   expect(await query?.fn(query)).toBe(found);
-  expect(asked).toHaveBeenCalledWith('kb', { query: '' });
+  expect(asked).toHaveBeenCalledWith('GET kb', { query: '' });
 });
 
 test('a mark is searched from its fourth letter', () => {

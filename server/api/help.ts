@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify';
 import { moveDate, startOf } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
-import { identityOf, textOf } from '#http';
+import { identityOf, route, textOf } from '#http';
 import { manual, searchManual } from '#manual';
 import type { Practice } from '#practice';
 
@@ -23,7 +23,7 @@ export function serveManual(app: FastifyInstance): void {
 
 /** Help for pages that were built without the address of a knowledge base, and what the practice has today. */
 export function helpRoutes(api: FastifyInstance, { accounts, appointments, db }: Practice): void {
-  api.get<{ Querystring: { query?: unknown } }>('/kb', async ({ query: { query } }) => searchManual(textOf(query) ?? ''));
+  route(api, 'GET kb', async ({ query: { query } }) => searchManual(textOf(query) ?? ''));
 
   api.get('/kb/man', async (_request, reply) =>
     reply

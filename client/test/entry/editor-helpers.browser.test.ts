@@ -29,7 +29,7 @@ test.each([
   ['a value of the user himself', { value: '[X99] iná', props: { id: 'X99', propCustom: true } }, '[X99] iná', undefined],
   ['a text without any code', { value: 'niečo' }, 'niečo', INVALID],
 ])('copied sections follow the code lists: %s', async (_case, given, value, error) => {
-  const ask = vi.spyOn(apiS, 'post').mockResolvedValue({ diagnoza: { 'j06.9': item('J06.9', 'nová') } });
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue({ diagnoza: { 'j06.9': item('J06.9', 'nová') } });
   const stored = Object.freeze(section('vd', { id: given }));
   const [patched] = await helpers.patchHistorySections([stored]);
   expect(patched?.value.id?.value).toBe(value);
@@ -38,7 +38,7 @@ test.each([
 });
 
 test('code lists that can not be read say nothing against a section', async () => {
-  vi.spyOn(apiS, 'post').mockRejectedValue(new Error('away'));
+  vi.spyOn(apiS, 'ask').mockRejectedValue(new Error('away'));
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const stored = section('vd', { id: { value: '[J06.9] x', props: { id: 'J06.9' } } });
   expect(await helpers.patchHistorySections([stored])).toEqual([stored]);

@@ -1,4 +1,5 @@
 import { hrStates } from 'shared/cs/entries';
+import type { CodeSystemItems } from 'shared/requests/search';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { packCopied } from 'zavuvavez/copied-sections';
@@ -282,8 +283,8 @@ test('an answer that comes when another patient is open is dropped', async () =>
 test('a code that was typed last is looked up before the entry is left', async () => {
   const { run } = await open({ prefs: { section_hotkeys: { 1: 'vv' } } });
   const performance = { ...diagnosis, classId: 'vykon', itemId: 'vykon/5702', displayName: 'EKG', displayCode1: '5702' };
-  let answer = (_items: object) => {};
-  const asked = vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  let answer = (_items: CodeSystemItems) => {};
+  const asked = vi.spyOn(apiS, 'ask').mockReturnValue(new Promise((resolve) => (answer = resolve)));
   await userEvent.click(field());
   await userEvent.keyboard('{Control>}1{/Control}5702');
   const left = run(() => workPushEditorsToModel({ ref: 'workSerSwitchCurrentPatient' })).toPromise();
@@ -295,7 +296,7 @@ test('a code that was typed last is looked up before the entry is left', async (
 
 test('what was asked for together with the patient comes into his entry, and the asker learns that it did', async () => {
   await open();
-  vi.spyOn(apiS, 'post').mockResolvedValue({ diagnoza: { 'j06.9': diagnosis } });
+  vi.spyOn(apiS, 'ask').mockResolvedValue({ diagnoza: { 'j06.9': diagnosis } });
   const taken = vi.fn();
   const ask = (action: string) => {
     const files = { f0: { path: 'md://a/sections/pril/nález.pdf', name: 'nález.pdf', type: 'application/pdf', size: 3, thumb: null } };
@@ -379,8 +380,8 @@ test('the hints of an empty entry make way for a result', async () => {
 
 test("a result that is looked up while the patient changes comes into nobody's entry", async () => {
   const { store } = await open();
-  let answer = (_items: object) => {};
-  vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  let answer = (_items: CodeSystemItems) => {};
+  vi.spyOn(apiS, 'ask').mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const added = qvAddSectionToDekurz({ section: 'vd', fields: { id: 'J06.9' } });
   switchTo(store, 'b', 'b1');
   await vi.waitFor(() => expect(texts()[0]).toBe('druhý pacient'));

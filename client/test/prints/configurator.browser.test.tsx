@@ -1,4 +1,5 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import type { CodeSystemItems } from 'shared/requests/search';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { sectionsToJSON } from 'zavuvavez/data';
@@ -104,8 +105,8 @@ test('what is set for a print, and the sets with names, are found by the next on
 
 test('stored settings also get a code that is still being looked up', async () => {
   await show(<EditorPage />);
-  let answer = (_items: object) => {};
-  const asked = vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  let answer = (_items: CodeSystemItems) => {};
+  const asked = vi.spyOn(apiS, 'ask').mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const sections = getVeskSections().filter(({ code }) => code === 'vv');
   const value = { vv: [{ id: 1, order: 0, props: { type: 'vv' }, value: {} }] };
   const asking = { title: 'Recept', sections, value, allowPresets: true, appData: entryAppData };

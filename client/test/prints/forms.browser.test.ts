@@ -110,7 +110,7 @@ async function collected(id: string, s: object = {}, isSetUp = true) {
 }
 
 test('a prescription brings the doctors who recommended something, whatever for', async () => {
-  const post = vi.spyOn(apiS, 'post').mockResolvedValue({ lekar: {} });
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue({ lekar: {} });
   const recommended = { recommendedBy: { id: 'A1', idPzs: 'P1' } };
   const data = {
     r: sections('r', recommended, {}),
@@ -119,10 +119,10 @@ test('a prescription brings the doctors who recommended something, whatever for'
   };
   const given = { a4: 0, pzshide: '', datehide: '', autoprint: '', m: { lekar: {} } };
   expect(await collected('recept', entry(data))).toEqual(given);
-  expect(post.mock.calls[0]?.[1]).toEqual({ entity: ['lekar/A1/P1', 'lekar/A1/P1', 'lekar/A2'] });
+  expect(ask.mock.calls[0]?.[1]).toEqual({ entity: ['lekar/A1/P1', 'lekar/A1/P1', 'lekar/A2'] });
   expect(await collected('recept', {}, false)).toEqual({ ...given, pzshide: 0, datehide: 0, autoprint: 0 });
 
-  post.mockRejectedValue(new Error('no server'));
+  ask.mockRejectedValue(new Error('no server'));
   await expect(collected('poukaz')).rejects.toThrow('no server');
   expect(store.getState().app.busy.active).toBe(0);
 });

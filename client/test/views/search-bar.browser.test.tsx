@@ -1,3 +1,4 @@
+import type { Asks } from 'shared/requests';
 import '../../styles/search-bar.css';
 import { foldText } from 'shared/search-text';
 import { expect, test, vi } from 'vitest';
@@ -31,10 +32,11 @@ async function showSearch() {
   let held: Promise<void> | undefined;
   let answer = () => {};
   const server = { isAway: false };
-  const find = vi.spyOn(apiS, 'find').mockImplementation(async (path, criteria) => {
-    if (!String(path).includes('search')) return {} as never;
+  vi.spyOn(apiS, 'find').mockResolvedValue({}); // what is known of the patients
+  const ask = vi.spyOn(apiS, 'ask').mockImplementation(async (name, asks) => {
+    if (name !== 'GET search/multi') return {} as never;
     if (server.isAway) throw new Error('no answer');
-    const [query = ''] = (criteria as { readonly queries: readonly string[] }).queries;
+    const [query = ''] = (asks as Asks<'GET search/multi'>).queries;
     asked.push(query.trim());
     await held;
     const [, source = '', word = ''] = /^@(\S+) (\S*)/.exec(query) ?? [];
@@ -54,7 +56,7 @@ async function showSearch() {
     );
   const end = () => {
     task.cancel();
-    find.mockRestore();
+    ask.mockRestore();
   };
   const ofType = (wanted: string) => dispatched().flatMap(({ type, payload }) => (type === wanted ? [payload] : []));
   const hold = () => {

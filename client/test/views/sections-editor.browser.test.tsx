@@ -1,4 +1,5 @@
 import hotkeyMap from 'shared/hotkeyMap';
+import type { CodeSystemItems } from 'shared/requests/search';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { Field } from 'zavuvavez/field';
@@ -59,8 +60,8 @@ test('a form that can only be carried out is so by the key that confirms others,
 
 test('a code that was typed last is looked up before the form is confirmed', async () => {
   await show(<EditorPage />);
-  let answer = (_items: object) => {};
-  const asked = vi.spyOn(apiS, 'post').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  let answer = (_items: CodeSystemItems) => {};
+  const asked = vi.spyOn(apiS, 'ask').mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const sections = getVeskSections().filter(({ code }) => code === 'vv');
   const value = { vv: [{ id: 1, order: 0, props: { type: 'vv' }, value: {} }] };
   const confirmed = SectionsEditor.ask({ title: 'výkony', sections, value, appData: entryAppData });
