@@ -104,7 +104,7 @@ interface Call {
   readonly criteria?: object | undefined;
   /** A record, sent as JSON, or a form. */
   readonly body?: unknown;
-  /** Milliseconds to wait for the answer; without a limit as long as the connection stands. */
+  /** Milliseconds to wait for the answer, or `UNLIMITED`. */
   readonly within?: number | undefined;
   /** Ends it earlier. */
   readonly signal?: AbortSignal;
@@ -140,6 +140,18 @@ const SLOWEST_LINE = 50;
 function textOf(response: Response): Promise<string> {
   const length = response.headers.get('content-length');
   return length && Number(length) < LONG_ANSWER ? response.text() : response.blob().then((blob) => blob.text());
+}
+
+/** For what may take its time: it is given up only once the server doesn't answer anybody. */
+async function whileServerAnswers<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const lost = new AbortController();
+  const look = () => fetch(`${serverInfo.endpointUrl}_status`, { signal: AbortSignal.timeout(LONGEST_SILENCE) }).catch(() => lost.abort());
+  const timer = setInterval(look, LONGEST_SILENCE);
+  try {
+    return await work(lost.signal);
+  } finally {
+    clearInterval(timer);
+  }
 }
 
 /** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
@@ -180,14 +192,17 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     }
   }
 
-  async function request<T>({ within = patience, ...call }: Call): Promise<T> {
-    const response = await send({ within, ...call });
+  async function exchange<T>(call: Call): Promise<T> {
+    const response = await send(call);
     if (!response.ok) throw await normalizeError(response);
     const text = await textOf(response).catch(() => {
       throw noAnswer(response.url);
     });
     return read(text, response.url);
   }
+
+  const request = <T>({ within = patience, ...call }: Call): Promise<T> =>
+    within ? exchange({ within, ...call }) : whileServerAnswers((signal) => exchange({ signal, ...call }));
 
   /** What comes may take its time as long as more of it comes. */
   async function download(resource: Path, criteria?: object): Promise<Blob> {
@@ -236,12 +251,14 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     /** GET of all that there is of something, such as a patient's whole history: a slow line may take its time for it. */
     findAll: async <T>(resource: Path, criteria?: Criteria) => read<T>(await (await download(resource, criteria)).text(), resource),
     /** For pages of the server that name method and address, with their query, themselves. */
-    request: (method: Call['method'], address: string, body?: unknown) => request({ method, resource: address as Path, body, within: 0 }),
+    request: (method: Call['method'], address: string, body?: unknown) =>
+      request({ method, resource: address as Path, body, within: UNLIMITED }),
     /** Sends files and texts as a form. Answers the response as it came, also a refusal. */
     upload(resource: Path, parts: Readonly<Record<string, string | Blob>>, within?: number): Promise<Response> {
       const body = new FormData();
       for (const [name, part] of Object.entries(parts)) body.append(name, part);
-      return send({ method: 'POST', resource, body, within });
+      const form = { method: 'POST', resource, body } as const;
+      return within ? send({ ...form, within }) : whileServerAnswers((signal) => send({ ...form, signal }));
     },
   };
 }
@@ -250,6 +267,6 @@ export const auth = endpoint('api/accounts/', () => ({}));
 const sender = () => ({ identity, spark: globalThis.qvSparkId });
 /** Every call that needs the login. */
 export const apiS = endpoint('api/', sender);
-/** How long to wait for work on the whole practice's records, which may take its time: nothing else waits for it. */
+/** How long to wait for work on the whole practice's records: it may take its time, as long as the server answers others. */
 export const UNLIMITED = 0;
-export const apiLong = endpoint('api/', sender, 0);
+export const apiLong = endpoint('api/', sender, UNLIMITED);
