@@ -52,7 +52,7 @@ function* workView({ payload = {} }: ReturnType<typeof sagaMemoView>): Generator
   const identity = payload.identity ?? (yield* select(selCurrentIdentityCode));
   if (!patientId || !identity) return;
   const memo = yield* call(() => whileBusy(() => reported('memoGet', () => memoGet({ identity, patientId }))));
-  if (dialogActive()) return;
+  if (memo === undefined || dialogActive()) return; // that it could not be read is told already
   const html = memo ? yield* call(render, memo) : 'Pacient zatiaľ nemá sumárny dekurz.';
   yield* call(openMessageDialog, { body: `<b>Memo</b><br><div class="dekurz rep preview">${html}</div>` });
 }

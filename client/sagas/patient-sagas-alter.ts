@@ -70,7 +70,14 @@ function* prepareEntry(patientId: string, defaultSessionTitle: string): Saga<str
  * first, and no editor holds the entry meanwhile. Answers where it is; what could not be saved of it stays pending.
  */
 function* workAlterHrInStore(title: string, tactics: TargetHrTactics, change: Change): Saga<Place | undefined> {
-  if ((yield* workPushModelsToMd(true, { patient: true }, REF)) === false) return undefined;
+  const key = buildRefKey('workAlterHrInStore');
+  if ((yield* workPushModelsToMd(true, { patient: true }, REF)) === false) {
+    yield* handlePostToMdErrorResponse(
+      key,
+      createError(`${title || 'Vybrané'}: do dekurzu sa nič nepridalo, lebo otvorený záznam sa nepodarilo uložiť.`),
+    );
+    return undefined;
+  }
   yield* workPushModelsToStore({}, REF);
   const patientId = yield* select(selCurrentPatientId);
   if (!patientId) return undefined;
@@ -91,9 +98,10 @@ function* workAlterHrInStore(title: string, tactics: TargetHrTactics, change: Ch
     yield* put(redSessionPartialUpdate({ patientId, sessionId, data }));
     yield* put(redStoreChangeSave({ id: refKey, dbgRef: REF }));
     yield* saveRecord(refKey);
+    yield* handlePostToMdErrorResponse(key);
     return { patientId, sessionId: (yield* findStoreKey(patientId, sessionId)) ?? sessionId };
   } catch (error) {
-    yield* handlePostToMdErrorResponse(buildRefKey('workAlterHrInStore'), error);
+    yield* handlePostToMdErrorResponse(key, error);
     return undefined;
   } finally {
     Busy.off();

@@ -1,5 +1,5 @@
 import { call, put, select } from 'typed-redux-saga';
-import { extendError } from '#libs/errors';
+import { extendError, isGone } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
 import type { serOpenDocById } from '#reducers/app';
 import { selPreferredPatientMode } from '#reducers/current-user';
@@ -35,7 +35,8 @@ export function* workSerOpenDocById({ payload }: ReturnType<typeof serOpenDocByI
   try {
     const found = yield* call(mdFetchDoc, docId);
     if ('err' in found) {
-      const failure = yield* call(extendError, found.err, { details: { message: 'neznámy objekt' } });
+      const unknown = { details: { message: 'neznámy objekt' } };
+      const failure = isGone(found.err) ? yield* call(extendError, found.err, unknown) : found.err;
       yield* handleErrorFromSaga(buildRefKey('open-doc', docId), failure);
       return;
     }
