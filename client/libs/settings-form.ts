@@ -4,6 +4,7 @@ import { billTo, ostatniOdberatelia, specializationLabels } from 'shared/cs/care
 import { dekurzRenderers } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Identity } from 'shared/md';
+import type { Providers } from 'shared/requests/accounts';
 import { foldText } from 'shared/search-text';
 import toBoolean from 'shared/to-boolean';
 import { htmlToText } from 'zavuvavez/clean-html';
@@ -49,9 +50,6 @@ import { offeredModes } from '#resources/patient/modes';
 
 type Values = Readonly<Record<string, unknown>>;
 type Choices = readonly (readonly [id: string | number, label: string])[];
-
-/** The care providers for whom the user works, by their codes. */
-export type Providers = Readonly<Record<string, Values>>;
 
 const SLOTS = 'a_section_hotkeys';
 

@@ -4,9 +4,10 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { DekurzJSON } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import hotkeyMap from 'shared/hotkeyMap';
+import type { Providers } from 'shared/requests/accounts';
 import { dekurzToJSON, JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
 import { openPrompt } from '#libs/dialogs';
-import { changedSettings, type Providers, setElsewhere, settingsSections } from '#libs/settings-form';
+import { changedSettings, setElsewhere, settingsSections } from '#libs/settings-form';
 import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { sagaSetSpeedDialItems, selBusy } from '#reducers/app';
@@ -14,7 +15,7 @@ import { type CurrentUser, sagaCuUpdate, selCurrentIdentityCode } from '#reducer
 import { AS_FORM, EditorMulti, EditorPlace } from '#resources/editor/editor-multi.tsx';
 import { reported } from '#sagas/apis/api-helpers';
 import { Busy } from '#services/Busy';
-import { apiS, path } from '#services/endpoints';
+import { apiS } from '#services/endpoints';
 import { navigateBack } from '#services/router';
 import { fetchUserData } from '#services/user-data';
 
@@ -26,7 +27,7 @@ interface Settings {
 /** As the server has them now: they may have been changed elsewhere. */
 async function load(): Promise<Settings> {
   const account = await fetchUserData(selCurrentIdentityCode(globalState()));
-  return { account, providers: await apiS.find<Providers>(path`accounts/${account.id}/settings`) };
+  return { account, providers: await apiS.ask('GET accounts/:id/settings', {}, { at: { id: account.id } }) };
 }
 
 /** The settings of the user, and of his identities and care providers where he sets them up. */

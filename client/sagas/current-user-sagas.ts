@@ -60,7 +60,7 @@ import { workDisconnectPrimus } from '#sagas/realtime-sagas';
 import { announce, handleErrorFromSaga, type SerialMap, takeEach, type Worker } from '#sagas/saga-helpers';
 import { endLogin, LONGEST_FAREWELL } from '#services/authentication';
 import { Busy } from '#services/Busy';
-import { apiS, hurryCalls, path, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
+import { apiS, hurryCalls, sendBeforeLeaving, setIdentityHeader } from '#services/endpoints';
 import { guardLeaving, releaseLeaving } from '#services/leave-guard';
 import { navigateBack } from '#services/router';
 import { isLoginExpired } from '#services/stored-login';
@@ -129,7 +129,7 @@ function keepLocalSettings({ a_prefs: sections }: DekurzJSON): void {
 export function* workSagaCurrentUserUpdate(settings: DekurzJSON): Generator<unknown, boolean> {
   const { id } = yield* select(selCurrentUser);
   try {
-    yield* call(() => apiS.post(path`accounts/${id}/settings`, settings));
+    yield* call(() => apiS.ask('POST accounts/:id/settings', settings, { at: { id } }));
   } catch (error) {
     const failure = yield* call(handleErrorFromApi, 'settingsSet', error);
     const details = failure && 'details' in failure ? failure.details : {};

@@ -1,6 +1,6 @@
 import { qvLocalSetting } from 'shared/local-setting';
 import { authConfig } from '#configs/authConfig';
-import { auth, path } from '#services/endpoints';
+import { auth } from '#services/endpoints';
 import { forgetLogin } from '#services/stored-login';
 
 /** A server that gives no answer must not keep the user. */
@@ -9,7 +9,7 @@ export const LONGEST_FAREWELL = 5000;
 /** Ends the login here and, when it can be reached, on the server. */
 export async function endLogin(): Promise<void> {
   try {
-    await auth.post(path`logout`, undefined, LONGEST_FAREWELL);
+    await auth.ask('POST accounts/logout', {}, { within: LONGEST_FAREWELL });
   } catch (error) {
     console.error('the server could not end the login', error);
   }

@@ -263,7 +263,8 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
   };
 }
 
-export const auth = endpoint('api/accounts/', () => ({}));
+/** The login and its end: calls that no identity sends. */
+export const auth = endpoint('api/', () => ({}));
 const sender = () => ({ identity, spark: globalThis.qvSparkId });
 /** Every call that needs the login. */
 export const apiS = endpoint('api/', sender);

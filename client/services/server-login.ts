@@ -8,7 +8,7 @@ import { normalizeError } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
 import { offerUpgrade } from '#libs/offer-upgrade';
 import { uiVersion } from '#libs/version';
-import { auth, path } from '#services/endpoints';
+import { auth } from '#services/endpoints';
 import { forgetLogin, storeLogin } from '#services/stored-login';
 
 /** A data server, or the number of an installation that is reached from outside. */
@@ -167,7 +167,7 @@ export class ServerLogin {
     forgetLogin();
     console.log('user login attempt', email);
     try {
-      const answer = await auth.post<LoginAnswer>(path`login`, { username: email, password, uiVer: uiVersion() });
+      const answer = await auth.ask('POST accounts/login', { username: email, password, uiVer: uiVersion() });
       console.log('user login success', email);
       this.#open(address, answer, this.#remember(email, server));
     } catch (failure) {
