@@ -200,13 +200,17 @@ export class PatientInfos {
    * With whom patients are registered now in a doctor's specialisation, by the patient's id. `patients` is a query for the ids
    * of those who matter.
    */
-  async registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, KapLogItem>> {
+  registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, KapLogItem>> {
+    return this.registeredOn(new Date(), doctor, patients, ...values);
+  }
+
+  async registeredOn(date: Date, doctor: string, patients: string, ...values: Value[]): Promise<Map<string, KapLogItem>> {
     const specialization = getSpecLekara(doctor);
-    const today = isoDate2YYYYMMDD(new Date());
+    const day = isoDate2YYYYMMDD(date);
     const latest = new Map<string, KapLogItem>();
     for await (const rows of this.#db.slices<RegistrationRow>(registering(`patientId IN (${patients})`), ...values))
       for (const { patientId, item } of rows.flatMap(registrationsOf)) {
-        if (item.d > today || getSpecLekara(item.ownerId) !== specialization) continue;
+        if (item.d > day || getSpecLekara(item.ownerId) !== specialization) continue;
         const known = latest.get(patientId);
         if (!known || known.d <= item.d) latest.set(patientId, item);
       }

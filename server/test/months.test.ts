@@ -183,6 +183,38 @@ test('a month is closed for the insurers that were ticked, and exported with the
   await next('SAGA_FETCH_MONTHS');
 });
 
+test('the list of capitated patients is that of the month: those who came or left since then are in the next one', async () => {
+  const server = await startServer(newFolder());
+  const [doctor, admin] = [await page(server), await page(server, 'admin')];
+  const thisMonth = startOf(new Date(), 'month');
+  const lastMonth = moveDate(thisMonth, -1, 'M');
+  const agree = async (code: string, ...agreements: (readonly [type: 'kp' | 'xkp', day: Date])[]) => {
+    const { id: patientId } = await doctor.make('patients', { code, rc: code, lastName: code });
+    for (const [type, day] of agreements) {
+      const date = { value: formatDate(day, 'DD.MM.YYYY'), props: { propValue: moveDate(day, 12, 'h').toISOString() } };
+      const data = { [type]: [{ id: 1, order: 0, props: { type }, value: { date } }] };
+      await doctor.make('hrs', { patientId, ownerId: GENERAL, billTo: '24', type: 'examination', time: lastMonth.toISOString(), data });
+    }
+  };
+  await agree('stays', ['kp', lastMonth]);
+  await agree('left', ['kp', lastMonth], ['xkp', thisMonth]);
+  await agree('came', ['kp', thisMonth]);
+  const { spark, next } = await listen(server, admin.token);
+  const listed = async (month: Date) => {
+    const asked = `refDate=${formatDate(month, 'YYYY/MM')}&config[mode]=rProper&config[faOpts][targetLekarList][0]=${GENERAL}`;
+    await server.call('GET', `/api/months/export-kap?${asked}`, { token: admin.token, headers: { spark } });
+    const { url } = (await next('PROCESS_BUNDLE')) as { url: string };
+    const { 'kapitacia/24.csv': table = new Uint8Array() } = unzipSync(new Uint8Array(await (await fetch(url)).arrayBuffer()));
+    return strFromU8(table)
+      .match(/stays|left|came/g)
+      ?.sort();
+  };
+  expect([await listed(lastMonth), await listed(thisMonth)]).toEqual([
+    ['left', 'stays'],
+    ['came', 'stays'],
+  ]);
+});
+
 const flat = (value: unknown, name = ''): string =>
   typeof value === 'object'
     ? Object.entries(value ?? {})
