@@ -5,7 +5,7 @@ import { formatDate, moveDate } from 'shared/dates';
 import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import type { HrDocument } from 'shared/records';
 import { told } from '#errors';
-import { recordOf, senderOf, textOf } from '#http';
+import { recordOf, route, senderOf, textOf } from '#http';
 import type { Practice } from '#practice';
 import type { Stored } from '#records';
 import { rightsOf } from '#rights';
@@ -16,7 +16,7 @@ const textIn = (section: DekurzSectionRecord | undefined, name: string): string 
 const dateField = (date: Date): StoredFieldValue => ({ value: formatDate(date, 'DD.MM.YYYY'), props: { propValue: date.toISOString() } });
 
 /** The same bill issued today. It has no number yet: the editor takes one when the user wants it. */
-function copyOf({ id: _id, mt: _mt, dUhrada: _paid, data = {}, ...invoice }: Invoice): object {
+function copyOf({ id: _id, mt: _mt, dUhrada: _paid, data = {}, ...invoice }: Invoice): HrDocument {
   const now = new Date();
   const renew = (document: DekurzSectionRecord): DekurzSectionRecord => {
     const days = Number.parseInt(textIn(document, 'dni'), 10) || 0;
@@ -37,14 +37,14 @@ export function invoiceRoutes(api: FastifyInstance, { accounts, records }: Pract
     return entry;
   }
 
-  api.post('/hrs/doklad-duplicate', async (request) => ({ hr: copyOf(invoiceOf(recordOf(request.body).hrId)) }));
+  route(api, 'POST hrs/doklad-duplicate', async (request) => ({ hr: copyOf(invoiceOf(recordOf(request.body).hrId)) }));
 
-  api.post('/hrs/doklad-replace', async (request) => {
+  route(api, 'POST hrs/doklad-replace', async (request) => {
     const invoice = invoiceOf(recordOf(request.body).hrId);
     return { hr: copyOf(invoice), oldFa: textIn(invoice.data?.doklad?.[0], 'cs') };
   });
 
-  api.post('/hrs/doklad-uhradeny', async (request) => {
+  route(api, 'POST hrs/doklad-uhradeny', async (request) => {
     const { hrId, dUhrada } = recordOf(request.body);
     const { id } = invoiceOf(hrId);
     const paid = textOf(dUhrada);
@@ -55,7 +55,7 @@ export function invoiceRoutes(api: FastifyInstance, { accounts, records }: Pract
   });
 
   /** Into the bin: its number isn't given again, and somebody may ask what it was for. */
-  api.delete<{ Querystring: { hrId?: unknown } }>('/hrs/doklad-delete', async (request) => {
+  route(api, 'DELETE hrs/doklad-delete', async (request) => {
     const { id, type } = invoiceOf(request.query.hrId);
     const options = { ...senderOf(request), override: true, allow: rightsOf(accounts, request).checkDeletion };
     records.update('hr', id, { type: type + hrSuffix.deleted }, options, (next) => next);

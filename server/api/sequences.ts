@@ -1,12 +1,14 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { buildSequenceDef, parseSequenceParts } from 'shared/clever-sequence';
 import type { Identity } from 'shared/md';
+import type { Asks, Unchecked } from 'shared/requests';
 import { told } from '#errors';
-import { recordOf, senderOf, sessionOf } from '#http';
+import { recordOf, route, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import { Sequences, type Series } from '#sequences';
 
-type Wanted = Readonly<Record<string, unknown>>;
+/** What names a series. */
+type Wanted = Unchecked<Asks<'PATCH sequences'> & Asks<'PATCH sequences/setN'>>;
 
 const whole = (value: unknown, missing: number) => {
   const number = value === undefined || value === '' ? missing : Number(value);
@@ -46,16 +48,16 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
     };
   }
 
-  api.get<{ Querystring: Wanted }>('/sequences', async (request) => identityOf(request, request.query.pzsId)?.info.pzs.sequences ?? []);
+  route(api, 'GET sequences', async (request) => identityOf(request, request.query.pzsId)?.info.pzs.sequences ?? {});
 
-  api.get<{ Querystring: Wanted }>('/sequences/sequence', async (request, reply) => {
+  route(api, 'GET sequences/sequence', async (request, reply) => {
     const series = seriesOf(request, request.query);
     const start = Math.max(whole(request.query.start, 0), 0);
     const number = isOn(request.query.simulate) ? sequences.preview(series, start) : sequences.take(series, 1, start)[0];
     return reply.header('cache-control', 'no-store').type('application/json').send(JSON.stringify(number));
   });
 
-  api.post('/sequences/sequence', async (request) => {
+  route(api, 'POST sequences/sequence', async (request) => {
     const wanted = recordOf(request.body);
     const count = whole(wanted.count, 1);
     if (Math.abs(count) > MOST) throw told(400, `Naraz sa dá prideliť najviac ${MOST} čísel.`);
@@ -63,7 +65,7 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
     return count < 0 ? sequences.giveBack(series, -count) : sequences.take(series, count, Math.max(whole(wanted.start, 0), 0));
   });
 
-  api.patch<{ Querystring: Wanted }>('/sequences', async (request) =>
+  route(api, 'PATCH sequences', async (request) =>
     sequences.continueAfterNumber(
       seriesOf(request, request.query),
       String(request.query.sequenceResult ?? ''),
@@ -71,7 +73,7 @@ export function sequenceRoutes(api: FastifyInstance, { accounts, db }: Practice)
     ),
   );
 
-  api.patch<{ Querystring: Wanted }>('/sequences/setN', async (request) => {
+  route(api, 'PATCH sequences/setN', async (request) => {
     const serial = Math.max(whole(request.query.start, 0), 0);
     sequences.continueAfter(seriesOf(request, request.query), serial, isOn(request.query.onlyForward));
     return {};

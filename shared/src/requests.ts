@@ -2,6 +2,7 @@
 
 import type { AccountRequests } from './requests/accounts.ts';
 import type { FileRequests } from './requests/files.ts';
+import type { InvoiceRequests } from './requests/invoices.ts';
 import type { MonthRequests } from './requests/months.ts';
 import type { SearchRequests } from './requests/search.ts';
 
@@ -9,7 +10,7 @@ import type { SearchRequests } from './requests/search.ts';
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
  * only one end reads are left open.
  */
-export interface Requests extends AccountRequests, FileRequests, MonthRequests, SearchRequests {}
+export interface Requests extends AccountRequests, FileRequests, InvoiceRequests, MonthRequests, SearchRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;

@@ -1,5 +1,5 @@
 import type { Asks } from 'shared/requests';
-import type { ClosingOptions } from 'shared/requests/months';
+import type { ClosingOptions, OfMonth } from 'shared/requests/months';
 import { createError } from '#libs/errors';
 import { orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
 import { apiLong, apiS, path, UNLIMITED } from '#services/endpoints';
@@ -74,13 +74,13 @@ export const fetchUzavierkaKill = (contextId: string, refDate: RefDate, config: 
   apiS.ask('DELETE months/kill', { contextId, refDate, config }, { within: UNLIMITED });
 
 /** What names the month of a deletion. Without a month it would take all of them. */
-export function ofMonth(month: string) {
+export function ofMonth(month: string): OfMonth {
   if (!month) throw createError('Chýba mesiac, ktorého údaje sa majú zmazať.');
   return { where: { ref: { month } } };
 }
 
 /** Deletes the closings of a month. */
-export const destroyMonth = async (month: string): Promise<unknown> => apiLong.destroy(path`months`, ofMonth(month));
+export const destroyMonth = async (month: string): Promise<unknown> => apiS.ask('DELETE months', ofMonth(month), { within: UNLIMITED });
 
 export const mdRecalcTlls = (refDate: RefDate, mode: string) =>
   reportedAnswer('mdRecalcTlls', () => apiS.ask('POST months/recalcTlls', { refDate, mode }, { within: UNLIMITED }));
@@ -105,7 +105,7 @@ export const mdPatchSequenceChangeVars = (
   { date, onlyForward }: { readonly date?: string | undefined; readonly onlyForward?: boolean | undefined } = {},
 ) =>
   orError(() =>
-    apiS.patch<{ readonly result: string; readonly next: string }>(path`sequences`, {
+    apiS.ask('PATCH sequences', {
       sequenceName,
       ...(result && { sequenceResult: String(result).toUpperCase() }),
       pattern,
@@ -116,8 +116,7 @@ export const mdPatchSequenceChangeVars = (
 
 // --- Invoices -------------------------------------------------------------------------------------------------------
 
-export const dokladDuplicate = (hrId: string): Promise<Options> => apiS.post(path`hrs/doklad-duplicate`, { hrId });
-export const dokladReplace = (hrId: string): Promise<Options> => apiS.post(path`hrs/doklad-replace`, { hrId });
-export const dokladDelete = (hrId: string): Promise<unknown> => apiS.destroy(path`hrs/doklad-delete`, { hrId });
-export const dokladUhradeny = (hrId: string, dUhrada: Date | string): Promise<unknown> =>
-  apiS.post(path`hrs/doklad-uhradeny`, { hrId, dUhrada });
+export const dokladDuplicate = (hrId: string) => apiS.ask('POST hrs/doklad-duplicate', { hrId });
+export const dokladReplace = (hrId: string) => apiS.ask('POST hrs/doklad-replace', { hrId });
+export const dokladDelete = (hrId: string) => apiS.ask('DELETE hrs/doklad-delete', { hrId });
+export const dokladUhradeny = (hrId: string, dUhrada: Date | string) => apiS.ask('POST hrs/doklad-uhradeny', { hrId, dUhrada });

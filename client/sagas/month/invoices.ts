@@ -180,7 +180,7 @@ function* workEdit({ payload }: ReturnType<typeof sagaFaEdit>): Generator<unknow
 
 function* workDuplicate({ payload: { _idhr } }: ReturnType<typeof sagaFaDuplicate>): Generator<unknown, void> {
   const answer = _idhr ? yield* whileBusy(() => dokladDuplicate(_idhr)) : undefined;
-  if (answer?.hr) yield* editInvoice(answer.hr as HrDocument);
+  if (answer?.hr) yield* editInvoice(answer.hr);
 }
 
 /** One line in place of all others, behind everything that the invoice has. */
@@ -205,8 +205,8 @@ const correcting = (word: string) =>
   function* workCorrect({ payload: { _idhr } }: ReturnType<typeof sagaFaDebit>): Generator<unknown, void> {
     const answer = _idhr ? yield* whileBusy(() => dokladReplace(_idhr)) : undefined;
     if (!answer?.hr) return;
-    const invoice = answer.hr as HrDocument;
-    const summary = `${word} k faktúre ${answer.oldFa}`;
+    const { hr: invoice, oldFa } = answer;
+    const summary = `${word} k faktúre ${oldFa}`;
     yield* editInvoice({ ...invoice, time: new Date().toISOString(), summary, data: withOneLine(invoice.data ?? {}, escapeHtml(summary)) });
   };
 

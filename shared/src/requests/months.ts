@@ -86,6 +86,11 @@ export interface ShownMonth {
   readonly sequenceRegister: { readonly list: readonly MonthSequence[] };
 }
 
+/** Names the month of what is deleted. */
+export interface OfMonth {
+  readonly where: { readonly ref: { readonly month: string } };
+}
+
 export interface MonthRequests {
   'GET months/list': {
     asks: { readonly contextId: string; readonly mode?: string | undefined; readonly slim: boolean };
@@ -130,6 +135,8 @@ export interface MonthRequests {
     asks: ClosingStep;
     answers: { readonly finalized: readonly { readonly zp: string; readonly result?: string | undefined }[] };
   };
+  /** Data servers that keep the closings apart from their entries answer it. */
+  'DELETE months': { asks: OfMonth; answers: Nothing };
   'DELETE months/kill': { asks: ClosingStep; answers: Nothing };
   'POST months/recalcTlls': { asks: { readonly refDate: RefDate; readonly mode: string }; answers: Nothing };
   'GET months/export': { asks: ClosingStep; answers: Nothing };
