@@ -20,7 +20,7 @@ export function listHistory(collection: Collection<SessionRecord>, mode: History
   const years = listedYears(collection, mode);
   const shownYears = new Set(showYears ? years.slice(0, showYears) : years);
   const keys = storeKeys.filter((key) => items[key] && isListed(items[key], mode) && shownYears.has(yearOf(items[key])));
-  const shown = keys.map((key) => Number(yearOf(items[key] as SessionRecord)));
+  const shown = keys.map((key) => Number(yearOf(items[key] as SessionRecord))).filter(Boolean); // a time may be none
   return {
     keys,
     total: list.filter((key) => items[key] && isListed(items[key], mode)).length,
