@@ -2,34 +2,12 @@ import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
+import type { StoredAppointment as Appointment } from 'shared/requests/appointments';
 import { foldText } from 'shared/search-text';
 import type { Database } from '#database';
 import { notFound, told } from '#errors';
 import { plainText } from '#plain-text';
 import { nextStamp } from '#stamps';
-
-/** A term of the calendar. What the server doesn't read itself it keeps as it came. */
-export interface Appointment {
-  readonly id: string;
-  /** When it was last changed. */
-  readonly mt?: string;
-  readonly title?: string | null;
-  readonly start: string;
-  readonly end?: string | null;
-  readonly patient?: string | null;
-  readonly type?: string | null;
-  readonly cal?: string | null;
-  readonly ref?: {
-    readonly source?: 'calendar' | 'session';
-    /** Its own id inside an entry. */
-    readonly objId?: string | null;
-    readonly patientId?: string | null;
-    readonly hrId?: string | null;
-    /** The entry's section follows what is changed in the calendar. */
-    readonly sync?: unknown;
-  };
-  readonly [member: string]: unknown;
-}
 
 interface Row extends Record<string, string> {
   record: string;

@@ -1,8 +1,8 @@
 import { isFreeDay } from 'shared/calendar-helper';
 import { endOf, moveDate, startOf } from 'shared/dates';
 import type { Unchecked } from 'shared/requests';
+import type { StoredAppointment as Appointment } from 'shared/requests/appointments';
 import type { WantedTerm } from 'shared/requests/search';
-import type { Appointment } from '#appointments';
 
 interface Span {
   readonly start: Date;

@@ -232,7 +232,7 @@ export default function CalendarPage() {
   const calendars = useMemo(() => namedCalendars(cals), [cals]);
   const packageLog = useSelector((state: StoreState) => selCurrentPatientSummary(state)?.balikLog);
   const plannedVv = useSelector(selPlannedVv);
-  const packages = useMemo(() => describePackages(packageLog as PackageLog, plannedVv as never), [packageLog, plannedVv]);
+  const packages = useMemo(() => describePackages(packageLog as PackageLog, plannedVv), [packageLog, plannedVv]);
   const [wantsColumns, setWantsColumns] = useState(() => Number(localStorage.getItem(STORED_MODE)) === MODE_MULTIPLE);
   const isMultiple = wantsColumns && calendars.length > 1;
   const [title, setTitle] = useState('');

@@ -4,6 +4,7 @@ import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
+import type { PlannedVv } from 'shared/requests/appointments';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { action, noMembers, reducer, remote } from '#reducers/slice';
@@ -80,7 +81,7 @@ export interface AppointmentsState {
   readonly patientSearch: string | false;
   /** True while the periods are edited instead of the appointments. */
   readonly calendarEditMode?: boolean;
-  readonly plannedVv?: unknown;
+  readonly plannedVv?: PlannedVv;
   readonly action?: CalendarAction | false;
 }
 
@@ -139,7 +140,7 @@ export const redSetAppointmentSelectedCals = action<{ readonly week?: readonly s
 export const redSetAppointmentToMove = action<Appointment | undefined>('RED_SET_APPOINTMENT_TO_MOVE');
 export const redSetAppointmentPatientSearch = action<string | false | undefined>('RED_SET_APPOINTMENT_PATIENT_SEARCH');
 export const redSetCalendarEditMode = action<boolean>('RED_SET_CALENDAR_EDIT_MODE');
-export const redSetPlannedVv = action<unknown>('RED_SET_PLANNED_VV');
+export const redSetPlannedVv = action<PlannedVv>('RED_SET_PLANNED_VV');
 export const redSetAppointmentAction = action<CalendarAction | false>('RED_SET_APPOINTMENT_ACTION');
 
 function holidaysAround(year = new Date().getFullYear()): readonly string[] {

@@ -1,6 +1,7 @@
 // What pages ask of the data server. Both ends take their types from here: who renames a field here is told where it is used.
 
 import type { AccountRequests } from './requests/accounts.ts';
+import type { AppointmentRequests } from './requests/appointments.ts';
 import type { FileRequests } from './requests/files.ts';
 import type { InvoiceRequests } from './requests/invoices.ts';
 import type { MonthRequests } from './requests/months.ts';
@@ -10,7 +11,7 @@ import type { SearchRequests } from './requests/search.ts';
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
  * only one end reads are left open.
  */
-export interface Requests extends AccountRequests, FileRequests, InvoiceRequests, MonthRequests, SearchRequests {}
+export interface Requests extends AccountRequests, AppointmentRequests, FileRequests, InvoiceRequests, MonthRequests, SearchRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;

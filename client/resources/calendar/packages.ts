@@ -1,11 +1,12 @@
+import type { PlannedVv } from 'shared/requests/appointments';
+
 /** What is left of the packages of services that a patient has bought. */
 export type PackageLog = Readonly<Record<string, { readonly vvMap: Readonly<Record<string, { readonly count: number }>> }>>;
-type Planned = Readonly<Record<string, { readonly count: number; readonly title?: string }>>;
 
 const MOST = 3;
 
 /** How many of the performances are paid and not used up, and for how many the patient has an appointment. */
-export function describePackages(log: PackageLog = {}, planned: Planned = {}): { readonly text: string; readonly title: string } {
+export function describePackages(log: PackageLog = {}, planned: PlannedVv = {}): { readonly text: string; readonly title: string } {
   const left: Record<string, number> = {};
   for (const { vvMap } of Object.values(log)) for (const [code, { count }] of Object.entries(vvMap)) left[code] = (left[code] ?? 0) + count;
   const rows = Object.entries(left)
