@@ -16,7 +16,7 @@ import type { Records } from '#records';
 import type { Reminders } from '#reminders';
 import type { Counters } from '#replication/counters';
 import type { ReplicationStore } from '#replication/store';
-import type { SocialInsurance } from '#social-insurance';
+import type { FindInsurances } from '#social-insurance';
 
 /** What every family of routes works with. */
 export interface Practice {
@@ -41,7 +41,7 @@ export interface Practice {
   readonly push: Push;
   readonly outbox: Outbox;
   readonly outsideWork: OutsideWork;
-  readonly socialInsurance: SocialInsurance;
+  readonly socialInsurance: FindInsurances;
   /** Only a made-up practice has a queue-ticket service. */
   readonly tickets: ReturnType<typeof ticketQueues> | undefined;
   /** Nor has a real one a calendar in which patients book. */

@@ -1,20 +1,14 @@
 import { createHash } from 'node:crypto';
+import type { SocialInsurance } from 'shared/requests/practice';
 
-/** One of the social insurances of a person, in the words of the insurance. */
-interface Insurance {
-  readonly IdSocialnePoistenie: string;
-  readonly Odvadzatel: { readonly Nazov: string };
-  readonly TypRole: string;
-}
-
-/** Finds them by the birth number. */
-export type SocialInsurance = (rc: string) => readonly Insurance[];
+/** Finds the social insurances of a person by the birth number. */
+export type FindInsurances = (rc: string) => readonly SocialInsurance[];
 
 const EMPLOYERS = ['Pekáreň Klas, s.r.o.', 'Strojárne Hron, a.s.', 'Obecný úrad', 'Dopravný podnik, a.s.'];
 
 /** The insurance isn't connected to this server. In a made-up practice everybody has an employer, and some a trade as well. */
 export const socialInsurance =
-  (isMadeUp: boolean): SocialInsurance =>
+  (isMadeUp: boolean): FindInsurances =>
   (rc) => {
     const digits = rc.replace(/\D/g, '');
     if (!isMadeUp || !digits) return [];

@@ -1,7 +1,6 @@
 import type { FastifyInstance } from 'fastify';
-import type { MdSagaState } from 'shared/md';
 import { ApiError, told } from '#errors';
-import { documents, innerOf, recordOf, senderOf, sessionOf, textOf } from '#http';
+import { documents, innerOf, recordOf, route, senderOf, sessionOf, textOf } from '#http';
 import { writeJournal } from '#journal';
 import type { Practice } from '#practice';
 import { WAITING_ROOM } from '#replication/access';
@@ -15,8 +14,7 @@ const TARGETS: Readonly<Record<string, string>> = {
 const idOf = (value: unknown) => textOf(value)?.slice(0, 100);
 
 export function customRoutes(api: FastifyInstance, { counters, db, pages, push, socialInsurance }: Practice): void {
-  /** A page announces each of its steps, and learns what the others hold. */
-  api.post('/customs/dispatch', async (request): Promise<{ mdSagaState: MdSagaState }> => {
+  route(api, 'POST customs/dispatch', async (request) => {
     const { action, ctx } = recordOf(request.body);
     const { type, payload } = innerOf(action);
     const { spark } = senderOf(request);
@@ -40,27 +38,27 @@ export function customRoutes(api: FastifyInstance, { counters, db, pages, push, 
   });
 
   /** The safety net: what a page did in moments in which something might get lost. */
-  api.post('/customs/safe-net', documents, async (request) => {
-    const { mainAction, data, ref } = recordOf(request.body);
-    const { id, eventId } = innerOf(ref);
-    const { userName } = sessionOf(request).account;
-    writeJournal(db, { userName, action: String(mainAction), event: textOf(eventId), ref: textOf(id), data });
-    return {};
-  });
+  route(
+    api,
+    'POST customs/safe-net',
+    async (request) => {
+      const { mainAction, data, ref } = recordOf(request.body);
+      const { id, eventId } = innerOf(ref);
+      const { userName } = sessionOf(request).account;
+      writeJournal(db, { userName, action: String(mainAction), event: textOf(eventId), ref: textOf(id), data });
+      return {};
+    },
+    documents,
+  );
 
   /** The patient's social insurances, for the exceptions of a sick leave. */
-  api.get<{ Querystring: { rc?: unknown } }>('/customs/soc-poist-info', async ({ query: { rc } }) => ({
-    poistenia: socialInsurance(textOf(rc) ?? ''),
-  }));
+  route(api, 'GET customs/soc-poist-info', async ({ query: { rc } }) => ({ poistenia: socialInsurance(textOf(rc) ?? '') }));
 
   /** Takes the next ticket number of a waiting room; `op` sets the last one taken. */
-  api.get<{ Querystring: { dbName?: unknown; id?: unknown; op?: unknown } }>(
-    '/customs/incremental-counter',
-    async ({ query: { dbName, id, op } }) => {
-      if (dbName !== WAITING_ROOM || !/^stackNumber_./.test(String(id))) throw told(400, 'Taký číselník na serveri nie je.');
-      const set = op === undefined || op === '' ? undefined : Number(op);
-      if (set !== undefined && !(Number.isInteger(set) && set >= 0)) throw new ApiError(400, 'The number can not be set.');
-      return counters.next(String(id), set);
-    },
-  );
+  route(api, 'GET customs/incremental-counter', async ({ query: { dbName, id, op } }) => {
+    if (dbName !== WAITING_ROOM || !/^stackNumber_./.test(String(id))) throw told(400, 'Taký číselník na serveri nie je.');
+    const set = op === undefined || op === '' ? undefined : Number(op);
+    if (set !== undefined && !(Number.isInteger(set) && set >= 0)) throw new ApiError(400, 'The number can not be set.');
+    return counters.next(String(id), set);
+  });
 }

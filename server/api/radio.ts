@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify';
 import { notFound } from '#errors';
+import { route } from '#http';
 
 const RATE = 8000;
 const NOTE = 0.5;
@@ -35,7 +36,7 @@ const stations = [
 ];
 
 export function radioRoutes(api: FastifyInstance): void {
-  api.get('/radio', async () => stations.map(({ id, name }) => ({ name, href: `/api/radio/${id}.wav` })));
+  route(api, 'GET radio', async () => stations.map(({ id, name }) => ({ name, href: `/api/radio/${id}.wav` })));
   // Players ask for it by its plain address.
   api.get<{ Params: { id: string } }>('/radio/:id.wav', { config: { login: 'none' } }, async ({ params: { id } }, reply) => {
     const station = stations.find((each) => each.id === id);

@@ -5,13 +5,15 @@ import type { AppointmentRequests } from './requests/appointments.ts';
 import type { FileRequests } from './requests/files.ts';
 import type { InvoiceRequests } from './requests/invoices.ts';
 import type { MonthRequests } from './requests/months.ts';
+import type { PracticeRequests } from './requests/practice.ts';
+import type { ReportRequests } from './requests/reports.ts';
 import type { SearchRequests } from './requests/search.ts';
 
 /**
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
  * only one end reads are left open.
  */
-export interface Requests extends AccountRequests, AppointmentRequests, FileRequests, InvoiceRequests, MonthRequests, SearchRequests {}
+export interface Requests extends AccountRequests, AppointmentRequests, FileRequests, InvoiceRequests, MonthRequests, PracticeRequests, ReportRequests, SearchRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;

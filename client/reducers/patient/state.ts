@@ -1,6 +1,7 @@
 import type { historyModes, patientModes } from 'shared/cs/entries';
 import type { PatientSummary as Computed } from 'shared/patient-summary';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+import type { AuditRecord } from 'shared/requests/reports';
 import type { SessionsFilter } from '#reducers/session-filters';
 import type { Collection, CollectionItem } from '#reducers/slice-reducers-helpers';
 
@@ -20,13 +21,7 @@ export type SessionRecord = HrDocument & StoredItem;
 export type ReportingRecord = HrReportingDocument & StoredItem & Pick<HrDocument, '@tempId'>;
 
 /** An e-mail or text message to the patient. */
-export interface LogRecord extends CollectionItem {
-  readonly id: string;
-  readonly time: string;
-  readonly type: string;
-  /** `status` is one of `qvAuditStatuses`. */
-  readonly data: { readonly status?: number; readonly [member: string]: unknown };
-}
+export type LogRecord = AuditRecord & CollectionItem;
 
 /** What is computed from a patient's record and entries; "@my" is what the server knows for the user's own identity. */
 export type PatientSummary = Readonly<Computed>;

@@ -1,40 +1,40 @@
 import { formatDate } from 'shared/dates';
+import type { Asks } from 'shared/requests';
 import { getVeskHostname } from '#libs/hostname';
 import { reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiLong, apiS, path } from '#services/endpoints';
+import { apiLong, apiS, path, UNLIMITED } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 
-export const mdRebuildViews = (remoteLog?: boolean, opts: Body = {}): Promise<unknown> =>
-  apiLong.find(path`customs/rebuild-views`, { remoteLog, opts });
+export const mdRebuildViews = (remoteLog?: boolean, opts: Body = {}) =>
+  apiS.ask('GET customs/rebuild-views', { remoteLog, opts }, { within: UNLIMITED });
 export const mdFixModels = (): Promise<unknown> => apiLong.post(path`customs/fix-models`);
 export const mdRebuildInfo = (onlyMissing = true, cleanup = false, remoteLog = false): Promise<unknown> =>
   apiLong.post(path`patientInfos/build-all`, { wait: !onlyMissing, onlyMissing, speakToUi: true, cleanup, remoteLog });
-export const mdRebuildIndexPatient = (remoteLog = false): Promise<unknown> =>
-  apiLong.post(path`terminologyadmin/index/build`, { sourceId: 'pacient', remoteLog });
+export const mdRebuildIndexPatient = (remoteLog = false) =>
+  apiS.ask('POST terminologyadmin/index/build', { sourceId: 'pacient', remoteLog }, { within: UNLIMITED });
 
-export const mdDbgStateGet = (state?: string): Promise<{ readonly dbgState: 'true' | 'false' }> =>
-  apiS.find(path`customs/dbgState`, { state });
-export const mdDbgStateSet = (state: string): Promise<unknown> => apiS.post(path`customs/dbgState`, { state });
-export const mdAnalyzeVeskIssues = ({ ticketId }: { readonly ticketId: string }): Promise<unknown> =>
-  apiLong.find(path`system/analyze-issues`, { ticketId });
+export const mdDbgStateGet = (state?: string) => apiS.ask('GET customs/dbgState', { state });
+export const mdDbgStateSet = (state: string) => apiS.ask('POST customs/dbgState', { state });
+export const mdAnalyzeVeskIssues = ({ ticketId }: { readonly ticketId: string }) =>
+  apiS.ask('GET system/analyze-issues', { ticketId }, { within: UNLIMITED });
 
 /** What is set for prints at this workstation, which its name tells from others. */
 export const mdExportPrinterSettings = async (settings?: { readonly settings: unknown; readonly printId?: string }): Promise<unknown> =>
   settings && apiS.post(path`customs/print-settings`, { data: { ...settings, hostname: getVeskHostname() } });
 
 /** Takes the next number of a counter of the replicated databases. With `op` the counter goes on after that number. */
-export const mdIncrementalCounter = (
-  counter: { readonly dbName: string; readonly id: string; readonly op?: number | string },
-  within?: number,
-): Promise<number> => apiS.find(path`customs/incremental-counter`, counter, within);
+export const mdIncrementalCounter = (counter: Asks<'GET customs/incremental-counter'>, within: number) =>
+  apiS.ask('GET customs/incremental-counter', counter, { within });
 
 export const mdCustomCSActualize = (forceAll?: boolean) =>
-  reportedAnswer('mdCustomCSActualize', async () => void (await apiLong.find(path`customs/cs-actualize`, { forceAll })));
+  reportedAnswer('mdCustomCSActualize', async () => {
+    await apiS.ask('GET customs/cs-actualize', { forceAll }, { within: UNLIMITED });
+  });
 export const mdCustomOverrideCSOverride = () =>
   reportedAnswer('mdCustomOverrideCodesystem', async () => {
-    await apiLong.post(path`customs/override-codesystem`);
-    await apiS.find(path`customs/update-configs`);
+    await apiS.ask('POST customs/override-codesystem', {}, { within: UNLIMITED });
+    await apiS.ask('GET customs/update-configs', {});
   });
 
 // --- Uploads: they answer the response as it came, also a refusal ---------------------------------------------------

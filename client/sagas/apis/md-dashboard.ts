@@ -1,7 +1,6 @@
 import { orError } from '#sagas/apis/api-helpers';
-import { apiS, path } from '#services/endpoints';
+import { apiS } from '#services/endpoints';
 
 /** The spreadsheets that the server offers as grids. */
-export const mdListGrids = () => orError(() => apiS.find<readonly unknown[]>(path`dashboard/list-grids`));
-export const mdSheetToGrid = (file: string, sheet: string) =>
-  orError(() => apiS.find<Readonly<Record<string, unknown>>>(path`dashboard/sheet-to-grid`, { file, sheet }));
+export const mdListGrids = () => orError(() => apiS.ask('GET dashboard/list-grids', {}));
+export const mdSheetToGrid = (file: string, sheet: string) => orError(() => apiS.ask('GET dashboard/sheet-to-grid', { file, sheet }));

@@ -2,8 +2,10 @@ import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
 import { hrTypes } from 'shared/cs/entries';
 import { formatDate, moveDate } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
+import type { Asks } from 'shared/requests';
+import type { OverviewRequest } from 'shared/requests/reports';
 import { reported, reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiLong, apiS, type Criteria, path } from '#services/endpoints';
+import { apiLong, apiS, type Criteria, path, UNLIMITED } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 
@@ -72,24 +74,25 @@ export const fetchPatientQuery = (criteria: Criteria) =>
   });
 
 export const fetchConfigPzsUsers = () =>
-  reported('uzavierka', async () => ({ 'config-pzs': await apiS.find<Body>(path`customs/config-pzs-users`) }));
+  reported('uzavierka', async () => ({ 'config-pzs': await apiS.ask('GET customs/config-pzs-users', {}) }));
 
-export const fetchPrehladyAmbulancie = (request: Body) =>
-  reported('fetchPrehladyAmbulancie', () => apiLong.post(path`dashboard/xlsx-report`, request));
+export const fetchPrehladyAmbulancie = (request: OverviewRequest) =>
+  reported('fetchPrehladyAmbulancie', () => apiS.ask('POST dashboard/xlsx-report', request, { within: UNLIMITED }));
 /** The server sends the overview as a message, which opens by itself. */
 export const openPracticeReport = (id: string) =>
   fetchPrehladyAmbulancie({ setup: { reports: [id], options: { sendData: true, autoOpen: true } } });
 /** All of them, one beside the other. */
 export const openPracticeReports = () => fetchPrehladyAmbulancie({ setup: { reports: [], options: { autoOpen: true } } });
-export const cleanPrehladyAmbulancie = () => reported('cleanPrehladyAmbulancie', () => apiLong.find(path`dashboard/clean-report`));
+export const cleanPrehladyAmbulancie = () =>
+  reported('cleanPrehladyAmbulancie', () => apiS.ask('GET dashboard/clean-report', {}, { within: UNLIMITED }));
 
 /** Runs a procedure over stored entries. It only tells what it would do, unless `allowWrite` is set. */
 export const fetchTestHr = (patch: Body) =>
   reported('patchHr', () => apiLong.post<Body>(path`hrs/patch`, { ...patch, allowWrite: Boolean(patch.allowWrite) }));
 export const fetchRefactorHrs = (record: Body) => reported('patchHr', () => apiLong.post(path`hrs/refactor`, record));
 
-export const queryQvAudit = (query: Body) =>
-  reportedAnswer('patient-log', async () => ({ data: await apiLong.post<readonly Body[]>(path`audits/query`, query) }));
+export const queryQvAudit = (query: Asks<'POST audits/query'>) =>
+  reportedAnswer('patient-log', async () => ({ data: await apiS.ask('POST audits/query', query, { within: UNLIMITED }) }));
 
 export const fetchTasks = () => reportedAnswer('fetchTasks', async () => ({ data: await apiS.find<readonly Body[]>(path`tasks/list`) }));
 export const createTask = (task: Body) => reportedAnswer('createTask', () => apiS.post(path`tasks/create-task`, { data: task }));

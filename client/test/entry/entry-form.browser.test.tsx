@@ -104,14 +104,14 @@ test('a form is over when another patient is opened; nothing of it reaches him',
 });
 
 test('the insurances that a sick leave makes exceptions of are those of the patient', async () => {
-  const find = vi.spyOn(apiS, 'find').mockResolvedValue({
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue({
     poistenia: [{ IdSocialnePoistenie: 7, Odvadzatel: { Nazov: 'Pekáreň' }, TypRole: 'zamestnanec' }],
   });
-  onTestFinished(() => find.mockRestore());
+  onTestFinished(() => ask.mockRestore());
   await open('edpn');
   await page.getByRole('button', { name: 'Vyhľadať' }).click();
   await page.getByLabelText('Pekáreň zamestnanec').click();
-  expect(find.mock.lastCall?.[1]).toMatchObject({ rc: '690512/1234' });
+  expect(ask.mock.lastCall?.[1]).toMatchObject({ rc: '690512/1234' });
   await userEvent.keyboard('{Control>}{Enter}{/Control}');
   await vi.waitFor(() => expect(field('maVynimky').textContent).toBe('áno'));
 });

@@ -65,10 +65,10 @@ test('a report of the server asks for what the server wants to know, and for a n
     props: { propValue: 0 },
   });
 
-  const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue({});
   const item = {
     _getConfigurator: () => ({ getConfigJson: async () => ({ value, query: { rules: 'pravidlá' } }) }),
   } as unknown as PrintItem;
   await report?.executeReport?.(item);
-  expect(post.mock.calls[0]?.[1]).toEqual({ printId: 'rocny', regenerate: 1, setup: { editor: value, query: 'pravidlá' } });
+  expect(ask.mock.calls[0]?.[1]).toEqual({ printId: 'rocny', regenerate: 1, setup: { editor: value, query: 'pravidlá' } });
 });

@@ -8,7 +8,7 @@ import { apiS } from '../../services/endpoints.ts';
 import { show } from './page.tsx';
 
 test('what is set in passing is kept at its place, and nothing happens for a value that is set already', async () => {
-  vi.spyOn(apiS, 'find').mockResolvedValue([{ name: 'Zvonkohra', href: '/zvony.wav' }]);
+  vi.spyOn(apiS, 'ask').mockResolvedValue([{ name: 'Zvonkohra', href: '/zvony.wav' }]);
   const play = vi.spyOn(radio, 'play').mockResolvedValue();
   const { dispatched } = await show(<QuickSettings />, { prefs: { calendar_prefs: { minTime: '08:00' } } });
   followQuickSettings();

@@ -2,18 +2,14 @@ import './quick-settings.css';
 import { NativeSelect } from '@mantine/core';
 import { useEffect, useReducer, useState } from 'react';
 import { useSelector } from 'react-redux';
+import type { Station } from 'shared/requests/practice';
 import hotkeyMap from '#configs/hotkeyMap';
 import { eventAggregator } from '#libs/page-events';
 import { playRadio, type QuickSetting, quickSettings, radio } from '#libs/quick-settings';
 import { versionText } from '#libs/version';
 import { selShowsCalendarOnStack } from '#reducers/current-user';
 import { Icon } from '#resources/components/icon.tsx';
-import { apiS, path } from '#services/endpoints';
-
-interface Station {
-  readonly name: string;
-  readonly href: string;
-}
+import { apiS } from '#services/endpoints';
 
 /** Asked for once; after a failure the next time that the menu opens. */
 let stations: Promise<readonly Station[]> | undefined;
@@ -22,7 +18,7 @@ function useStations(): readonly Station[] {
   const [loaded, setLoaded] = useState<readonly Station[]>([]);
   useEffect(() => {
     let isShown = true;
-    stations ??= apiS.find<readonly Station[]>(path`radio`);
+    stations ??= apiS.ask('GET radio', {});
     stations.then(
       (all) => isShown && setLoaded(all),
       (error: unknown) => {

@@ -1,6 +1,8 @@
 import { commSources, qvAuditStatuses, userDefinedTasks } from 'shared/cs/practice';
 import type { GridRow } from 'shared/grid';
 import type { PatientRecord } from 'shared/records';
+import type { Answers, Asks } from 'shared/requests';
+import type { AuditRecord } from 'shared/requests/reports';
 import UiMsg from '#resources/UiMsg';
 import { queryQvAudit } from '#sagas/apis/md-report';
 import { dateAs } from './action.ts';
@@ -15,12 +17,7 @@ import { dialogOf, period, readOptions, text } from './options.ts';
 const ID = 'patient-log-grid';
 const TITLE = 'Komunikačné logy za ambulanciu';
 
-interface AuditRecord {
-  readonly type?: string;
-  readonly time?: string;
-  readonly patient?: PatientRecord;
-  readonly data?: Readonly<Record<string, string | number | null | undefined>>;
-}
+type Logged = Partial<Answers<'POST audits/query'>[number]>;
 
 const LONGEST = 100;
 const shorten = (given: unknown): string => {
@@ -37,7 +34,7 @@ const changes: Readonly<Record<string, string>> = { update: 'obj. presunuté', d
 const ownTasks: readonly unknown[] = Object.values(userDefinedTasks).map(({ id }) => id);
 
 /** What is special about the records of a type. */
-const ofType: Readonly<Record<string, (data: NonNullable<AuditRecord['data']>) => GridRow>> = {
+const ofType: Readonly<Record<string, (data: AuditRecord['data']) => GridRow>> = {
   email: ({ status }) => ({ status: stateOf[String(status)] ?? '' }),
   sms: ({ status }) => ({ status: stateOf[String(status)] ?? '' }),
   appo: ({ action, subject }) => ({ subject: changes[String(action)] ?? subject }),
@@ -45,7 +42,7 @@ const ofType: Readonly<Record<string, (data: NonNullable<AuditRecord['data']>) =
   config: ({ action, title }) => ({ subject: action, text: title }),
 };
 
-export function rowOfLog({ type = '', time, patient: { rc, firstName, lastName } = {}, data = {} }: AuditRecord): GridRow {
+export function rowOfLog({ type = '', time, patient: { rc, firstName, lastName } = {}, data = {} }: Logged): GridRow {
   const source = Object.values(commSources).find(({ val }) => val === data.source)?.label ?? null;
   return {
     ...{ type, time, rc, firstName, lastName, source },
@@ -60,20 +57,13 @@ export function rowOfLog({ type = '', time, patient: { rc, firstName, lastName }
   };
 }
 
-interface LogQuery {
-  readonly dateFrom?: string;
-  readonly dateUntil?: string;
-  readonly patientId?: string | undefined;
-  readonly [criterion: string]: unknown;
-}
-
-export const getPatientLogGridConfig = (query: LogQuery, label = TITLE): Promise<GridData> =>
+export const getPatientLogGridConfig = (query: Asks<'POST audits/query'>, label = TITLE): Promise<GridData> =>
   whileBusy(async () => {
     const answer = await queryQvAudit(query);
     if (!answer || !('data' in answer)) return undefined;
     return {
       grid: {
-        data: (answer.data as readonly AuditRecord[]).map(rowOfLog),
+        data: answer.data.map(rowOfLog),
         def: {
           label,
           columnSearch: true,
