@@ -172,6 +172,19 @@ test('the list is searched however the words are accented; chips of other comput
   expect(document.querySelector('[role="tooltip"] [onerror]')).toBeNull();
 });
 
+test('whom somebody looks for in the list opens with Enter at once; of several the first is chosen', async () => {
+  const { dispatched } = await showList({}, waiting('Malá', 3), waiting('Malíková', 2), waiting('Suchá', 1));
+  const search = document.querySelector('.search input') as HTMLInputElement;
+  await userEvent.type(search, 'mal{Enter}');
+  expect([rows(), document.activeElement]).toEqual([['Malá', 'Malíková'], row('Malá')]);
+  await userEvent.type(search, 'ik{Enter}');
+  expect(
+    dispatched()
+      .filter(serSwitchCurrentPatient.match)
+      .map(({ payload }) => payload.patientId),
+  ).toEqual(['Malíková']);
+});
+
 test('sick leaves that could not be loaded are not shown as none', async () => {
   const close = vi.fn();
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('offline'));
