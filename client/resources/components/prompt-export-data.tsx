@@ -52,30 +52,34 @@ export function PromptExportData({ model, dialog }: DialogProps<ExportModel, voi
     };
   }, [contentType, exportedJSON, isMistyped, model.msg, msg, password1]);
 
-  const toFile = () => {
-    if (!bundle) return;
-    qvSaveToDisk([{ fn: fileNameOf(model), content: bundle }], 'Export bol úspešne dokončený.');
+  // Who has just typed the last letter needn't wait for the bundle to press a button.
+  const [target, setTarget] = useState<'file' | 'clipboard'>();
+  useEffect(() => {
+    if (!bundle || !target) return;
+    if (target === 'file') qvSaveToDisk([{ fn: fileNameOf(model), content: bundle }], 'Export bol úspešne dokončený.');
+    else copyToClipboard(bundle);
     dialog.ok();
-  };
-  const toClipboard = () => {
-    copyToClipboard(bundle);
-    dialog.ok();
-  };
+  }, [bundle, target, model, dialog]);
   const footer = (
     <>
       <Button variant="default" onClick={() => dialog.cancel()}>
         Zrušiť
       </Button>
-      <Button title="Ctrl+Enter" disabled={!bundle} onClick={toFile}>
+      <Button title="Ctrl+Enter" disabled={isMistyped} onClick={() => setTarget('file')}>
         Do súboru
       </Button>
-      <Button disabled={!bundle} onClick={toClipboard}>
+      <Button disabled={isMistyped} onClick={() => setTarget('clipboard')}>
         Do pamäťovej schránky
       </Button>
     </>
   );
   return (
-    <Dialog dialog={dialog} header={title} footer={footer} onSubmit={(event) => matchesKey(hotkeyMap.dialogSubmit, event) && toFile()}>
+    <Dialog
+      dialog={dialog}
+      header={title}
+      footer={footer}
+      onSubmit={(event) => !isMistyped && matchesKey(hotkeyMap.dialogSubmit, event) && setTarget('file')}
+    >
       <p>
         Dáta typu <code>{contentType}</code> sú pripravené.
       </p>

@@ -29,8 +29,8 @@ test.each([
   void openDialog(PromptExportData, { title: 'Export', ...model } as ExportModel);
   await expect.element(button('Do súboru')).toBeEnabled();
   await userEvent.keyboard('posielam ľúto');
-  await expect.element(button('Do súboru')).toBeEnabled(); // again, with these words
-  await confirm();
+  await confirm(); // at once
+  await vi.waitFor(() => expect(saved).toHaveLength(1));
   expect(saved.map((file) => file.name)).toEqual([name]);
   const { msg, data } = await unpackExchangeBundle((await saved[0]?.content) ?? '');
   expect([msg, data, openDialogs()]).toEqual(['posielam ľúto', model.exportedJSON, []]);
