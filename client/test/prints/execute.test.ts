@@ -129,6 +129,11 @@ test('whatever goes wrong is told, and opens no window', async () => {
   const cases: readonly [what: string, run: () => Promise<void>, text?: string][] = [
     ['a fault of the form', () => executePrint(rejecting(new TypeError('x is undefined')))],
     ['a server that is away', () => executePrint(rejecting(createError('', { context: 'no-answer' })))],
+    [
+      'what the server refuses',
+      () => executePrint(rejecting(createError('Číslo je už vydané.', { _md: true }))),
+      `${FAILED}: Číslo je už vydané.`,
+    ],
     ['words of the form itself', () => executePrint(rejecting(new UiMsg().text('Chýba diagnóza'))), 'Chýba diagnóza'],
     [
       'settings that can not be read',

@@ -50,12 +50,14 @@ export async function reportPrintFailure(title: string, failure: unknown, autore
   }
   const { message = '', details = {} } = (await normalizeError(failure)) ?? {};
   const isFromServer = Boolean(details._md || details.context);
+  // Why the server has refused is for the user, who can do something about it.
+  const text = details._md && message ? `${PRINT_ERROR_MESSAGE}: ${message}` : PRINT_ERROR_MESSAGE;
   dispatch(
     sagaHandleError({
       key: title,
       error: {
         message: isFromServer ? message : '',
-        details: { ...details, message: PRINT_ERROR_MESSAGE, severity: 10, mute: false, ...(autoremove && { autoremove }) },
+        details: { ...details, message: text, severity: 10, mute: false, ...(autoremove && { autoremove }) },
       },
     }),
   );
