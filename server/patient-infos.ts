@@ -6,6 +6,7 @@ import type { DekurzJSON } from 'shared/entry-json';
 import type { PatientChanged } from 'shared/md';
 import { mergeDeep } from 'shared/merge-deep';
 import type { KapLogItem, PatientInfo, PatientRecord } from 'shared/records';
+import type { PatientGlimpse } from 'shared/requests/patients';
 import { chosen } from 'shared/summary/_collectors';
 import type { Accounts } from '#accounts';
 import type { Appointments } from '#appointments';
@@ -218,7 +219,7 @@ export class PatientInfos {
   }
 
   /** What lists of patients show of one of them, for one identity. */
-  inspect(patient: Patient, identity: string): Record<string, unknown> {
+  inspect(patient: Patient, identity: string): PatientGlimpse {
     const today = isoDate2YYYYMMDD(new Date());
     const log = specKapLog({ patient: { kapLog: this.kapLog(patient.id).filter(({ d }) => d <= today) } });
     const last = log[getSpecLekara(identity) ?? '']?.at(-1);

@@ -3,6 +3,7 @@ import { hrSuffix, hrTypes } from 'shared/cs/entries';
 import { type DateParts, formatDate, moveDateBy, toDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { HrDocument, PatientRecord } from 'shared/records';
+import type { Instructions } from 'shared/requests/repairs';
 import type { CodeLists } from '#code-lists';
 import { told } from '#errors';
 import type { StoredEntry } from '#records';
@@ -103,13 +104,6 @@ export const repairOfPatients = (code: string) => (Object.hasOwn(repairsOfPatien
 // --- A rule about performances ------------------------------------------------------------------------------------------
 
 type Fields = Readonly<Record<string, unknown>>;
-export interface Instructions {
-  readonly subject?: Fields;
-  readonly replace?: Fields;
-  readonly add?: Fields;
-  readonly remove?: Fields;
-}
-
 const codeOf = ({ value }: DekurzSectionRecord): string => String(value.id?.props?.id ?? '');
 const wanted = (value: unknown): string => String(value ?? '').trim();
 

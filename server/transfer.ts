@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { PatientBundle } from 'shared/requests/patients';
 import { withOwnReference } from '#closing';
 import type { Database } from '#database';
 import { told } from '#errors';
@@ -16,7 +17,7 @@ interface Wanted {
 }
 
 /** A patient's records as they go from one installation to another. Without him only his entries. */
-export function exportPatient({ records }: Practice, patientId: string, { hrIds, excludePatient, rights }: Wanted): object {
+export function exportPatient({ records }: Practice, patientId: string, { hrIds, excludePatient, rights }: Wanted): PatientBundle {
   const patient = records.get('patient', patientId);
   const isWanted = (id: unknown) => hrIds.length === 0 || hrIds.includes(String(id));
   const hrs = records

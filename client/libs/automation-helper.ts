@@ -30,7 +30,7 @@ import { selStackPatientsMap } from '#reducers/stack';
 import { redStoreChangeSave } from '#reducers/store-changes';
 import { sessionDataModel } from '#resources/models/live';
 import { searchOnMdMulti } from '#sagas/apis/md-search';
-import { apiS, path } from '#services/endpoints';
+import { apiS } from '#services/endpoints';
 
 // Runs that work on the page over and over, as fast as nobody would, and measure it. Builds for use are without them.
 
@@ -267,7 +267,7 @@ async function looseData(): Promise<Plan | false> {
     {
       name: 'test',
       run: async () => {
-        const entries = await apiS.find<readonly { readonly data?: unknown }[]>(path`patients/${patient}/hrs`);
+        const entries = await apiS.ask('GET patients/:patientId/hrs', {}, { at: { patientId: patient } });
         const returned = entries.map(({ data = {} }) => JSON.stringify(data)).find((data) => data.includes(written)) ?? '{}';
         console.info(returned, expected);
         const [is, was] = [escapeHtml(returned), escapeHtml(expected)];
@@ -282,7 +282,7 @@ async function looseData(): Promise<Plan | false> {
 async function mixup(): Promise<Plan | false> {
   const entries: { readonly patient: string; readonly code: string; readonly entry: string }[] = [];
   for (const { id, code } of (await testPatients()).slice(0, 3)) {
-    const [entry] = await apiS.find<readonly { readonly id: string }[]>(path`patients/${id}/hrs`);
+    const [entry] = await apiS.ask('GET patients/:patientId/hrs', {}, { at: { patientId: id } });
     if (entry) entries.push({ patient: id, code, entry: entry.id });
   }
   if (entries.length === 0) return false;

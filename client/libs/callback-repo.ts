@@ -4,6 +4,7 @@ import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { Appointment } from 'shared/md';
 import type { HrDocument, PatientRecord } from 'shared/records';
+import type { HrAlteration } from 'shared/requests/entries';
 import type { SearchItem } from 'shared/search-result';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { eventAggregator } from '#libs/page-events';
@@ -33,7 +34,6 @@ import { selPreferredPatientMode } from '#reducers/current-user';
 import { redDetailChangeMask } from '#reducers/detail';
 import { redAddUiMessage } from '#reducers/messages';
 import {
-  type HrAlteration,
   type PatientMode,
   type ReportingMode,
   redToggleSessionExpanded,

@@ -1,6 +1,7 @@
 import { buildPersonFromStore, getLastHrDate, getQueryIdForPerson } from 'shared/cleverData';
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
+import type { PatientGlimpse } from 'shared/requests/patients';
 import { call, select } from 'typed-redux-saga';
 import { createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
@@ -59,7 +60,7 @@ function* workSagaStackSync({ payload }: ReturnType<typeof sagaStackSync>): Saga
 
 // --- What the waiting room tells of a patient -----------------------------------------------------------------------
 
-const INSPECTED = ['kapitovany', 'komuPatri', 'nextAppo', 'lastHr', 'lastLab', 'lmVisits', 'bilancia', 'p-lang'];
+const INSPECTED = ['kapitovany', 'komuPatri', 'nextAppo', 'lastHr', 'lastLab', 'lmVisits', 'bilancia', 'p-lang'] as const;
 
 /** Tooltips keep their colours, but no classes, where they are shown. */
 const wrong = (html: string) => `<span class="error" style="color: #ffab91">${html}</span>`;
@@ -106,8 +107,8 @@ const isBeforeToday = (day: Date) => formatDate(day, 'YYYYMMDD') < formatDate(ne
 
 type Told = ReturnType<typeof sagaPublishCurrentPatientSummaryToStack>['payload'];
 
-function chipsOf({ sessions, summary = {}, validationErrors = [] }: Told, known: Readonly<Record<string, unknown>>, identity: string) {
-  const { komuPatri, kapitovany } = known;
+function chipsOf({ sessions, summary = {}, validationErrors = [] }: Told, known: Partial<PatientGlimpse>, identity: string) {
+  const { komuPatri: owner, kapitovany } = known;
   const byId = Object.fromEntries(sessions.map((entry) => [entry.id ?? '', entry]));
   const lastHr = getLastHrDate(byId, identity);
   const keys = summary as Readonly<Record<string, unknown>>;
@@ -115,9 +116,8 @@ function chipsOf({ sessions, summary = {}, validationErrors = [] }: Told, known:
   const aids = keys['lastVisit-pp'] as readonly Prescribed[] | undefined;
   const totals = keys['vv-totals'] as { readonly value: { readonly lastVisit: Performed } } | undefined;
   const entries = keys['lastVisit-hrcount'] as { readonly all: number; readonly closed: number } | undefined;
-  const owner = komuPatri ? String(komuPatri) : '';
   return {
-    ...(owner && { kp: { text: owner, detail: escapeHtml(owner), ...(kapitovany === true && { cssClass: 'success' as const }) } }),
+    ...(owner && { kp: { text: owner, detail: escapeHtml(owner), ...(kapitovany && { cssClass: 'success' as const }) } }),
     ...(lastHr && isBeforeToday(lastHr) && { lastHr: { text: formatDate(lastHr, 'ddd, DD.MM'), detail: 'dátum poslednej návštevy' } }),
     ...(recipes && { 'lastVisit-r': prescribedChip('R', recipes) }),
     ...(aids && { 'lastVisit-pp': prescribedChip('PP', aids) }),

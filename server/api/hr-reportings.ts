@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { told } from '#errors';
-import { documents, recordOf, senderOf, sessionOf } from '#http';
+import { documents, recordOf, route, senderOf, sessionOf } from '#http';
 import type { Practice } from '#practice';
 import type { Check, Incoming } from '#records';
 import { rightsOf } from '#rights';
@@ -22,23 +22,33 @@ export function hrReportingRoutes(api: FastifyInstance, { accounts, records }: P
         throw told(403, 'Tento dekurz patrí inému lekárovi, jeho výkazníctvo nemôžete meniť.', { context: 'reporting' });
     };
 
-  api.post('/hrReportings', documents, async (request) => {
-    const copy = recordOf(request.body);
-    allowFor(request)(copy);
-    return records.create('reporting', copy, senderOf(request), check);
-  });
-  api.put<{ Params: { id: string } }>('/hrReportings/:id', documents, async (request) => {
-    const incoming = recordOf(request.body);
-    const options = { ...senderOf(request), override: incoming.solveConflict === 'override', allow: allowFor(request) };
-    return records.update('reporting', request.params.id, incoming, options, check);
-  });
+  route(
+    api,
+    'POST hrReportings',
+    async (request) => {
+      const copy = recordOf(request.body);
+      allowFor(request)(copy);
+      return records.create('reporting', copy, senderOf(request), check);
+    },
+    documents,
+  );
+  route(
+    api,
+    'PUT hrReportings/:id',
+    async (request) => {
+      const incoming = recordOf(request.body);
+      const options = { ...senderOf(request), override: incoming.solveConflict === 'override', allow: allowFor(request) };
+      return records.update('reporting', request.params.id, incoming, options, check);
+    },
+    documents,
+  );
 
-  api.get<{ Querystring: { filter?: { where?: { originHrId?: unknown } } } }>('/hrReportings', async ({ query }, reply) => {
+  route(api, 'GET hrReportings', async ({ query }, reply) => {
     const hrId = query.filter?.where?.originHrId;
     if (typeof hrId !== 'string' || !hrId) throw told(400, 'Chýba dekurz, ktorého výkazníctvo sa hľadá.');
     return reply.type('application/json').send(records.listText('reporting', 'hrId', hrId));
   });
-  api.get<{ Params: { patientId: string } }>('/patients/:patientId/hrReportings', async ({ params: { patientId } }, reply) => {
+  route(api, 'GET patients/:patientId/hrReportings', async ({ params: { patientId } }, reply) => {
     records.get('patient', patientId);
     return reply.type('application/json').send(records.listText('reporting', 'patientId', patientId));
   });
@@ -47,7 +57,7 @@ export function hrReportingRoutes(api: FastifyInstance, { accounts, records }: P
    * After an entry was saved: its copies take over whose entry it is and of when. What they report stays as it was written. Who has
    * one of them open learns what it has got, or his next save would collide with that.
    */
-  api.patch<{ Params: { hrId: string }; Querystring: { mode?: unknown } }>('/hrReportings/:hrId/touch', async (request) => {
+  route(api, 'PATCH hrReportings/:hrId/touch', async (request) => {
     const { time, summary, code, billTo, ownerId } = records.get('hr', request.params.hrId);
     const { mode } = request.query;
     const taken = { time, summary, code, billTo, ownerId };
@@ -61,12 +71,12 @@ export function hrReportingRoutes(api: FastifyInstance, { accounts, records }: P
   });
 
   const userOf = (request: FastifyRequest) => sessionOf(request).account.userName;
-  api.delete<{ Params: { id: string } }>('/hrReportings/:id', async (request) => {
+  route(api, 'DELETE hrReportings/:id', async (request) => {
     allowFor(request)(records.get('reporting', request.params.id));
     records.remove('reporting', request.params.id, userOf(request));
     return { deleted: [request.params.id] };
   });
-  api.delete<{ Params: { patientId: string } }>('/patients/:patientId/hrReportings', async (request) => {
+  route(api, 'DELETE patients/:patientId/hrReportings', async (request) => {
     const { id } = records.get('patient', request.params.patientId);
     rightsOf(accounts, request).checkDeletionOfAll(records.list('hr', 'patientId', id));
     return { deleted: records.removeAll('reporting', 'patientId', id, userOf(request)) };

@@ -1,6 +1,7 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { OpenNewPatient } from 'shared/md';
 import type { HrDocument, PatientInfo, PatientRecord } from 'shared/records';
+import type { HrAlteration } from 'shared/requests/entries';
 import type { Ref } from '#libs/ref-helpers';
 import type { UserAction } from '#libs/user-action';
 import type { PatientMode, ReportingMode } from '#reducers/patient/state';
@@ -116,15 +117,6 @@ export const serDeleteHrs = action<DeleteHrs>('SER_DELETE_HRS');
 export const serDevDeleteHrs = action<DeleteHrs>('SER_DEV_DELETE_HRS');
 export const serStoreHrToMd = action<{ readonly hr: HrDocument; readonly updateInStore?: boolean }>('SER_STORE_HR_TO_MD');
 
-/** One change of stored sections: `action` is one of `hrAlterOperations`. */
-export interface HrAlteration {
-  readonly action: string;
-  readonly hrId?: string;
-  readonly sectionId?: number | string;
-  readonly patientId?: string;
-  readonly onAllHrs?: boolean;
-  readonly payload?: unknown;
-}
 export const serHrAlterOnMd = action<{ readonly bulkPayload: readonly HrAlteration[]; readonly speakToUi?: boolean }>('SER_HR_ALTER_ON_MD');
 
 export const remotePatientHrAltered = remote('PATIENT_HR_ALTERED');

@@ -8,9 +8,9 @@ type Body = Readonly<Record<string, unknown>>;
 
 export const mdRebuildViews = (remoteLog?: boolean, opts: Body = {}) =>
   apiS.ask('GET customs/rebuild-views', { remoteLog, opts }, { within: UNLIMITED });
-export const mdFixModels = (): Promise<unknown> => apiLong.post(path`customs/fix-models`);
-export const mdRebuildInfo = (onlyMissing = true, cleanup = false, remoteLog = false): Promise<unknown> =>
-  apiLong.post(path`patientInfos/build-all`, { wait: !onlyMissing, onlyMissing, speakToUi: true, cleanup, remoteLog });
+export const mdFixModels = () => apiS.ask('POST customs/fix-models', {}, { within: UNLIMITED });
+export const mdRebuildInfo = (onlyMissing = true, cleanup = false, remoteLog = false) =>
+  apiS.ask('POST patientInfos/build-all', { wait: !onlyMissing, onlyMissing, speakToUi: true, cleanup, remoteLog }, { within: UNLIMITED });
 export const mdRebuildIndexPatient = (remoteLog = false) =>
   apiS.ask('POST terminologyadmin/index/build', { sourceId: 'pacient', remoteLog }, { within: UNLIMITED });
 

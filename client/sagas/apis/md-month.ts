@@ -95,7 +95,7 @@ export const postRemoteDavka = (zp: string, refDate: RefDate, action: string, co
 export const fetchHrUzavierka = (hrIds: readonly string[], refDate: RefDate) =>
   reported('sessionUzavierka', () => apiS.ask('GET months/sessionUzavierka', { hrIds, refDate }));
 
-export const mdBuildPatientInfo = () => orError(() => apiLong.post(path`patientInfos/build-all`, { speakToUi: true }));
+export const mdBuildPatientInfo = () => orError(() => apiS.ask('POST patientInfos/build-all', { speakToUi: true }, { within: UNLIMITED }));
 
 /** The series goes on behind a number that was typed. */
 export const mdPatchSequenceChangeVars = (

@@ -106,8 +106,8 @@ export function* workRefreshPatient(): Saga {
   const id = patientId && findRecord(buildRef('patient', patientId))?.record.id;
   if (!id || isTempPatientId(id)) return;
   const found = yield* call(mdFetchDoc, id);
-  if ('err' in found) return;
-  const { '@my': _info, loopbackModel: _kind, ...patient } = found as PatientRecord & { readonly loopbackModel?: string };
+  if ('err' in found || found.loopbackModel !== 'patient') return;
+  const { '@my': _info, loopbackModel: _kind, ...patient } = found;
   yield* workTakePatient(patient);
 }
 

@@ -40,8 +40,10 @@ export function* workSerOpenDocById({ payload }: ReturnType<typeof serOpenDocByI
       yield* handleErrorFromSaga(buildRefKey('open-doc', docId), failure);
       return;
     }
-    const { loopbackModel, id = docId, patientId } = found as { loopbackModel?: string; id?: string; patientId?: string };
-    const place = loopbackModel === 'patient' ? { patientId: id } : loopbackModel === 'hr' && patientId && { patientId, sessionId: id };
+    const place =
+      found.loopbackModel === 'patient'
+        ? { patientId: found.id }
+        : found.loopbackModel === 'hr' && found.patientId && { patientId: found.patientId, sessionId: found.id };
     if (!place) {
       yield* put(redAddUiMessage({ text: 'neznamy objekt' }));
       return;

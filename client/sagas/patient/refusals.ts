@@ -4,6 +4,7 @@ import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { HrDocument, PatientRecord } from 'shared/records';
+import type { Answers } from 'shared/requests';
 import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { type Failure, isGone } from '#libs/errors';
 import { keepInJournals } from '#libs/journal';
@@ -42,9 +43,9 @@ import { openDialog, rememberFocus, untilPause } from '#services/dialogs';
 // --- Where the record is by now -------------------------------------------------------------------------------------
 
 /** What the server has under the id. Whoever was merged into another patient is found as that one. */
-async function find<T>(id: string): Promise<T | undefined> {
+async function find(id: string): Promise<Answers<'GET patients/:id'> | undefined> {
   const found = await mdFetchDoc(id);
-  if (!('err' in found)) return found as T;
+  if (!('err' in found)) return found;
   if (!isGone(found.err)) throw found.err;
   const { mergedInto } = (found.err as Failure).details;
   return typeof mergedInto === 'string' ? find(mergedInto) : undefined;
@@ -57,9 +58,10 @@ interface Whereabouts {
 }
 
 async function locate(ref: Ref, { id }: { readonly id?: string | null }): Promise<Whereabouts> {
-  const entry = ref.type === 'session' && id ? await find<HrDocument>(id) : undefined;
-  const patientId = entry?.patientId ?? idsOf(ref.primId).at(-1) ?? '';
-  return { entry, patient: await find<PatientRecord>(patientId) };
+  const written = ref.type === 'session' && id ? await find(id) : undefined;
+  const entry = written?.loopbackModel === 'hr' ? written : undefined;
+  const patient = await find(entry?.patientId ?? idsOf(ref.primId).at(-1) ?? '');
+  return { entry, patient: patient?.loopbackModel === 'patient' ? patient : undefined };
 }
 
 // --- What the user keeps --------------------------------------------------------------------------------------------

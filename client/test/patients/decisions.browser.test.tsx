@@ -78,7 +78,7 @@ test('who keeps his version writes on while it is being saved', async () => {
   store.dispatch(redUpsertPatient({ id: 'a', data: patient }));
   patientDataModel.pullFromStore(patient, 'a');
   let save = (_answer: object) => {};
-  const saved = vi.spyOn(apiS, 'update').mockReturnValue(new Promise((resolve) => (save = resolve)));
+  const ask = vi.spyOn(apiS, 'ask').mockReturnValue(new Promise((resolve) => (save = resolve as typeof save)));
   const field = page.getByLabelText('Priezvisko', { exact: true });
   await field.click();
   const actions = [{ id: 'apply', title: 'Ponechaj moju verziu', focus: true }];
@@ -88,7 +88,7 @@ test('who keeps his version writes on while it is being saved', async () => {
   await expect.element(button('Ponechaj moju verziu')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(field).toHaveFocus();
-  await vi.waitFor(() => expect(saved).toHaveBeenCalled());
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith('PUT patients/:id', expect.anything(), expect.anything()));
   await userEvent.keyboard('{End}-Nová');
   save({ id: 'a', mt: '2026-03-05T08:31:20.000Z' });
   await decided.toPromise();

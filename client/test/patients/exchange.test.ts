@@ -67,7 +67,7 @@ test('what the server does not take yet is not left out in silence', async () =>
 test('entries come to the patient who was meant, or to nobody', async () => {
   const { page, actions, isIdle, messages } = await practice();
   const { apiS, path } = await import('../../services/endpoints.ts');
-  const entriesOf = (id: string) => apiS.find<HrDocument[]>(path`patients/${id}/hrs`);
+  const entriesOf = (id: string) => apiS.ask('GET patients/:patientId/hrs', {}, { at: { patientId: id } });
   const [meant, other] = [await page.newPatient('1'), await page.newPatient('2')];
   const data = { t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value: 'prinesené', props: {} } } }] };
   const patientJSON = { __: { hrs: { data: [{ id: 'x', time: '2026-01-05T08:00:00.000Z', type: 'examination', state: 1, data }] } } };

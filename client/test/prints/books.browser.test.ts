@@ -1,8 +1,8 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import type { EntryQuery, QueriedHr } from 'shared/requests/entries';
 import { expect, test, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
-import type { QueriedHr } from '../../sagas/apis/md-report.ts';
 import ambulantnaKniha from '../../sagas/apis/prints/ambulantna-kniha.ts';
 import { config, rowsOfBook } from '../../sagas/apis/prints/ambulantna-kniha-grid.ts';
 import type { PrintDescriptor, PrintItem } from '../../sagas/apis/prints/descriptor.ts';
@@ -66,21 +66,21 @@ test('the ambulatory book numbers the entries of each day and the visits of each
 });
 
 test('the book asks for what was set, needs a period, and is never shown empty for a server that does not answer', async () => {
-  const find = vi.spyOn(apiS, 'find').mockResolvedValue([]);
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue([]);
   const rule = (id: string, value: unknown) => ({ id, field: id, operator: 'equal', value }) as const;
   const rules = [rule('dates', ['2026-12-01', '2026-12-31']), rule('billTo', ['24']), rule('hrState', 0)];
   const setup = { query: { rules: { condition: 'AND', rules } } };
   const answer = await collect(config, setup);
-  expect(find.mock.calls[0]?.[1]).toMatchObject({ examinedFrom: '2026-12-01', examinedUntil: '2026-12-31', billTo: ['24'], hrState: 0 });
+  expect(ask.mock.calls[0]?.[1]).toMatchObject({ examinedFrom: '2026-12-01', examinedUntil: '2026-12-31', billTo: ['24'], hrState: 0 });
   expect(answer).toMatchObject({ grid: { data: [], def: { label: 'Ambulantná kniha (01.12.26 - 31.12.26)' } } });
   await expect(collect(config, {})).rejects.toMatchObject({ payload: { text: expect.stringContaining('Neznáme rozmedzie') } });
-  find.mockRejectedValue(new Error('away'));
+  ask.mockRejectedValue(new Error('away'));
   await expect(collect(config, setup)).rejects.toThrow('Pri tlači sa stala chyba');
   expect(store.getState().app.busy.active).toBe(0);
 });
 
 test('the printed book shows a week at most, and says so', async () => {
-  const find = vi.spyOn(apiS, 'find').mockResolvedValue([]);
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue([]);
   const told: unknown[] = [];
   const stop = subscribeDialogs(() => {
     const shown = openDialogs().at(-1);
@@ -96,7 +96,7 @@ test('the printed book shows a week at most, and says so', async () => {
     const typed = { ...dates, value: { 'examined-from': day(from), 'examined-until': day(until) } };
     const answer = await collect(ambulantnaKniha, { value: { ...value, dates: [typed] } });
     expect(answer).toMatchObject({ hrs: [], _options: { show: ['add', 'vd', 'vv'], filterSections: ['r', 'pl', 'od'] } });
-    const { examinedFrom, examinedUntil } = find.mock.calls.at(-1)?.[1] ?? {};
+    const { examinedFrom, examinedUntil } = (ask.mock.calls.at(-1)?.[1] ?? {}) as EntryQuery;
     return [examinedFrom, examinedUntil];
   };
   expect(await askedFor('2026-12-01T00:00', '2026-12-08T00:00')).toEqual(['2026-12-01', '2026-12-08']);
@@ -107,13 +107,13 @@ test('the printed book shows a week at most, and says so', async () => {
 });
 
 test('patients are asked for as they were chosen, and come with words in place of codes', async () => {
-  const patient = { _id: 'p1', gender: 'male', com: 12, lang: 'uk', email: 'a@b.sk', _nextAppo: null, rc: '1', secret: 'x' };
-  const find = vi.spyOn(apiS, 'find').mockResolvedValue([patient]);
+  const patient = { _id: 'p1', gender: 'male', com: 12, lang: 'uk', email: 'a@b.sk', _nextAppo: null, rc: '1', secret: 'x' } as never;
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue([patient]);
   const { title, setup } = zoznamPacientovGrid;
   const value = setup?.editorDef(title, undefined, 'load').value ?? {};
   const ticked = { id: 1, order: 0, props: {}, value: { 'cal|null': { value: 'x', props: {} } } };
   const answer = await collect(zoznamPacientovGrid, { value: { ...value, appos: [ticked] } });
-  expect(find.mock.calls.at(-1)?.[1]).toMatchObject({ kapit: null, nonsk: null, billTo: null, appoDate: null, appoCal: ['null'] });
+  expect(ask.mock.calls.at(-1)?.[1]).toMatchObject({ kapit: null, nonsk: null, billTo: null, appoDate: null, appoCal: ['null'] });
   const [row] = (answer as unknown as GridData).grid.data;
   expect(row).toMatchObject({ _idp: 'p1', gender: 'muž', lang: 'ukrajinsky', com: 'email + telefón', _com: 12, email: 'a@b.sk', appo: '' });
   expect(row).not.toHaveProperty('secret');

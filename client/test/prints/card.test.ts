@@ -4,7 +4,7 @@ import { redSetPatientInfo, redSwitchCurrentPatient, redUpsertPatient, selCurren
 import { mdFetchPatientInfo } from '../../sagas/apis/md-patient.ts';
 import type { PrintItem } from '../../sagas/apis/prints/descriptor.ts';
 import card from '../../sagas/apis/prints/zaznam-vysetrenia.ts';
-import { apiS, path } from '../../services/endpoints.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { openPage } from '../session/page.ts';
 
 const FIRST = '2026-03-01T08:00:00.000Z';
@@ -13,7 +13,8 @@ const field = (propValue: unknown) => ({ value: String(propValue), props: { prop
 
 async function openPatient() {
   const { state, store } = await openPage(await startServer(newFolder()));
-  const p = await apiS.post<{ id: string; code: string }>(path`patients`, { code: '7', lastName: 'Malá' });
+  const code = '7';
+  const p = { ...(await apiS.ask('POST patients', { code, lastName: 'Malá' })), code };
   store.dispatch(redUpsertPatient({ id: p.id, data: p }));
   store.dispatch(redSwitchCurrentPatient({ patientId: p.id }));
   const u = { ...state().currentUser, identity: { code: 'A' } };

@@ -11,7 +11,7 @@ import { redStoreChangeSave } from '../../reducers/store-changes.ts';
 import { stackRepo } from '../../sagas/apis/stack.ts';
 import rootSaga from '../../sagas/index.ts';
 import { openDialogs } from '../../services/dialogs.ts';
-import { apiS, path } from '../../services/endpoints.ts';
+import { apiS } from '../../services/endpoints.ts';
 import { storeLogin } from '../../services/stored-login.ts';
 import { fetchUserData } from '../../services/user-data.ts';
 
@@ -89,7 +89,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
       }),
     /** Changes a patient who is on the server, but not open here. */
     async changePatient(code: string, telephone: string) {
-      const data = await apiS.post<{ id: string }>(path`patients`, { code, lastName: 'Malá' });
+      const data = await apiS.ask('POST patients', { code, lastName: 'Malá' });
       dispatch(redUpsertPatient({ id: data.id, data }));
       dispatch(redPatientPartialUpdate({ patientId: data.id, data: { telephone } }));
       dispatch(redStoreChangeSave({ id: `patient_${data.id}` }));

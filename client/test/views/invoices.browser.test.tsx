@@ -28,22 +28,26 @@ async function open() {
   const saved: HrDocument[] = [];
   let isAway = false;
   vi.spyOn(console, 'error').mockReturnValue();
-  vi.spyOn(apiS, 'update').mockImplementation((async (_path: string, body: HrDocument) => {
+  const save = vi.fn(async (entry: HrDocument) => {
     if (isAway) throw new Error('away');
-    saved.push(body);
-    return { ...body, id: 'fa', mt: '2' };
+    saved.push(entry);
+    return { ...entry, id: 'fa', mt: '2' };
+  });
+  vi.spyOn(apiS, 'ask').mockImplementation((async (name: string, asks: object) => {
+    if (name === 'PUT patients/:patientId/hrs/:id') return save(asks as HrDocument);
+    return name === 'POST hrs/doklad-replace' ? { hr: { ...invoice, id: undefined }, oldFa: 'FA7' } : [];
   }) as never);
   const shown = await show(<EditorPage />);
   shown.run(monthSagas);
   const away = (is: boolean) => {
     isAway = is;
   };
-  return { ...shown, saved, away };
+  return { ...shown, save, saved, away };
 }
 const name = () => page.getByLabelText('Názov faktúry');
 
 test('an invoice stays on the screen until the server has it', async () => {
-  const { store, saved, away } = await open();
+  const { store, save, saved, away } = await open();
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
   await userEvent.fill(name(), 'Prehliadky vodičov');
   away(true);
@@ -51,10 +55,10 @@ test('an invoice stays on the screen until the server has it', async () => {
   await userEvent.fill(day, '32.1.');
   await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
   await expect.element(page.getByText('Nesprávny dátum.')).toBeVisible();
-  expect(apiS.update).not.toHaveBeenCalled();
+  expect(save).not.toHaveBeenCalled();
   await userEvent.fill(day, '1.12.2026');
   await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
-  await vi.waitFor(() => expect(apiS.update).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(save).toHaveBeenCalledOnce());
   await expect.element(name()).toHaveValue('Prehliadky vodičov');
   away(false);
   await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
@@ -75,13 +79,13 @@ test('an invoice is confirmed with a number only', async () => {
 });
 
 test('who leaves an invoice for another page has it saved, as soon as the server is back', async () => {
-  const { store, render, saved, away } = await open();
+  const { store, render, save, saved, away } = await open();
   store.dispatch(primusClose());
   away(true);
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
   await userEvent.fill(name(), 'Odídená');
   render(<p>iná stránka</p>);
-  await vi.waitFor(() => expect(apiS.update).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(save).toHaveBeenCalledOnce());
   expect(hasUnsavedChanges()).toBe(true);
   away(false);
   store.dispatch(primusOpen());
@@ -91,7 +95,6 @@ test('who leaves an invoice for another page has it saved, as soon as the server
 
 test('the open invoice book is brought up to date behind the page to which the user has gone', async () => {
   const { store, render } = await open();
-  vi.spyOn(apiS, 'find').mockResolvedValue([]);
   const done: string[] = [];
   globalThis.host = {
     on: (_channel: string, take: (answer: object) => void) => {
@@ -109,7 +112,6 @@ test('the open invoice book is brought up to date behind the page to which the u
 
 test('a credit note has one line, and is thrown away only when that is confirmed', async () => {
   const { store, saved } = await open();
-  vi.spyOn(apiS, 'post').mockResolvedValue({ hr: { ...invoice, id: undefined }, oldFa: 'FA7' });
   store.dispatch(sagaFaCredit({ _idhr: 'fa' }));
   await expect.element(name()).toHaveValue('Dobropis k faktúre FA7');
   await vi.waitFor(() => expect(document.querySelectorAll('section[data-type="riadok"]')).toHaveLength(1));

@@ -6,6 +6,7 @@ import type { IdentityInfo } from 'shared/md';
 import type { QvPrint } from 'shared/print';
 import type { QueryBuilderConfig } from 'shared/query-builder';
 import type { HrDocument, PatientRecord } from 'shared/records';
+import type { PatientQuery } from 'shared/requests/patients';
 import { JSONToDekurz, sectionsToJSON } from 'zavuvavez/data';
 import type { Field } from 'zavuvavez/field';
 import { FieldDate, FieldFilepath, FieldLabel, FieldList, FieldN, FieldSwitchX, Field as FieldText } from 'zavuvavez/fields';
@@ -88,7 +89,7 @@ export const printAmbulantnaKniha = (options: BookOptions = {}) =>
     return { ...ofNobody, _options: options, hrs: show?.includes('dekurz') ? withContent() : hrs };
   });
 
-export const printZoznamPacientov = (options: Readonly<Record<string, unknown>> = {}) =>
+export const printZoznamPacientov = (options: PatientQuery = {}) =>
   whileBusy(async () => {
     const answer = await fetchPatientQuery(options);
     return answer && { ...ofNobody, ...answer, _options: options };

@@ -86,7 +86,7 @@ const repairs: PrintDescriptor = {
         const date = chosen('dates', name);
         return date ? formatDate(new Date(String(date)), 'YYYY-MM-DD') : undefined;
       };
-      const procedure = chosen('test', 'proc');
+      const procedure = String(chosen('test', 'proc') ?? '');
       const [examinedFrom, examinedUntil] = [day('examined-from'), day('examined-until')];
       if (procedure !== TIME_TRAVEL && !(examinedFrom && examinedUntil)) throw new UiMsg({ text: NO_PERIOD });
       if (!procedure) throw new UiMsg({ text: NO_PROCEDURE });
@@ -108,7 +108,7 @@ const repairs: PrintDescriptor = {
         const answer = await fetchTestHr(request);
         if (!answer) throw new Error(PRINT_ERROR_MESSAGE);
         const { procedureTitle } = request;
-        return { ...ofNobody, rows: [], headers: [], ...answer, procedureTitle, _options: request, reloadCurrentPatientIfExists: true };
+        return { ...ofNobody, ...answer, procedureTitle, _options: request, reloadCurrentPatientIfExists: true };
       } finally {
         Busy.off();
       }

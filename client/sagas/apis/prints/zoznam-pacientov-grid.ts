@@ -1,6 +1,6 @@
 import { languages, patientComs } from 'shared/cs/practice';
 import type { GridColumn, GridDefinition, GridRow } from 'shared/grid';
-import type { PatientRecord } from 'shared/records';
+import type { QueriedPatient } from 'shared/requests/patients';
 import { globalState } from '#libs/store';
 import { sagaMailmergeSend } from '#reducers/app';
 import { selAppointmentCals, selAppointmentTypes } from '#reducers/appointments';
@@ -54,16 +54,6 @@ function queryOf(setup: PrintSetup) {
 const sexes: Readonly<Record<string, string>> = { male: 'muž', female: 'žena' };
 const languageOf = (code: unknown): string => Object.entries(languages).find(([key]) => key === code)?.[1].label ?? '';
 const comOf = (com: unknown): string => patientComs.find(({ val }) => val === (com ?? null))?.label ?? '';
-
-interface QueriedPatient extends PatientRecord {
-  readonly _id?: string;
-  readonly _kapZP?: string | null;
-  readonly _nextAppo?: string | null;
-  readonly _priority?: unknown;
-  readonly _appoType?: unknown;
-  readonly _appoTime?: unknown;
-  readonly _appoDuration?: unknown;
-}
 
 export function rowOfPatient(patient: QueriedPatient): GridRow {
   const { code, rc, title, lastName, firstName, billTo, address, postcode, city, country, telephone, email, tags, comment } = patient;
