@@ -179,7 +179,7 @@ test('the calendar is printed for the calendars that were chosen; one that can n
   ];
   expect(chosen.map((field) => getSelectedCals(field))).toEqual([null, null, ['s', 'amb'], ['amb', 's'], null]);
 
-  const find = vi.spyOn(apiS, 'find').mockResolvedValue([{ id: '1', start: '2026-12-27T08:00:00Z', type: 'K', typeText: 'Kontrola' }]);
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue([{ id: '1', start: '2026-12-27T08:00:00Z', type: 'K', typeText: 'Kontrola' }]);
   const { payloadSlim } = print('week-agenda');
   const sunday = { settings: [{ value: { date: { value: '27.12.2026', props: { propValue: '2026-12-27T11:00:00.000Z' } } } }] };
   const week = () => payloadSlim?.mergeDataOnExecFn?.({} as PrintItem, {}, { value: sunday as never }, undefined);
@@ -189,9 +189,9 @@ test('the calendar is printed for the calendars that were chosen; one that can n
     appointments: [{ typeTitle: 'Kontrola' }],
     calendars: { amb: 'Ambulancia' },
   });
-  const [, range] = find.mock.calls[0] as unknown as [string, { readonly dateFrom: string; readonly dateTo: string }];
+  const [, range] = ask.mock.calls[0] as unknown as [string, { readonly dateFrom: string; readonly dateTo: string }];
   expect([new Date(range.dateFrom).getDay(), new Date(range.dateTo).getDay()]).toEqual([1, 0]);
-  find.mockRejectedValue(new Error('away'));
+  ask.mockRejectedValue(new Error('away'));
   await expect(week()).rejects.toThrow();
   await expect(collected('calendar-day-todo')).rejects.toThrow();
 });

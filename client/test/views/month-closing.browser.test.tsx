@@ -29,7 +29,6 @@ function server(refuses = '') {
     return name === 'GET sequences/sequence' ? 'FA2026/0007' : name === 'POST months/calculate' ? { mergeNeeded: true } : {};
   };
   const ask = vi.spyOn(apiS, 'ask').mockImplementation(answer as never);
-  vi.spyOn(apiS, 'find').mockImplementation(((path: string, given: unknown) => answer(`GET ${path}`, given)) as never);
   const payers = () => {
     const calls = ask.mock.calls as unknown as readonly [string, { config: { faOpts: { targetZp: string[] } } }][];
     return calls.findLast(([name]) => name.startsWith('PATCH'))?.[1].config.faOpts.targetZp;
