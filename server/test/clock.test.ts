@@ -1,11 +1,12 @@
 import { moveDate } from 'shared/dates';
+import type { Task } from 'shared/requests/tasks';
 import { expect, test, vi } from 'vitest';
 import { Accounts } from '#accounts';
 import { Appointments } from '#appointments';
 import { openDatabase } from '#database';
 import { forgetOldJournal, writeJournal } from '#journal';
 import { Records } from '#records';
-import { Reminders, type Task } from '#reminders';
+import { Reminders } from '#reminders';
 import { newFolder } from './server-process.ts';
 
 const NOON = new Date(2026, 4, 5, 12);

@@ -8,12 +8,22 @@ import type { MonthRequests } from './requests/months.ts';
 import type { PracticeRequests } from './requests/practice.ts';
 import type { ReportRequests } from './requests/reports.ts';
 import type { SearchRequests } from './requests/search.ts';
+import type { TaskRequests } from './requests/tasks.ts';
 
 /**
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
  * only one end reads are left open.
  */
-export interface Requests extends AccountRequests, AppointmentRequests, FileRequests, InvoiceRequests, MonthRequests, PracticeRequests, ReportRequests, SearchRequests {}
+export interface Requests
+  extends AccountRequests,
+    AppointmentRequests,
+    FileRequests,
+    InvoiceRequests,
+    MonthRequests,
+    PracticeRequests,
+    ReportRequests,
+    SearchRequests,
+    TaskRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;

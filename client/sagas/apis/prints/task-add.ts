@@ -1,5 +1,6 @@
 import { userDefinedTasks } from 'shared/cs/practice';
 import type { StoredFieldValue } from 'shared/entry-json';
+import type { NewTask } from 'shared/requests/tasks';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { Field, FieldLabel, FieldList, FieldN, FieldSwitchX, FieldTime } from 'zavuvavez/fields';
 import { Section } from 'zavuvavez/sections';
@@ -210,7 +211,7 @@ const newReminder = (kind: Kind, title: string): PrintDescriptor => ({
     }
     Busy.on();
     try {
-      await createTask(whole);
+      await createTask(whole as unknown as NewTask);
     } finally {
       Busy.off();
     }
