@@ -2,13 +2,15 @@
 
 import type { AccountRequests } from './requests/accounts.ts';
 import type { AppointmentRequests } from './requests/appointments.ts';
+import type { EntryRequests } from './requests/entries.ts';
 import type { FileRequests } from './requests/files.ts';
 import type { InvoiceRequests } from './requests/invoices.ts';
 import type { MonthRequests } from './requests/months.ts';
+import type { PatientRequests } from './requests/patients.ts';
 import type { PracticeRequests } from './requests/practice.ts';
+import type { RepairRequests } from './requests/repairs.ts';
 import type { ReportRequests } from './requests/reports.ts';
 import type { SearchRequests } from './requests/search.ts';
-import type { TaskRequests } from './requests/tasks.ts';
 
 /**
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
@@ -17,13 +19,15 @@ import type { TaskRequests } from './requests/tasks.ts';
 export interface Requests
   extends AccountRequests,
     AppointmentRequests,
+    EntryRequests,
     FileRequests,
     InvoiceRequests,
     MonthRequests,
+    PatientRequests,
     PracticeRequests,
     ReportRequests,
-    SearchRequests,
-    TaskRequests {}
+    RepairRequests,
+    SearchRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;
