@@ -56,8 +56,8 @@ export interface DataServer {
   readonly address: string | undefined;
   /** Lets the server program open its own backup interface; answers what it says to the user, and fails with that too. */
   backup(): Promise<string>;
-  /** How many are logged in beside the page with this push connection. A server that doesn't say so has none. */
-  others(spark: string | undefined): Promise<number>;
+  /** How many work with it beside this login. A server that doesn't say so has none. */
+  others(login: string | undefined): Promise<number>;
   /** Answers when the server has ended, or after a few seconds. */
   stop(): Promise<void>;
 }
@@ -214,9 +214,9 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
         });
         command.unref();
       }),
-    async others(spark) {
+    async others(login) {
       if (!running || !address) return 0;
-      const query = new URLSearchParams(spark ? { spark } : {});
+      const query = new URLSearchParams(login ? { login } : {});
       try {
         const answer = await fetch(`${address}/_status/others?${query}`, { signal: AbortSignal.timeout(LONGEST_COUNT) });
         return Number(((await answer.json()) as { others?: unknown }).others) || 0;

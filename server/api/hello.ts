@@ -57,7 +57,7 @@ export function helloRoutes(api: FastifyInstance, practice: Practice): void {
       news: {},
       upgrade: practice.upgrade(textOf(query.uiVer)),
       classOptions,
-      ...(session && { ttl: accounts.prolong(session), user: describe(session.account, query) }),
+      ...(session && { ttl: accounts.prolong(session), login: session.hash, user: describe(session.account, query) }),
     }),
     { config: { login: 'optional' } },
   );

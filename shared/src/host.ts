@@ -203,6 +203,7 @@ export interface HelloInfo {
   user?: { readonly userName?: string; readonly customerInst?: string; readonly email?: string; readonly emailSupport?: string };
   serverVersion?: string;
   serverName?: string;
+  login?: string;
   [member: string]: unknown;
 }
 

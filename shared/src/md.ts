@@ -148,6 +148,8 @@ export interface HelloAnswer {
   readonly user?: HelloUser;
   /** The token lasts so many seconds from now on. Servers that don't prolong it say nothing. */
   readonly ttl?: number;
+  /** Names the login without giving its token away. */
+  readonly login?: string;
 }
 
 /** Body of every refused request: `{ error: ServerError }`. */
