@@ -11,6 +11,7 @@ import type { PracticeRequests } from './requests/practice.ts';
 import type { RepairRequests } from './requests/repairs.ts';
 import type { ReportRequests } from './requests/reports.ts';
 import type { SearchRequests } from './requests/search.ts';
+import type { TaskRequests } from './requests/tasks.ts';
 
 /**
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
@@ -27,7 +28,8 @@ export interface Requests
     PracticeRequests,
     ReportRequests,
     RepairRequests,
-    SearchRequests {}
+    SearchRequests,
+    TaskRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;

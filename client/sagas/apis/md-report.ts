@@ -1,31 +1,19 @@
 import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
 import { hrTypes } from 'shared/cs/entries';
 import { formatDate, moveDate } from 'shared/dates';
-import type { HrDocument, PatientRecord } from 'shared/records';
 import type { Asks } from 'shared/requests';
+import type { EntryQuery } from 'shared/requests/entries';
+import type { PatientQuery } from 'shared/requests/patients';
 import type { OverviewRequest } from 'shared/requests/reports';
 import type { NewTask } from 'shared/requests/tasks';
 import { reported, reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiLong, apiS, type Criteria, path, UNLIMITED } from '#services/endpoints';
+import { apiS, UNLIMITED } from '#services/endpoints';
 
-type Body = Readonly<Record<string, unknown>>;
-
-/** Which entries are wanted. Days are written YYYY-MM-DD. */
-export interface HrsCriteria {
+/** Which entries are wanted. What they lack may be filled in. */
+export interface HrsCriteria extends EntryQuery {
   examinedFrom?: string;
   examinedUntil?: string;
-  readonly filterSections?: unknown;
-  readonly billTo?: string | readonly string[];
-  readonly hrState?: unknown;
-  readonly patientId?: string | readonly (string | null)[];
-  readonly patientRc?: string;
   type?: readonly string[];
-  readonly ownerId?: string | readonly string[];
-}
-
-/** An entry with the patient's name, and his accounting copy in place of what it reports. */
-export interface QueriedHr extends HrDocument {
-  readonly _patient?: PatientRecord;
 }
 
 export const fetchHrsQuery = ({
@@ -41,7 +29,7 @@ export const fetchHrsQuery = ({
 }: HrsCriteria) =>
   reported('fetchHrsQuery', async () => {
     const criteria = { examinedFrom, examinedUntil, filterSections, billTo, hrState, patientId, patientRc, type, ownerId };
-    return { hrs: await apiLong.find<readonly QueriedHr[]>(path`hrs/query`, { ...criteria, enrich: 1, mergeReporting: true }) };
+    return { hrs: await apiS.ask('GET hrs/query', { ...criteria, enrich: 1, mergeReporting: true }, { within: UNLIMITED }) };
   });
 
 /** Entries for the ambulatory book: all that doctors write about care, unless the criteria name types. They get what was missing. */
@@ -60,18 +48,26 @@ export function fetchKnihaFaktur(criteria: HrsCriteria): ReturnType<typeof fetch
   return fetchHrsQuery({ examinedFrom, examinedUntil, type: [hrTypes.accountingDocument], ...(patientId !== undefined && { patientId }) });
 }
 
-/** The members of a record that a request may name; others stay out. */
-const pick = (record: Criteria, names: string): Criteria => Object.fromEntries(names.split(' ').map((name) => [name, record[name]]));
-
-export const fetchCasesQuery = (criteria: Criteria) =>
+export const fetchCasesQuery = ({ objFrom, objUntil, xcaseFrom, xcaseUntil }: Asks<'GET hrs/query-cases'>) =>
   reported('fetchCasesQuery', async () => ({
-    cases: await apiLong.find<readonly Body[]>(path`hrs/query-cases`, pick(criteria, 'objFrom objUntil xcaseFrom xcaseUntil')),
+    cases: await apiS.ask('GET hrs/query-cases', { objFrom, objUntil, xcaseFrom, xcaseUntil }, { within: UNLIMITED }),
   }));
 
-export const fetchPatientQuery = (criteria: Criteria) =>
+export const fetchPatientQuery = ({
+  examinedFrom,
+  examinedUntil,
+  bornFrom,
+  bornUntil,
+  billTo,
+  kapit,
+  nonsk,
+  appoDate,
+  appoCal,
+  appoType,
+}: PatientQuery) =>
   reported('uzavierka', async () => {
-    const names = 'examinedFrom examinedUntil bornFrom bornUntil billTo kapit nonsk appoDate appoCal appoType';
-    return { patients: await apiLong.find<readonly PatientRecord[]>(path`patients/query`, pick(criteria, names)) };
+    const criteria = { examinedFrom, examinedUntil, bornFrom, bornUntil, billTo, kapit, nonsk, appoDate, appoCal, appoType };
+    return { patients: await apiS.ask('GET patients/query', criteria, { within: UNLIMITED }) };
   });
 
 export const fetchConfigPzsUsers = () =>
@@ -88,9 +84,10 @@ export const cleanPrehladyAmbulancie = () =>
   reported('cleanPrehladyAmbulancie', () => apiS.ask('GET dashboard/clean-report', {}, { within: UNLIMITED }));
 
 /** Runs a procedure over stored entries. It only tells what it would do, unless `allowWrite` is set. */
-export const fetchTestHr = (patch: Body) =>
-  reported('patchHr', () => apiLong.post<Body>(path`hrs/patch`, { ...patch, allowWrite: Boolean(patch.allowWrite) }));
-export const fetchRefactorHrs = (record: Body) => reported('patchHr', () => apiLong.post(path`hrs/refactor`, record));
+export const fetchTestHr = (patch: Asks<'POST hrs/patch'>) =>
+  reported('patchHr', () => apiS.ask('POST hrs/patch', patch, { within: UNLIMITED }));
+export const fetchRefactorHrs = (record: Asks<'POST hrs/refactor'>) =>
+  reported('patchHr', () => apiS.ask('POST hrs/refactor', record, { within: UNLIMITED }));
 
 export const queryQvAudit = (query: Asks<'POST audits/query'>) =>
   reportedAnswer('patient-log', async () => ({ data: await apiS.ask('POST audits/query', query, { within: UNLIMITED }) }));
