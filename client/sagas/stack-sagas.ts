@@ -141,7 +141,7 @@ function* workSagaPublishCurrentPatientSummaryToStack({ payload }: ReturnType<ty
   if (!patientId) return;
   try {
     const known = yield* call(inspectPatients, [[code, patientId]] as const, undefined, INSPECTED);
-    const attributes = chipsOf(payload, known[code]?.[identity] as never, identity);
+    const attributes = chipsOf(payload, known[code]?.[identity] ?? {}, identity);
     yield* call(stackRepo.updateByPatientId, { patientId }, { attributes });
   } catch (error) {
     yield* handleErrorFromSaga(buildRefKey('workSagaPublishCurrentPatientSummaryToStack'), error);

@@ -53,12 +53,16 @@ test('a patient who is left tells the waiting room how his visit ended', async (
   store.dispatch(sagaPublishCurrentPatientSummaryToStack({ patient, sessions: [visit('2026-03-10T09:00')], summary: {} }));
   await vi.waitFor(() => expect(update).toHaveBeenCalledTimes(2));
   expect(Object.keys(update.mock.calls[1]?.[1].attributes ?? {})).toEqual(['kp']);
+  inspect.mockResolvedValueOnce({}); // the server has him under another code by now
+  store.dispatch(sagaPublishCurrentPatientSummaryToStack({ patient, sessions: [visit('2026-03-09T09:00')], summary: {} }));
+  await vi.waitFor(() => expect(update).toHaveBeenCalledTimes(3));
+  expect(Object.keys(update.mock.calls[2]?.[1].attributes ?? {})).toEqual(['lastHr']);
   vi.spyOn(console, 'error').mockReturnValue();
   inspect.mockRejectedValue(new Error('preč'));
   store.dispatch(sagaPublishCurrentPatientSummaryToStack({ patient, sessions: [], summary: {} }));
   store.dispatch(sagaPublishCurrentPatientSummaryToStack({ patient, sessions: [] }));
   await vi.waitFor(() => expect(Object.keys(store.getState().messages.items)).toHaveLength(1));
-  expect(update).toHaveBeenCalledTimes(2);
+  expect(update).toHaveBeenCalledTimes(3);
 });
 
 test('an order of the server to fetch other waiting rooms anew changes nothing', async () => {
