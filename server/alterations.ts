@@ -3,16 +3,13 @@ import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { get, HrHelper } from 'shared/hr-helper';
 import type { HrDocument } from 'shared/records';
+import type { Unchecked } from 'shared/requests';
+import type { HrAlteration } from 'shared/requests/entries';
 import { told } from '#errors';
 import type { Practice } from '#practice';
 import type { StoredEntry } from '#records';
 
-/** One change of stored entries that is made without an editor. */
-export interface Alteration {
-  readonly action?: unknown;
-  readonly sectionId?: unknown;
-  readonly payload?: unknown;
-}
+type Alteration = Unchecked<HrAlteration>;
 
 type Payload = Readonly<Record<string, unknown>>;
 

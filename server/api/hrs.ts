@@ -3,7 +3,9 @@ import { buildFullNameFromPatientDoc, isForeignHr, prepareNewHr } from 'shared/c
 import { hrAlterOperations, hrStates, hrTypes } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
-import { type Alteration, alter, announceAltered } from '#alterations';
+import type { Unchecked } from 'shared/requests';
+import type { HrAlteration } from 'shared/requests/entries';
+import { alter, announceAltered } from '#alterations';
 import { copyOf, finishClosing } from '#closing';
 import { notFound, told } from '#errors';
 import { documents, identityOf, isTrue, limitWork, recordOf, route, senderOf, sessionOf } from '#http';
@@ -153,12 +155,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
 
   // --- Changes without an editor ------------------------------------------------------------------------------------
 
-  interface Wanted extends Alteration {
-    readonly hrId?: unknown;
-    readonly patientId?: unknown;
-    readonly onAllHrs?: unknown;
-  }
-  const entriesFor = ({ hrId, patientId, onAllHrs }: Wanted): StoredEntry[] =>
+  const entriesFor = ({ hrId, patientId, onAllHrs }: Unchecked<HrAlteration>): StoredEntry[] =>
     isTrue(onAllHrs)
       ? records.list('hr', 'patientId', String(patientId ?? '')).filter((entry) => !isMemo(entry))
       : [records.entry(String(hrId ?? ''))];
@@ -172,7 +169,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     const altered = new Map<string, StoredEntry>();
     const checkTime = limitWork();
     db.transaction(() => {
-      for (const change of bulkPayload.map(recordOf) as readonly Wanted[])
+      for (const change of bulkPayload.map(recordOf) as readonly Unchecked<HrAlteration>[])
         for (const entry of entriesFor(change)) {
           checkTime();
           if (change.action === hrAlterOperations.hrDeleted) rights.checkDeletion(entry);
