@@ -71,7 +71,7 @@ test('a lost login or connection is shown once and never as an empty list', asyn
   const server = await startServer(newFolder());
   const page = await openPage(server);
   const messages = () => Object.values(page.state().messages.items).filter(({ severity }) => severity === 10);
-  await apiS.post(path`accounts/logout`);
+  await apiS.ask('POST accounts/logout', {});
   const answers = await Promise.all([fetchKnihaAmbulantna({}), fetchKnihaFaktur({}), searchOnMdMulti(['@pacient mala'])]);
   expect(answers).toMatchObject([undefined, undefined, { items: [], error: expect.stringContaining('Nastal problém') }]);
   await vi.waitFor(() =>

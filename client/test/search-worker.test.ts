@@ -39,15 +39,12 @@ afterEach(() => {
 function page(answers: Readonly<Record<string, unknown>>) {
   const { store, run } = createPageStore();
   store.dispatch(redCuUpdate({ currentUser: user() }));
-  const answerTo = async (path: string) => {
-    const answer = Object.entries(answers).find(([name]) => path.includes(name))?.[1];
+  vi.spyOn(apiS, 'ask').mockImplementation(async (name, _asks, ...[manner]) => {
+    const at: Readonly<Record<string, unknown>> = (manner && 'at' in manner && manner.at) || {};
+    const path = name.replace(/:(\w+)/g, (_, part: string) => String(at[part]));
+    const answer = Object.entries(answers).find(([part]) => path.includes(part))?.[1];
     if (answer === undefined) throw new Error('no answer');
     return answer as never;
-  };
-  vi.spyOn(apiS, 'find').mockImplementation(answerTo);
-  vi.spyOn(apiS, 'ask').mockImplementation((name, _asks, ...[manner]) => {
-    const at: Readonly<Record<string, unknown>> = (manner && 'at' in manner && manner.at) || {};
-    return answerTo(name.replace(/:(\w+)/g, (_, part: string) => String(at[part])));
   });
   const dispatched: Action[] = [];
   run(function* listen() {

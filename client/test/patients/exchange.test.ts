@@ -66,7 +66,7 @@ test('what the server does not take yet is not left out in silence', async () =>
 
 test('entries come to the patient who was meant, or to nobody', async () => {
   const { page, actions, isIdle, messages } = await practice();
-  const { apiS, path } = await import('../../services/endpoints.ts');
+  const { apiS } = await import('../../services/endpoints.ts');
   const entriesOf = (id: string) => apiS.ask('GET patients/:patientId/hrs', {}, { at: { patientId: id } });
   const [meant, other] = [await page.newPatient('1'), await page.newPatient('2')];
   const data = { t: [{ id: 1, order: 0, props: { type: 't' }, value: { t: { value: 'prinesené', props: {} } } }] };
@@ -78,7 +78,7 @@ test('entries come to the patient who was meant, or to nobody', async () => {
 
   await page.open(meant.id, { changeMode: 'history' });
   // The server may know less of the page than its user.
-  await apiS.post(path`customs/dispatch`, { action: { type: 'SER_SWITCH_CURRENT_PATIENT' }, ctx: { patientId: other.id } });
+  await apiS.ask('POST customs/dispatch', { action: { type: 'SER_SWITCH_CURRENT_PATIENT' }, ctx: { patientId: other.id } });
   page.store.dispatch(bring);
   await vi.waitFor(() => expect(page.at()).toBe('patient/split'));
   await isIdle();

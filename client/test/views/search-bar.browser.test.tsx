@@ -32,7 +32,6 @@ async function showSearch() {
   let held: Promise<void> | undefined;
   let answer = () => {};
   const server = { isAway: false };
-  vi.spyOn(apiS, 'find').mockResolvedValue({}); // what is known of the patients
   const ask = vi.spyOn(apiS, 'ask').mockImplementation(async (name, asks) => {
     if (name !== 'GET search/multi') return {} as never;
     if (server.isAway) throw new Error('no answer');
