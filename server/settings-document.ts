@@ -2,6 +2,7 @@ import { mayChangeIdentity, maySetPractice } from 'shared/acl/set-practice';
 import { parseSimpleOptions, parseVvCheck } from 'shared/cleverUtils';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import type { IdentityInfo } from 'shared/md';
+import { details, preferences, providerFields, type SettingsSection } from 'shared/settings-table';
 import type { Account, AccountData, Accounts } from '#accounts';
 import { hashPassword } from '#accounts';
 import type { Database } from '#database';
@@ -33,16 +34,7 @@ const withoutEmpty = (values: Values, ...names: readonly string[]): Values =>
 
 // --- The user's own settings ----------------------------------------------------------------------------------------
 
-const PERSONAL = new Set(['display', 'code', 'emailSupport', 'telephone']);
-
-/** Groups of preferences that are kept together under the name of their section, less its "a_". */
-const GROUPS = ['editor_prefs', 'comms_prefs', 'summary_prefs', 'messages_prefs', 'stack_prefs', 'calendar_prefs'];
-/** Preferences that belong to a workstation and stay there. */
-const LOCAL = new Set(['logout_on_close', 'startPage', 'veskHostnameUser']);
-/** Numbers: one that is left empty is none, and not 0. */
-const NUMBERS = new Set(['searchGlobalLimit', 'historyPreopenYears', 'historyPreopenLatest', 'ambKnihaDays']);
-/** Preferences of the history that stand among the general ones. */
-const GENERAL_OF_HISTORY = new Set(['historyPreopenYears', 'historyPreopenLatest', 'ambKnihaDays']);
+const PERSONAL = new Set(details.flatMap(({ name, kind }) => (kind === 'password' ? [] : [name])));
 
 const pick = (values: Values, isWanted: (name: string) => boolean): Values =>
   Object.fromEntries(Object.entries(values).filter(([name]) => isWanted(name)));
@@ -56,23 +48,30 @@ const readHotkeys = (values: Values): Values =>
     }),
   );
 
+/**
+ * What a section of preferences changes: some lie side by side, others in a group that is kept under its name. A number that is
+ * left empty is none, and not 0.
+ */
+function readPreferences({ from, fields }: SettingsSection, values: Values | undefined, former: Values): Values {
+  if (!values) return {};
+  const known = new Map(fields.map((field) => [field.name, field]));
+  const isGeneral = (name: string) => (known.get(name)?.from ?? from) === 'prefs';
+  const general = Object.entries(values).flatMap(([name, value]) => {
+    const { kind, isLocal } = known.get(name) ?? {};
+    return isLocal || !isGeneral(name) ? [] : [[name, kind === 'number' && value === '' ? null : value]];
+  });
+  const group = { ...(former[from] as Values), ...pick(values, (name) => !isGeneral(name)) };
+  return { ...Object.fromEntries(general), ...(from !== 'prefs' && { [from]: group }) };
+}
+
 /** One preference that comes alone leaves the others of its group as they are. */
 function readPrefs(sections: (code: string) => Values | undefined, former: Values): Values {
-  const history = sections('a_history_prefs') ?? {};
   const hotkeys = sections('a_section_hotkeys');
-  const group = (name: string, values: Values | undefined) => (values ? { [name]: { ...(former[name] as Values), ...values } } : {});
-  const general = { ...sections('a_prefs'), ...sections('a_search_prefs'), ...pick(history, (name) => GENERAL_OF_HISTORY.has(name)) };
   const buttons = sections('a_editor_buttons_sections');
   const outings = sections('a_edpn_vychadzky');
   return {
     ...former,
-    ...Object.fromEntries(
-      Object.entries(general).flatMap(([name, value]) =>
-        LOCAL.has(name) ? [] : [[name, NUMBERS.has(name) && value === '' ? null : value]],
-      ),
-    ),
-    ...Object.assign({}, ...GROUPS.map((name) => group(name, sections(`a_${name}`)))),
-    ...group('history_prefs', sections('a_history_prefs') && pick(history, (name) => !GENERAL_OF_HISTORY.has(name))),
+    ...Object.assign({}, ...preferences.map((section) => readPreferences(section, sections(section.code), former))),
     ...(buttons && { editor_buttons_sections: buttons.editorButtonsSections }),
     ...(outings && { edpn_vychadzky: outings.edpnVychadzky }),
     ...(hotkeys && { section_hotkeys: { ...(former.section_hotkeys as Values), ...readHotkeys(hotkeys) } }),
@@ -81,9 +80,7 @@ function readPrefs(sections: (code: string) => Values | undefined, former: Value
 
 // --- Identities and providers ---------------------------------------------------------------------------------------
 
-const OF_PROVIDER = new Set(
-  'name name_short ico dic icdph vz authority reg_name odborny_zastupca_name odborny_zastupca_kod address reg_address'.split(' '),
-);
+const OF_PROVIDER = new Set(providerFields.map(({ name }) => name));
 
 const isOn = (value: unknown) => value === 1 || value === '1' || value === true;
 

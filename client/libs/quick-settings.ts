@@ -1,5 +1,5 @@
+import { prefDefaults } from 'shared/settings-defaults';
 import { calendarOnStackDocument } from '#configs/config-fragments';
-import { prefDefaults } from '#configs/defaults';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { sagaCuUpdate, selShowsCalendarOnStack } from '#reducers/current-user';

@@ -4,6 +4,7 @@ import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/e
 import { parseEzId } from 'shared/hr-helper';
 import type { CodeSystemItems } from 'shared/requests/search';
 import type { SearchItem } from 'shared/search-result';
+import { prefDefaults } from 'shared/settings-defaults';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { packCopied } from 'zavuvavez/copied-sections';
 import { dekurzToJSON, JSONSectionToHtml, JSONToSectionsArray, payloadToProps } from 'zavuvavez/data';
@@ -13,7 +14,6 @@ import type { SectionConfig } from 'zavuvavez/fields/bulk';
 import { FieldSearch, FieldSearchHistory, FieldSearchPacient, FieldSearchTemplate } from 'zavuvavez/fields/search';
 import type { Section } from 'zavuvavez/sections';
 import { getVeskSections, getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
-import { prefDefaults } from '#configs/defaults';
 import { type ButtonGroup, getEditorHotkeyButtons } from '#libs/editor-hotkey-buttons';
 import { copyToClipboard } from '#libs/page-helpers';
 import { globalState } from '#libs/store';

@@ -6,6 +6,19 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Identity } from 'shared/md';
 import type { Providers } from 'shared/requests/accounts';
 import { foldText } from 'shared/search-text';
+import {
+  bookingFields,
+  details,
+  identityFields,
+  insurerFields,
+  laboratoryFields,
+  type NamedChoices,
+  preferences,
+  priceFields,
+  providerFields,
+  type SettingsField,
+  serviceFields,
+} from 'shared/settings-table';
 import toBoolean from 'shared/to-boolean';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { JSONToSectionsArray, sectionsToJSON } from 'zavuvavez/data';
@@ -26,19 +39,6 @@ import {
 import { END_GROUP_ON_OTHER_GROUP, Section } from 'zavuvavez/sections';
 import { authConfig } from '#configs/authConfig';
 import hotkeyMap from '#configs/hotkeyMap';
-import {
-  bookingFields,
-  details,
-  identityFields,
-  insurerFields,
-  laboratoryFields,
-  type NamedChoices,
-  preferences,
-  priceFields,
-  providerFields,
-  type SettingsField,
-  serviceFields,
-} from '#configs/settings-table';
 import { getEditorHotkeyButtons, getEditorHotkeySections } from '#libs/editor-hotkey-buttons';
 import { getVeskHostname } from '#libs/hostname';
 import { getSectionHotkeys, getStaticEditorButtonsSections, type SectionSlot } from '#libs/session-editor-helpers';

@@ -4,7 +4,7 @@ import { useSelector } from 'react-redux';
 import { isTempSessionId } from 'shared/cleverData';
 import { hrStates, patientModes, testHrState } from 'shared/cs/entries';
 import { matchesKey } from 'shared/keys';
-import { prefDefaults } from '#configs/defaults';
+import { prefDefaults } from 'shared/settings-defaults';
 import hotkeyMap from '#configs/hotkeyMap';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';

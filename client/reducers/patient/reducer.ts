@@ -4,7 +4,7 @@ import { hrModes, hrStates, hrSuffix, hrTypesDontCheckAge, testHrState } from 's
 import { endOf, startOf } from 'shared/dates';
 import { mergeDeep } from 'shared/merge-deep';
 import type { PatientInfo } from 'shared/records';
-import { prefDefaults } from '#configs/defaults';
+import { prefDefaults } from 'shared/settings-defaults';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import type { StoreState } from '#reducers/index';
 import * as actions from '#reducers/patient/actions';

@@ -6,8 +6,8 @@ import { escapeHtml } from 'shared/escape-html';
 import type { UiMessage } from 'shared/md';
 import { newId } from 'shared/new-id';
 import type { SearchItem, SearchResult } from 'shared/search-result';
+import { prefDefaults } from 'shared/settings-defaults';
 import { TextIndex } from 'zavuvavez/text-index';
-import { prefDefaults } from '#configs/defaults';
 import { evaluate, getCurrentPatientContext } from '#libs/expressions';
 import { eventAggregator } from '#libs/page-events';
 import {

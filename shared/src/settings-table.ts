@@ -1,4 +1,4 @@
-import { prefDefaults, stackDefaults } from '#configs/defaults';
+import { prefDefaults, stackDefaults } from './settings-defaults.ts';
 
 /** A setting as the settings page shows it. */
 export interface SettingsField {
@@ -15,6 +15,8 @@ export interface SettingsField {
   readonly mayBeEmpty?: true;
   /** It stands among the general preferences, not in the group of its section. */
   readonly from?: 'prefs';
+  /** It belongs to the computer and stays there. */
+  readonly isLocal?: true;
 }
 export type NamedChoices = 'modes' | 'writingModes' | 'afterClose' | 'renderers' | 'flags' | 'specializations';
 
@@ -74,6 +76,7 @@ export const preferences: readonly SettingsSection[] = [
           ['stack', 'Čakáreň'],
         ],
         initial: prefDefaults.startPage,
+        isLocal: true,
       },
       {
         name: 'hr_close_after',
@@ -82,8 +85,8 @@ export const preferences: readonly SettingsSection[] = [
         choices: 'afterClose',
         initial: prefDefaults.hr_close_after,
       },
-      { name: 'logout_on_close', kind: 'yesno', label: 'Odhlásiť užívateľa pri zatvorení aplikácie', initial: 1 },
-      { name: 'veskHostnameUser', kind: 'text', label: 'Používať názov PC' },
+      { name: 'logout_on_close', kind: 'yesno', label: 'Odhlásiť užívateľa pri zatvorení aplikácie', initial: 1, isLocal: true },
+      { name: 'veskHostnameUser', kind: 'text', label: 'Používať názov PC', isLocal: true },
       {
         name: 'hr_close_confirm',
         kind: 'yesno',
