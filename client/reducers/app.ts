@@ -176,7 +176,12 @@ type Params = Readonly<Record<string, unknown>>;
 export const sagaImportData = action<{ readonly type: string; readonly file?: File | BalanceFiles; readonly params?: Params }>(
   'SAGA_IMPORT_DATA',
 );
-export const sagaExportData = action<{ readonly type: string; readonly params?: Params }>('SAGA_EXPORT_DATA');
+/** Of which day and of which vaccination site vaccinations are exported. */
+export interface VaccinationExport {
+  readonly date?: Date | null | undefined;
+  readonly site?: string;
+}
+export const sagaExportData = action<{ readonly type: string; readonly params?: VaccinationExport }>('SAGA_EXPORT_DATA');
 /** The host puts a ticket for the support together, and wants to know what the page works on. */
 export const sendLogForTicket = action('SEND_LOG_FOR_TICKET');
 export const analyzeVeskIssues = action<{ readonly ticketId: string }>('ANALYZE_VESK_ISSUES');

@@ -23,7 +23,7 @@ import { inspectPatients } from '#sagas/apis/md-patient';
 import { isStackTestMode, reconnectStack, reInitStack, setStackSyncMode, stackRepo } from '#sagas/apis/stack';
 import { handleErrorFromSaga, takeEach } from '#sagas/saga-helpers';
 import { openDialog } from '#services/dialogs';
-import { apiS, path } from '#services/endpoints';
+import { apiS } from '#services/endpoints';
 
 type Saga = Generator<unknown, void>;
 
@@ -51,7 +51,7 @@ function* workSagaStackSync({ payload }: ReturnType<typeof sagaStackSync>): Saga
     return;
   }
   try {
-    if (isStackTestMode()) yield* call(() => apiS.post(path`stacks/resync-stack`, { stackIds: own }));
+    if (isStackTestMode()) yield* call(() => apiS.ask('POST stacks/resync-stack', { stackIds: own }));
     else yield* call(reInitStack);
   } catch (error) {
     yield* handleErrorFromSaga(buildRefKey('workSagaStackSync'), error);

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify';
 import type { Account } from '#accounts';
 import type { Database } from '#database';
-import { innerOf, recordOf, sessionOf, textOf } from '#http';
+import { innerOf, recordOf, route, sessionOf, textOf } from '#http';
 import type { Practice } from '#practice';
 
 /**
@@ -25,7 +25,7 @@ export function printSettingsFor(db: Database, account: Account, hostname: unkno
 
 export function printSettingsRoutes(api: FastifyInstance, { db }: Practice): void {
   /** A page sends what it has of a print. What others have named stays theirs. */
-  api.post('/customs/print-settings', async (request) => {
+  route(api, 'POST customs/print-settings', async (request) => {
     const { settings, hostname } = innerOf(recordOf(request.body).data);
     const { prints, presets } = innerOf(settings);
     const { account } = sessionOf(request);

@@ -5,7 +5,7 @@ import type { ImportAnswer } from 'shared/md';
 import { readCodeList } from '#code-lists';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { identityOf, innerOf, needAdmin, needAdminAccount, senderOf, sessionOf, textOf } from '#http';
+import { identityOf, innerOf, needAdmin, needAdminAccount, route, senderOf, sessionOf, textOf } from '#http';
 import { compareCapitation, INSURERS, keepBalance, readBalance } from '#imports/capitation';
 import { importEntries } from '#imports/entries';
 import { importPatients } from '#imports/patients';
@@ -81,7 +81,7 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
     return { imported: balances.length };
   });
 
-  api.get('/patients/kapitacie-porovnanie', async (request) => {
+  route(api, 'GET patients/kapitacie-porovnanie', async (request) => {
     const { spark } = senderOf(request);
     const comparison = await compareCapitation(practice, accounts.doctorOf(identityOf(accounts, request).code));
     push.send('MESSAGE', comparison, ({ id }) => id === spark);
@@ -90,7 +90,7 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
 
   // --- Vaccinations -------------------------------------------------------------------------------------------------
 
-  api.get<{ Querystring: { date?: unknown; site?: unknown } }>('/appointments/export-ockovania', async (request) => {
+  route(api, 'GET appointments/export-ockovania', async (request) => {
     needAdmin(accounts, request);
     const day = readDay(textOf(request.query.date) ?? '');
     if (!day) throw told(400, 'Chýba dátum očkovania.');

@@ -12,6 +12,8 @@ import type { RepairRequests } from './requests/repairs.ts';
 import type { ReportRequests } from './requests/reports.ts';
 import type { SearchRequests } from './requests/search.ts';
 import type { TaskRequests } from './requests/tasks.ts';
+import type { TransferRequests } from './requests/transfers.ts';
+import type { WaitingRoomRequests } from './requests/waiting-room.ts';
 
 /**
  * By method and path, where `:id` stands for one part of it: what the request `asks` with, and what the server `answers`. Members that
@@ -29,7 +31,9 @@ export interface Requests
     ReportRequests,
     RepairRequests,
     SearchRequests,
-    TaskRequests {}
+    TaskRequests,
+    TransferRequests,
+    WaitingRoomRequests {}
 
 /** Nothing: a request that needs no more than its path, or an answer that only says that it is done. */
 export type Nothing = Readonly<Record<string, never>>;

@@ -1,24 +1,17 @@
 import { useEffect, useRef, useState } from 'react';
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { formatDate, moveDate, startOf, toDate } from 'shared/dates';
-import type { PatientRecord } from 'shared/records';
+import type { ActiveSickLeave } from 'shared/requests/waiting-room';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { fetchActiveEdpn } from '#sagas/apis/md-patient';
 import { openPracticeReport } from '#sagas/apis/md-report';
 import { Busy } from '#services/Busy';
 
-/** An active notice of sick leave with the day of the patient's next check-up. */
-interface Notice {
-  readonly patientId: string;
-  readonly trvanieDpn: string;
-  readonly patientData?: PatientRecord;
-}
-
 const DAY = 86_400_000;
 const WEEKS = 2;
 
 /** Whole days from today; clocks that were changed meanwhile make no difference. */
-const daysUntil = ({ trvanieDpn }: Notice) =>
+const daysUntil = ({ trvanieDpn }: ActiveSickLeave) =>
   Math.round((startOf(new Date(trvanieDpn), 'day').getTime() - startOf(new Date(), 'day').getTime()) / DAY);
 
 const views = {
@@ -31,13 +24,13 @@ type View = keyof typeof views;
 const distance = (days: number) => (days === 0 ? 'dnes' : days < 0 ? `pred ${-days}d` : `za ${days}d`);
 
 /** Nothing when they could not be loaded; the user has been told then. */
-async function load(): Promise<readonly Notice[] | undefined> {
+async function load(): Promise<readonly ActiveSickLeave[] | undefined> {
   const today = new Date();
   const day = (weeks: number) => formatDate(moveDate(today, weeks, 'w'), 'YYYY-MM-DD');
   Busy.on();
   try {
     const notices = await fetchActiveEdpn({ dateFrom: day(-WEEKS), dateTo: day(WEEKS), patientData: true });
-    return (notices as unknown as readonly Notice[] | undefined)?.toSorted((one, other) => (one.trvanieDpn < other.trvanieDpn ? -1 : 1));
+    return notices?.toSorted((one, other) => (one.trvanieDpn < other.trvanieDpn ? -1 : 1));
   } finally {
     Busy.off();
   }
@@ -45,7 +38,7 @@ async function load(): Promise<readonly Notice[] | undefined> {
 
 /** Whose sick leave is to be looked at around today. */
 export function StackEdpnSummary({ onClose }: { readonly onClose: () => void }) {
-  const [notices, setNotices] = useState<readonly Notice[]>([]);
+  const [notices, setNotices] = useState<readonly ActiveSickLeave[]>([]);
   const [view, setView] = useState<View>('today');
   const leave = useRef(onClose);
   useEffect(() => {

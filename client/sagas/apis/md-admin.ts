@@ -1,8 +1,9 @@
 import { formatDate } from 'shared/dates';
 import type { Asks } from 'shared/requests';
 import { getVeskHostname } from '#libs/hostname';
+import type { VaccinationExport } from '#reducers/app';
 import { reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiLong, apiS, path, UNLIMITED } from '#services/endpoints';
+import { apiS, path, UNLIMITED } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 
@@ -20,8 +21,8 @@ export const mdAnalyzeVeskIssues = ({ ticketId }: { readonly ticketId: string })
   apiS.ask('GET system/analyze-issues', { ticketId }, { within: UNLIMITED });
 
 /** What is set for prints at this workstation, which its name tells from others. */
-export const mdExportPrinterSettings = async (settings?: { readonly settings: unknown; readonly printId?: string }): Promise<unknown> =>
-  settings && apiS.post(path`customs/print-settings`, { data: { ...settings, hostname: getVeskHostname() } });
+export const mdExportPrinterSettings = async (settings?: Omit<Asks<'POST customs/print-settings'>['data'], 'hostname'>) =>
+  settings && apiS.ask('POST customs/print-settings', { data: { ...settings, hostname: getVeskHostname() } });
 
 /** Takes the next number of a counter of the replicated databases. With `op` the counter goes on after that number. */
 export const mdIncrementalCounter = (counter: Asks<'GET customs/incremental-counter'>, within: number) =>
@@ -68,11 +69,8 @@ export const mdImportData = ({ file, ...others }: Import<Blob>): Promise<Respons
   apiS.upload(path`customs/import-data`, { file, ...importParts(others) });
 
 /** The file with the vaccinations of a day, for the national portal. */
-export const exportVaccinations = ({ date, ...others }: Body = {}): Promise<{ readonly fn: string; readonly fnUrl: string }> =>
-  apiLong.find(path`appointments/export-ockovania`, {
-    ...others,
-    ...(date !== undefined && { date: formatDate(new Date(date as Date), 'YYYY-MM-DD') }),
-  });
+export const exportVaccinations = ({ date, site }: VaccinationExport = {}) =>
+  apiS.ask('GET appointments/export-ockovania', { date: date ? formatDate(date, 'YYYY-MM-DD') : undefined, site }, { within: UNLIMITED });
 
 type Log = string | Blob;
 export const mdUploadLogs = (logs: { readonly ui: Log; readonly renderer: Log; readonly ezdravie: Log; readonly ezdravieStats: Log }) => {

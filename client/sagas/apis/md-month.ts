@@ -2,7 +2,7 @@ import type { Asks } from 'shared/requests';
 import type { ClosingOptions, OfMonth } from 'shared/requests/months';
 import { createError } from '#libs/errors';
 import { orError, reported, reportedAnswer } from '#sagas/apis/api-helpers';
-import { apiLong, apiS, path, UNLIMITED } from '#services/endpoints';
+import { apiS, UNLIMITED } from '#services/endpoints';
 
 // The monthly closing. What its modes, views and options mean is the server's matter.
 

@@ -13,7 +13,7 @@ import { apiToValues, orError, reported } from '#sagas/apis/api-helpers';
 import { noteEntry } from '#sagas/apis/entry-versions';
 import { noteVersion } from '#sagas/apis/patient-versions';
 import { remoteLog } from '#services/cloud';
-import { apiLong, apiS, type Criteria, path, UNLIMITED } from '#services/endpoints';
+import { apiS, UNLIMITED } from '#services/endpoints';
 
 type Body = Readonly<Record<string, unknown>>;
 type WithContent = { readonly content?: unknown };
@@ -142,8 +142,7 @@ export const fetchPatientLog = (patientId: string, type: string) =>
   reported('fetchPatientLog', () => apiS.ask('GET audits/patient-log', { patientId, type }, { within: LONGEST_READ }));
 export const changeZpOrCode = (patientId: string) => apiS.ask('POST patients/change-zp-or-code', { patientId });
 
-export const exportKapitaciePorovnanie = (criteria?: Criteria): Promise<unknown> =>
-  apiLong.find(path`patients/kapitacie-porovnanie`, criteria);
+export const exportKapitaciePorovnanie = () => apiS.ask('GET patients/kapitacie-porovnanie', {}, { within: UNLIMITED });
 export const postRekap = (record: Asks<'POST patients/rekap'>) => apiS.ask('POST patients/rekap', record, { within: UNLIMITED });
 export const postFixKap = (record: Body) => reported('postFixkap', () => apiS.ask('POST customs/fix-kap', record, { within: UNLIMITED }));
 export const postReown = (record: Body) => reported('postReown', () => apiS.ask('POST patients/reown', record, { within: UNLIMITED }));
@@ -243,8 +242,8 @@ export const getSocPoistInfo = ({ rc, jruzId }: { readonly rc: string; readonly 
   reported('getSocPoistInfo', () => apiS.ask('GET customs/soc-poist-info', { rc, jruzId }));
 
 /** Electronic sick leaves that go on between two days, written YYYY-MM-DD. */
-export const fetchActiveEdpn = (criteria: { readonly dateFrom: string; readonly dateTo: string; readonly patientData: boolean }) =>
-  reported('fetchActiveEdpn', () => apiLong.find<readonly Body[]>(path`hrs/edpn-get-active`, criteria));
+export const fetchActiveEdpn = (criteria: Asks<'GET hrs/edpn-get-active'>) =>
+  reported('fetchActiveEdpn', () => apiS.ask('GET hrs/edpn-get-active', criteria, { within: UNLIMITED }));
 
 // --- Taking patients from one installation to another ---------------------------------------------------------------
 

@@ -172,17 +172,17 @@ test('the login brings the copy of the server, but loses nothing that the server
     'doktor|printX': {},
   }))
     await records.putDoc(id, members);
-  const post = vi.spyOn(apiS, 'post').mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
+  const ask = vi.spyOn(apiS, 'ask').mockRejectedValueOnce(new Error('offline')).mockResolvedValue({});
   const _printSettings = [{ _id: 'print|recept', x: 2 }, { _id: `${own}A` }, { _id: `${own}B` }, { _id: 'cudzie' }];
   const logIn = () => store.dispatch(sagaImportPrintConfigs({ user: { ...user(), _printSettings } as never }));
   logIn();
-  await vi.waitFor(() => expect(post).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
   expect(await ids()).toEqual(['doktor|printX', `-${own}A`, `${own}B`, 'print|recept']);
   expect(await records.getDoc('print|recept')).toMatchObject({ x: 1 });
 
   logIn(); // the first upload has failed
   await vi.waitFor(async () => expect(await ids()).toEqual(['doktor|printX', `${own}B`, 'print|recept']));
-  expect(post.mock.calls[1]?.[1]).toMatchObject({
+  expect(ask.mock.calls[1]?.[1]).toMatchObject({
     data: {
       printId: 'recept',
       // "B" may have been changed elsewhere since.
@@ -200,10 +200,10 @@ test('what an earlier version of the program kept under another name comes along
   await records.putDoc('print|recept', { x: 2 });
   const { store, run } = await show(null);
   run(watchPrintSettings);
-  const post = vi.spyOn(apiS, 'post').mockResolvedValue({});
+  const ask = vi.spyOn(apiS, 'ask').mockResolvedValue({});
   store.dispatch(sagaImportPrintConfigs({ user: { ...user(), _printSettings: [{ _id: 'print|recept', x: 2 }] } as never }));
   await vi.waitFor(async () => expect(await records.getDoc('print|opis')).toEqual({ _id: 'print|opis', _rev: expect.anything(), x: 1 }));
-  expect(post.mock.calls.map(([, body]) => body)).toMatchObject([{ data: { printId: 'opis' } }]);
+  expect(ask.mock.calls.map(([, body]) => body)).toMatchObject([{ data: { printId: 'opis' } }]);
   expect(await records.getDoc('print|recept')).toMatchObject({ x: 2 });
   expect(await ids()).toEqual(Object.keys(documents).toSorted());
   expect(await records.getDoc('print-preset|sestra|opis|S')).toMatchObject({ unsent: true }); // until she logs in

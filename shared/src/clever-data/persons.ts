@@ -35,7 +35,8 @@ export const getQueryIdForPerson = (record: FoundPerson | Person | PatientRecord
   return ('patientId' in record ? record.patientId : undefined) || ('id' in record ? record.id : undefined);
 };
 
-export const buildFullNameFromPatientDoc = ({ title, lastName, firstName }: PatientRecord): string =>
+type Name = { readonly [Part in 'title' | 'lastName' | 'firstName']?: PatientRecord[Part] | undefined };
+export const buildFullNameFromPatientDoc = ({ title, lastName, firstName }: Name): string =>
   [title, lastName, firstName]
     .map((part) => part?.trim())
     .filter(Boolean)

@@ -7,6 +7,14 @@ import type { Nothing } from '../requests.ts';
 /** The care providers for whom a user works, by their codes. */
 export type Providers = Readonly<Record<string, Readonly<Record<string, unknown>>>>;
 
+/** What is set for a print, by the key of its document. */
+export interface PrintSetting {
+  readonly _id: string;
+  /** The user has deleted it. */
+  readonly deleted?: boolean;
+  readonly [member: string]: unknown;
+}
+
 export interface AccountRequests {
   'POST accounts/login': {
     asks: { readonly username: string; readonly password: string; readonly uiVer: string };
@@ -28,4 +36,16 @@ export interface AccountRequests {
   'GET accounts/:id/settings': { asks: Nothing; answers: Providers };
   'GET accounts/:id/settings/reload': { asks: Nothing; answers: Nothing };
   'POST accounts/:id/settings': { asks: DekurzJSON; answers: Nothing };
+  /** What is set for a print at this computer, and the sets to which the user has given names. */
+  'POST customs/print-settings': {
+    asks: {
+      readonly data: {
+        readonly settings: { readonly prints: readonly PrintSetting[]; readonly presets: readonly PrintSetting[] };
+        readonly printId?: string | undefined;
+        /** The name of the computer. */
+        readonly hostname: string;
+      };
+    };
+    answers: Nothing;
+  };
 }
