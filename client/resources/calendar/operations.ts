@@ -1,17 +1,22 @@
-import { formatDate } from 'shared/dates';
+import { dateDifference, endOf, formatDate, moveDate, startOf } from 'shared/dates';
 import type { Appointment } from 'shared/md';
+import { pickDate } from 'zavuvavez/date-picker';
 import { createCbDeleteAppo, createCbDispatchSearch, createCbNavigateTo, createCbUpsertAppo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { loadPart } from '#libs/report-error';
 import { dispatch, globalState } from '#libs/store';
 import {
   type CalendarAction,
+  type CalendarMode,
   isPeriod,
   redSetAppointmentToMove,
   redSetCalendarDateRange,
   redSetCalendarEditMode,
+  sagaCloneAppointments,
+  selAppointmentSelectedCals,
   selAppointmentToMove,
   selAppointmentType,
+  selAppointmentTypes,
   selCalendarDateRange,
   selDefaultAppoType,
   selForPatient,
@@ -19,9 +24,11 @@ import {
 import { redAddUiMessage } from '#reducers/messages';
 import { endCharacter } from '#reducers/search';
 import type { FormOptions, FormResult, FormValues } from '#resources/calendar/appointment-form';
-import { lasting, minutesOf, quickAppointment, usualCalendar } from '#resources/calendar/appointments';
+import { lasting, minutesOf, quickAppointment, titleOf, usualCalendar } from '#resources/calendar/appointments';
 import { type CreateHr, DONT_CREATE_HR } from '#resources/calendar/settings';
 import { PromptAppointmentDelete } from '#resources/components/prompt-appointment-delete.tsx';
+import { PromptAppointmentProps } from '#resources/components/prompt-appointment-props.tsx';
+import { PromptCopyAppointments } from '#resources/components/prompt-copy-appointments.tsx';
 import { mdFetchAppointment } from '#sagas/apis/md-appointment';
 import { openDialog } from '#services/dialogs';
 import { navigateBack } from '#services/router';
@@ -167,6 +174,38 @@ export async function removeContact(appointment: Appointment): Promise<void> {
 
 /** Searches free times from that day on. */
 export const suggestTime = (date: Date): void => createCbDispatchSearch(`@kalendar ? ${formatDate(date, 'DD.MM.YY')}${endCharacter}`)();
+
+/** Asks for its type and how it looks alone, without the form. */
+export async function editProps(appointment: Appointment): Promise<void> {
+  const { type, display, style, patient, customTitle } = appointment;
+  const types = selAppointmentTypes(globalState(), true);
+  const { output } = await openDialog(PromptAppointmentProps, { type, display, style, types });
+  if (!output) return;
+  const kind = types.find(({ id }) => id === output.type);
+  const named = kind && { typeText: kind.label, ...(!customTitle && { title: titleOf(patient, kind.label, kind) }) };
+  const next = { ...appointment, ...named, type: output.type ?? null, display: output.display ?? 1, style: output.style ?? 0 };
+  if (JSON.stringify(next) !== JSON.stringify(appointment)) saveAppointment(next, appointment);
+}
+
+const unitOf = { month: 'month', agendaWeek: 'week', agendaDay: 'day' } as const;
+
+/** Copies the periods on screen to where the user says. */
+export function copyPeriods(anchor: Element, shown: Date, mode: CalendarMode): void {
+  const unit = unitOf[mode];
+  const rangeOf = (date: Date) => ({ start: startOf(date, unit), end: endOf(date, unit) });
+  pickDate(anchor, shown, async (day) => {
+    const curRange = rangeOf(shown);
+    const target = day && moveDate(startOf(day, 'd'), 12, 'h');
+    if (!target || (target > curRange.start && target < curRange.end)) return;
+    const selectedRange = rangeOf(target);
+    const { wasCancelled, output } = await openDialog(PromptCopyAppointments, { curRange, selectedRange });
+    if (wasCancelled) return;
+    const { until = false, override = true } = output ?? {};
+    const diff = dateDifference(selectedRange.start, curRange.start, 'd');
+    const [cal] = selAppointmentSelectedCals(globalState()).week;
+    dispatch(sagaCloneAppointments({ ...curRange, range: unit, diff, until, override, ...(cal && { cal }) }));
+  });
+}
 
 // --- What others want of the calendar -------------------------------------------------------------------------------
 
