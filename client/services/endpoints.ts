@@ -21,9 +21,6 @@ function encode(part: Part): string {
 export const path = (texts: TemplateStringsArray, ...parts: readonly Part[]): Path =>
   texts.reduce((whole, text, index) => whole + encode(parts[index - 1]) + text) as Path;
 
-/** Criteria of a request, written so that the server reads nested records and lists as they were. */
-export type Criteria = Readonly<Record<string, unknown>>;
-
 /** Each value under its full name, "filter[ids][0]". What is undefined isn't asked for; nothing is an empty text. */
 const namedValues = (name: string, value: unknown): readonly (readonly [name: string, value: string])[] => {
   if (value === undefined) return [];
@@ -32,6 +29,7 @@ const namedValues = (name: string, value: unknown): readonly (readonly [name: st
   return Object.entries(value).flatMap(([member, its]) => namedValues(`${name}[${member}]`, its));
 };
 
+/** Written so that the server reads nested records and lists as they were. */
 const toQuery = (criteria: object): string =>
   Object.entries(criteria)
     .flatMap(([name, value]) => namedValues(name, value))
@@ -154,11 +152,11 @@ async function whileServerAnswers<T>(work: (signal: AbortSignal) => Promise<T>):
   }
 }
 
-/** Calls of the data server below one address. A refused or unanswered one fails with a `Failure`. */
-function endpoint(base: string, senderHeaders: () => Readonly<Record<string, string | undefined>>, patience = LONGEST_ANSWER) {
+/** Calls of the data server. A refused or unanswered one fails with a `Failure`. */
+function endpoint(senderHeaders: () => Readonly<Record<string, string | undefined>>) {
   async function send({ method, resource, criteria = {}, body, within, signal }: Call): Promise<Response> {
     const query = toQuery(criteria);
-    const url = serverInfo.endpointUrl + base + resource + (query && `?${query}`);
+    const url = `${serverInfo.endpointUrl}api/${resource}${query && `?${query}`}`;
     const isForm = body instanceof FormData;
     const headers = new Headers(isForm || body === undefined ? {} : { 'content-type': 'application/json' });
     for (const [name, value] of Object.entries({ Authorization: getAccessToken(), ...senderHeaders() })) {
@@ -201,7 +199,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
     return read(text, response.url);
   }
 
-  const request = <T>({ within = patience, ...call }: Call): Promise<T> =>
+  const request = <T>({ within = LONGEST_ANSWER, ...call }: Call): Promise<T> =>
     within ? exchange({ within, ...call }) : whileServerAnswers((signal) => exchange({ signal, ...call }));
 
   /** What comes may take its time as long as more of it comes. */
@@ -239,17 +237,7 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
 
   return {
     ask,
-    find: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'GET', resource, criteria, within }),
-    post: <T>(resource: Path, body?: unknown, within?: number) => request<T>({ method: 'POST', resource, body, within }),
-    /** PUT with the record as body. */
-    update: <T>(resource: Path, body: object, within?: number) => request<T>({ method: 'PUT', resource, body, within }),
-    /** PUT with the criteria as query, and no body. */
-    updateBy: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PUT', resource, criteria }),
-    patch: <T>(resource: Path, criteria: Criteria) => request<T>({ method: 'PATCH', resource, criteria }),
-    destroy: <T>(resource: Path, criteria?: Criteria, within?: number) => request<T>({ method: 'DELETE', resource, criteria, within }),
     download,
-    /** GET of all that there is of something, such as a patient's whole history: a slow line may take its time for it. */
-    findAll: async <T>(resource: Path, criteria?: Criteria) => read<T>(await (await download(resource, criteria)).text(), resource),
     /** For pages of the server that name method and address, with their query, themselves. */
     request: (method: Call['method'], address: string, body?: unknown) =>
       request({ method, resource: address as Path, body, within: UNLIMITED }),
@@ -264,10 +252,9 @@ function endpoint(base: string, senderHeaders: () => Readonly<Record<string, str
 }
 
 /** The login and its end: calls that no identity sends. */
-export const auth = endpoint('api/', () => ({}));
+export const auth = endpoint(() => ({}));
 const sender = () => ({ identity, spark: globalThis.qvSparkId });
 /** Every call that needs the login. */
-export const apiS = endpoint('api/', sender);
+export const apiS = endpoint(sender);
 /** How long to wait for work on the whole practice's records: it may take its time, as long as the server answers others. */
 export const UNLIMITED = 0;
-export const apiLong = endpoint('api/', sender, UNLIMITED);
