@@ -4,7 +4,8 @@ import { isEmail } from './contacts.ts';
 import { parseSearchQuery } from './search-query.ts';
 import { nextTime } from './temp-ids.ts';
 
-const capitalize = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
+/** Each part of a double surname begins with a capital. */
+const capitalize = (word: string) => word.toLowerCase().replace(/(?<=^|-)\p{L}/gu, (letter) => letter.toUpperCase());
 
 /** "0905123456" could be a birth number too, but those of 2009 have a date and a true check digit. */
 function isMobileNumber(word: string): boolean {
