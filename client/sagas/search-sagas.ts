@@ -14,6 +14,7 @@ import { selCurrentIdentityCode, selCurrentUser } from '#reducers/current-user';
 import { sagaDetailGetEmit, selCurrentDetailState } from '#reducers/detail';
 import { redAddUiMessage } from '#reducers/messages';
 import {
+  remotePatientInfoChanged,
   sagaShowPatientInfo,
   selCurrentPatientBilance,
   selCurrentPatientId,
@@ -127,9 +128,20 @@ function* enrichPatients(items: readonly SearchItem[]): Generator<unknown, reado
   return items.map((item) => (item.classId === PATIENTS ? { ...item, info: known[String(idsOf(item).code)] ?? {} } : item));
 }
 
-function* workEnrichSearchResults(): Generator<unknown, void> {
-  const data = yield* inspect(getEnrichableItemIds(yield* select(selSearchResults), PATIENTS));
+function* enrichResults(pairs: ReturnType<typeof getEnrichableItemIds>): Generator<unknown, void> {
+  const data = yield* inspect(pairs);
   if (data) yield* put(redSearchEnrichResults({ classId: PATIENTS, data }));
+}
+
+function* workEnrichSearchResults(): Generator<unknown, void> {
+  yield* enrichResults(getEnrichableItemIds(yield* select(selSearchResults), PATIENTS));
+}
+
+/** The last patients are listed again when the search is opened: on the telephone he is told the term that he has now. */
+function* workInfoChanged({ payload: { identity, patientCode } }: ReturnType<typeof remotePatientInfoChanged>): Generator<unknown, void> {
+  if (identity !== (yield* select(selCurrentIdentityCode))) return;
+  const listed = getEnrichableItemIds(yield* select(selSearchResults), PATIENTS, true);
+  yield* enrichResults(listed.filter(([code]) => code === patientCode));
 }
 
 const PRESCRIBED = ['liek', 'potravina', 'pomocka'];
@@ -258,6 +270,7 @@ function delayOf(action: Emit, gaps: readonly number[]): number {
 /** A later search takes the place of one that waits or is under way, so no answer comes to an earlier text. */
 export default function* searchSagas(): Generator<unknown, void> {
   yield* takeEach(sagaEnrichSearchResults, workEnrichSearchResults);
+  yield* takeEach(remotePatientInfoChanged, workInfoChanged);
   yield* takeLeading(sagaSearchPopupDetail, (action) => runSafely(action.type, () => workSagaSearchPopupDetail(action)));
   yield* call(() =>
     debounceWorkerLeading(sagaSearchEmit, workSagaSearchEmit, undefined, (action: Action, gaps) => delayOf(action as Emit, gaps)),

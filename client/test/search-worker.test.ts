@@ -4,7 +4,7 @@ import { searchBarConfig } from '../configs/searchBarConfig.ts';
 import { createPageStore } from '../libs/page-store.ts';
 import { redCuUpdate } from '../reducers/current-user.ts';
 import { sagaDetailGetEmit, selCurrentDetailState } from '../reducers/detail.ts';
-import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../reducers/patient.ts';
+import { redSwitchCurrentPatient, redUpsertPatient, remotePatientInfoChanged, serSwitchCurrentPatient } from '../reducers/patient.ts';
 import {
   endCharacter,
   redSearchProcessed,
@@ -141,6 +141,9 @@ test('what could not be found out about patients is asked again', async () => {
   answers['patients/inspect'] = { 1: { [CI]: { lmVisits: 2 } } };
   store.dispatch(sagaEnrichSearchResults());
   await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 2 }));
+  answers['patients/inspect'] = { 1: { [CI]: { lmVisits: 3 } } };
+  store.dispatch(remotePatientInfoChanged({ identity: CI, patientCode: '1', data: {} })); // somebody has changed something
+  await vi.waitFor(() => expect(selSearchState(store.getState()).results[0]?.info).toEqual({ lmVisits: 3 }));
 });
 
 test('of two details the one that was asked for last is kept', async () => {
