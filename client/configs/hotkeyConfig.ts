@@ -174,9 +174,11 @@ async function openById(): Promise<void> {
 async function removeTemplates(): Promise<void> {
   const question = 'Are you sure you want to remove all local templates ? All vzory will be deleted also from MD.';
   if (!(await simpleConfirmDialog(question))) return;
-  const templates = await loadPart(() => import('#sagas/apis/templates'));
-  await templates?.templatesRepo.removeAll();
-  await templates?.syncTemplatesWithRemoteDb();
+  const loaded = await loadPart(() => Promise.all([import('#sagas/apis/templates'), import('#sagas/apis/template-replica')]));
+  if (!loaded) return;
+  const [{ templatesRepo }, { syncTemplatesWithRemoteDb }] = loaded;
+  await templatesRepo.removeAll();
+  await syncTemplatesWithRemoteDb();
 }
 
 // --- Support

@@ -1,7 +1,7 @@
 import { idsOf, type SearchItem } from 'shared/search-result';
 import { dispatch } from '#libs/store';
 import { sagaExportVzor } from '#reducers/patient';
-import type { Template } from '#sagas/apis/templates';
+import type { Template } from '#sagas/apis/template-index';
 
 /** Templates that a search has found, as they are stored, without what ties them to this store. */
 export async function fetchTemplates(items: readonly SearchItem[]): Promise<readonly Template[]> {

@@ -2,7 +2,8 @@ import { initEditorHotkeyButtons } from '#libs/editor-hotkey-buttons';
 import { eventAggregator } from '#libs/page-events';
 import { tellOfUntitled } from '#libs/unsaved-templates';
 import { initStack } from '#sagas/apis/stack';
-import { fixTemplatesDb, initTemplates, templatesRepo } from '#sagas/apis/templates';
+import { fixTemplatesDb, initTemplates } from '#sagas/apis/template-replica';
+import { templatesRepo } from '#sagas/apis/templates';
 import { initTextsRepo } from '#sagas/apis/texts';
 
 /** At the start, and whenever the templates have changed. */

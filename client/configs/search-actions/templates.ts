@@ -29,7 +29,7 @@ async function confirmDeletion(body: string, remove: () => Promise<unknown>): Pr
 const templateStore = () => import('#sagas/apis/templates');
 
 async function removeTemplates(ids: readonly string[]): Promise<void> {
-  const { syncTemplatesWithRemoteDb, templatesRepo } = await templateStore();
+  const [{ templatesRepo }, { syncTemplatesWithRemoteDb }] = await Promise.all([templateStore(), import('#sagas/apis/template-replica')]);
   await Promise.all(ids.map((id) => templatesRepo.remove(id)));
   await syncTemplatesWithRemoteDb();
 }

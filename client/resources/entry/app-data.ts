@@ -9,7 +9,8 @@ import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from '#reduce
 import { selCurrentPatient, selCurrentPatientSummary } from '#reducers/patient';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
 import { postSequence } from '#sagas/apis/md-doklad';
-import { getTemplateIndex, parseTemplateContent, templatesRepo } from '#sagas/apis/templates';
+import { getTemplateIndex } from '#sagas/apis/template-index';
+import { parseTemplateContent, templatesRepo } from '#sagas/apis/templates';
 import { textsRepo } from '#sagas/apis/texts';
 
 /** Takes the next number of a series for the day of a document. */

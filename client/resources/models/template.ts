@@ -7,7 +7,9 @@ import { globalState } from '#libs/store';
 import { offerConditionOf, withOrdinaryBlanks } from '#libs/template-markers';
 import { noteUntitled, sendBeforeEnd, unsavedTemplates } from '#libs/unsaved-templates';
 import { selCurrentUser } from '#reducers/current-user';
-import { sendTemplates, type Template, templatesRepo, VAR_TAG_SEPARATOR } from '#sagas/apis/templates';
+import type { Template } from '#sagas/apis/template-index';
+import { sendTemplates } from '#sagas/apis/template-replica';
+import { templatesRepo, VAR_TAG_SEPARATOR } from '#sagas/apis/templates';
 
 /** A template as it is edited: lists are texts, the content is markup. */
 export interface TemplateValues {

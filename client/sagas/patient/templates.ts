@@ -4,7 +4,7 @@ import { dekurzToJSON } from 'zavuvavez/data';
 import { cleanupHistorySectionForInsert } from '#reducers/a-session';
 import { serNavigateTo } from '#reducers/app';
 import type { serCreateVzor, serNavigateToVzor } from '#reducers/patient';
-import type { Template } from '#sagas/apis/templates';
+import type { Template } from '#sagas/apis/template-index';
 import { workSerNavigateTo } from '#sagas/application-sagas';
 
 /** What an entry was sent under stays with it, and so do the patient's files. */

@@ -10,7 +10,8 @@ import { selStackPatients, selStackSynced } from '../../reducers/stack.ts';
 import { hrsIndex } from '../../sagas/apis/hrs.ts';
 import masksRepo from '../../sagas/apis/masks.ts';
 import * as stack from '../../sagas/apis/stack.ts';
-import * as templates from '../../sagas/apis/templates.ts';
+import { fixTemplatesDb, initTemplates } from '../../sagas/apis/template-replica.ts';
+import { dedupTemplates, templatesRepo } from '../../sagas/apis/templates.ts';
 import * as texts from '../../sagas/apis/texts.ts';
 import { storeLogin } from '../../services/stored-login.ts';
 import { fetchUserData } from '../../services/user-data.ts';
@@ -32,7 +33,9 @@ const page = {
   login,
   store,
   ...stack,
-  ...templates,
+  dedupTemplates,
+  fixTemplatesDb,
+  templatesRepo,
   ...texts,
   masksRepo,
   hrsIndex,
@@ -42,13 +45,13 @@ const page = {
   actions: { cuIdentityChanged, redSwitchCurrentPatient, redUpsertPatient },
   /** Opens the templates and waits until they can be searched. */
   openTemplates: (options: object = {}, callbacks: object = {}) =>
-    new Promise<void>((onReady) => void templates.initTemplates({ ...callbacks, onReady }, options)),
+    new Promise<void>((onReady) => void initTemplates({ ...callbacks, onReady }, options)),
   isStackSynced: () => selStackSynced(state()),
   /** Those who wait and those who are done, as the list shows them. */
   waitingRoom: () => selStackPatients(state()).map(({ lastName, number, past, reason }) => ({ lastName, number, past, reason })),
   messages: () => Object.values(state().messages.items).map(({ text }) => text),
   findTitles: async (text: string, hints: object = {}) =>
-    (await templates.templatesRepo.search({ text, hints: hints as never })).items.map(({ displayName }) => displayName),
+    (await templatesRepo.search({ text, hints: hints as never })).items.map(({ displayName }) => displayName),
 };
 export type StoresPage = typeof page;
 Object.assign(window, { page });

@@ -122,12 +122,12 @@ export const repairTemplates: PrintDescriptor = {
   id: 'fix-templates-sync',
   title: 'Oprav synchronizaciu vzorov',
   isDisabled: whenSynced,
-  executeReport: async () => (await import('#sagas/apis/templates')).fixTemplatesDb(),
+  executeReport: async () => (await import('#sagas/apis/template-replica')).fixTemplatesDb(),
 };
 
 export const syncTemplates: PrintDescriptor = {
   id: 'templates-sync',
   title: 'Synchronizuj vzory so serverom',
   isDisabled: whenSynced,
-  executeReport: async () => (await import('#sagas/apis/templates')).syncTemplatesWithRemoteDb(),
+  executeReport: async () => (await import('#sagas/apis/template-replica')).syncTemplatesWithRemoteDb(),
 };
