@@ -6,7 +6,8 @@ import { escapeHtml } from 'shared/escape-html';
 import type { Unchecked } from 'shared/requests';
 import type { HrAlteration } from 'shared/requests/entries';
 import { alter, announceAltered } from '#alterations';
-import { copyOf, finishClosing } from '#closing';
+import { copyOf } from '#entry-copy';
+import { endEntry } from '#entry-end';
 import { notFound, told } from '#errors';
 import { documents, identityOf, isTrue, limitWork, recordOf, route, senderOf, sessionOf } from '#http';
 import { Months, payerName } from '#months';
@@ -71,7 +72,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     } else {
       if (!(state & CLOSED) || stateOf(before) & CLOSED) return false;
       setImmediate(() => {
-        finishClosing(practice, entry.id, { before, asked, spark }).catch((error: unknown) => log.error('a closing has no end', error));
+        endEntry(practice, entry.id, { before, asked, spark }).catch((error: unknown) => log.error('a closing has no end', error));
       });
     }
     return true;
