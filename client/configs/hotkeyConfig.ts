@@ -9,7 +9,7 @@ import {
   createCbSearchTerms,
   createCbShowUzavierka,
 } from '#libs/callback-repo';
-import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
+import { askText, simpleConfirmDialog } from '#libs/dialogs';
 import { exportTemplates } from '#libs/found-templates';
 import { eventAggregator } from '#libs/page-events';
 import { loadPart } from '#libs/report-error';
@@ -163,12 +163,8 @@ function reloadPatient(): void {
 
 async function openById(): Promise<void> {
   flushEditors();
-  const loaded = await loadPart(() => import('#resources/components/prompt/simple-text-form.tsx'));
-  if (!loaded) return;
-  const fields = { value: { label: 'Zadaj id:' } };
-  const { wasCancelled, output } = await openPrompt({ header: 'Otvoriť pomocou id', form: { view: loaded.SimpleTextForm, fields } });
-  const docId = String(output?.data.value ?? '').trim();
-  if (!wasCancelled && docId) dispatch(serOpenDocById({ docId }));
+  const docId = (await askText('Otvoriť pomocou id', { label: 'Zadaj id:' }))?.trim();
+  if (docId) dispatch(serOpenDocById({ docId }));
 }
 
 async function removeTemplates(): Promise<void> {

@@ -1,13 +1,51 @@
-import type { MessageAction } from 'shared/md';
-import type { InspectModel } from '#resources/components/inspect.tsx';
-import { Prompt, type PromptModel, type PromptOutput } from '#resources/components/prompt.tsx';
-import { MessageDialog, type MessageDialogModel } from '#resources/navigation/components/message-dialog.tsx';
-import { type DialogResult, openDialog } from '#services/dialogs';
+import type { ComponentType, MouseEvent, ReactNode } from 'react';
+import { loadPart } from '#libs/report-error';
+import { type DialogController, type DialogResult, openDialog } from '#services/dialogs';
+
+/** A field of a prompt's form. What is typed is written into `value`. */
+export interface PromptField {
+  readonly label?: string;
+  value?: unknown;
+  readonly textarea?: boolean;
+}
+export type PromptFields = Readonly<Record<string, PromptField>>;
+
+/** Shows the fields of a form and writes what is typed into their `value`. */
+export type PromptForm = ComponentType<{ readonly fields: PromptFields }>;
+
+export interface PromptOutput {
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+type PromptController = DialogController<PromptOutput>;
+
+export interface PromptModel {
+  readonly header?: string;
+  /** A text is HTML. */
+  readonly body?: ReactNode;
+  readonly hasOk?: boolean;
+  readonly okText?: string;
+  readonly hasCancel?: boolean;
+  readonly cancelText?: string;
+  readonly focusCancel?: boolean;
+  readonly cancelFloatRight?: boolean;
+  /** Offers the text in a window of its own, in place of the dialog, or does what the function says. */
+  readonly hasOpenInNewWin?: boolean | ((event: MouseEvent, dialog: PromptController, body: ReactNode) => void);
+  readonly openInNewWinText?: string;
+  readonly cssClass?: string;
+  readonly form?: { readonly view: PromptForm; readonly fields: PromptFields };
+  /** Whether what is filled in will do. Until then the dialog can't be confirmed. */
+  readonly isComplete?: () => boolean;
+  /** Runs in place of closing. */
+  readonly callbackOk?: (event: Event, dialog: PromptController) => void;
+  /** Takes what is scanned while the dialog is open, where none of its fields does. */
+  readonly onCode?: (code: string) => void;
+}
 
 export type PromptResult = DialogResult<PromptOutput>;
 
 /** Opens the general dialog: a text with buttons, and a form if there is one. */
-export const openPrompt = (model: PromptModel): Promise<PromptResult> => openDialog(Prompt, model);
+export const openPrompt = (model: PromptModel): Promise<PromptResult> => openDialog('general', model);
 
 /** Shows a text. Answers what came of it when the user confirmed, nothing when he left; without `hasOk` he can only leave. */
 export async function uiPrompt(body: string, options: PromptModel = {}): Promise<PromptResult | undefined> {
@@ -20,13 +58,27 @@ export async function simpleConfirmDialog(body: string, header = 'Otázka'): Pro
   return !(await openPrompt({ header, body })).wasCancelled;
 }
 
+/** Has the user write a text. Answers nothing when he left. */
+export async function askText(header: string, field: Omit<PromptField, 'value'>, isRequired = false): Promise<string | undefined> {
+  const loaded = await loadPart(() => import('#resources/components/prompt/simple-text-form.tsx'));
+  if (!loaded) return undefined;
+  const value = { ...field, value: '' };
+  const { wasCancelled } = await openPrompt({
+    header,
+    form: { view: loaded.SimpleTextForm, fields: { value } },
+    ...(isRequired && { isComplete: () => value.value.trim() !== '' }),
+  });
+  return wasCancelled ? undefined : value.value;
+}
+
+export interface InspectModel extends Omit<PromptModel, 'body'> {
+  readonly json: unknown;
+}
+
 /** Shows developers what a value holds. Builds for use are without it. */
 export async function uiInspect(model: InspectModel): Promise<PromptResult | undefined> {
   if (!import.meta.env.DEV) return undefined;
-  const { Inspect } = await import('#resources/components/inspect.tsx');
-  const result = await openDialog(Inspect, model);
-  return result.wasCancelled ? undefined : result;
+  const loaded = await loadPart(() => import('#resources/components/inspect.tsx'));
+  const result = loaded && (await openDialog(loaded.Inspect, model));
+  return result?.wasCancelled ? undefined : result;
 }
-
-/** Shows one message with its actions; the chosen one is the output. */
-export const openMessageDialog = (model: MessageDialogModel): Promise<DialogResult<MessageAction>> => openDialog(MessageDialog, model);

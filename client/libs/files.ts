@@ -130,9 +130,9 @@ export async function deleteFiles(addresses: readonly string[], isTidying = fals
 }
 
 async function showMedium(type: 'image' | 'audio' | 'video', content: Blob, save: () => void): Promise<void> {
-  const { qvOpenViewer } = await import('#libs/popups.tsx');
+  const popups = await import('#resources/components/popups.tsx');
   const url = URL.createObjectURL(content);
-  await qvOpenViewer({ type, url }, { callbackOk: save });
+  await popups.qvOpenViewer({ type, url }, { callbackOk: save });
   setTimeout(() => URL.revokeObjectURL(url), 60_000); // a window of its own still has to load it
 }
 

@@ -23,7 +23,7 @@ interface OpenMode {
 }
 
 async function popup({ allowSameOrigin, hasOpenInNewWin = true }: UiMessage, source = '', isHtml = false): Promise<void> {
-  const loaded = await loadPart(() => import('#libs/popups.tsx'));
+  const loaded = await loadPart(() => import('#resources/components/popups.tsx'));
   void loaded?.uiHtmlPopup(source, isHtml, { allowSameOrigin, hasOpenInNewWin });
 }
 

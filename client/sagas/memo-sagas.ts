@@ -1,11 +1,11 @@
 import { buildFullNameFromPatientDoc, buildPersonFromSearch } from 'shared/cleverData';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { call, select } from 'typed-redux-saga';
-import { openMessageDialog } from '#libs/dialogs';
 import { addResponseListener, dispatchTask } from '#libs/worker-helpers';
 import { selCurrentIdentityCode } from '#reducers/current-user';
 import { sagaMemoEdit, sagaMemoView } from '#reducers/memo';
 import { selCurrentPatient } from '#reducers/patient';
+import { openMessageDialog } from '#resources/navigation/components/message-dialog.tsx';
 import { reported } from '#sagas/apis/api-helpers';
 import { memoCreate, memoGet } from '#sagas/apis/md-patient';
 import { takeEach } from '#sagas/saga-helpers';

@@ -2,7 +2,7 @@ import { buffers, type Task } from 'redux-saga';
 import type { MessageAction, UiMessage } from 'shared/md';
 import { prefDefaults } from 'shared/settings-defaults';
 import { actionChannel, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
-import { openMessageDialog, uiPrompt } from '#libs/dialogs';
+import { type PromptModel, uiPrompt } from '#libs/dialogs';
 import { LOST_CONNECTION } from '#libs/errors';
 import { downloadFile } from '#libs/files';
 import { qvDesktopProcessBundle } from '#libs/host-messages';
@@ -30,7 +30,7 @@ import {
 } from '#reducers/messages';
 import { sagaPatientSetEzdravieHrs, serSwitchCurrentPatientDone } from '#reducers/patient';
 import type { Action, ActionCreator } from '#reducers/slice';
-import type { PromptModel } from '#resources/components/prompt.tsx';
+import { openMessageDialog } from '#resources/navigation/components/message-dialog.tsx';
 import { runSafely, takeEach } from '#sagas/saga-helpers';
 
 /** Shows the message in a dialog of its own. The action that the user chooses there runs as any other of a message. */

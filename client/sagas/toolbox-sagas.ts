@@ -106,7 +106,7 @@ function* workOpenImage({ payload: { file } }: ReturnType<typeof toolboxOpenImag
   if (!file || kindOfFile(file) !== 'image') return console.error(file ? 'provided file is not an image' : 'image file was not provided');
   try {
     const content = yield* call(contentOfFile, file.path);
-    const { openViewerWindow } = yield* call(() => import('#libs/popups.tsx'));
+    const { openViewerWindow } = yield* call(() => import('#resources/components/popups.tsx'));
     openViewerWindow({ type: 'image', url: URL.createObjectURL(content) });
   } catch (error) {
     yield* call(tellFileFailure, 'otvoriť', nameOfFile(file), error);

@@ -42,7 +42,7 @@ const limits: ResultAction = {
   keyShortcut: lastKeyStroke('sbAction5'),
   isAvailable: ([item]) => Boolean(atcOf(item)) && propsOf(item).io === true,
   callback: async ([item]) => {
-    const loaded = await loadPart(() => import('#libs/popups.tsx'));
+    const loaded = await loadPart(() => import('#resources/components/popups.tsx'));
     await loaded?.uiHtmlPopup(`${serverInfo.endpointUrl}public/indikacne-obmedzenia/${encodeURIComponent(String(atcOf(item)))}.html`);
   },
 };
@@ -113,7 +113,7 @@ export const codeLists: SearchActions = {
         callback: async ([item]) => {
           const address = String(addressOf(item));
           if (/^https?:/.test(address)) return openUrl(address);
-          const loaded = await loadPart(() => import('#libs/popups.tsx'));
+          const loaded = await loadPart(() => import('#resources/components/popups.tsx'));
           await loaded?.uiHtmlPopup(serverInfo.endpointUrl + address);
         },
       },

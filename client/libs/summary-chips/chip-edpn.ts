@@ -1,12 +1,11 @@
 import { isTempSessionId } from 'shared/cleverData';
 import { createCbGotoPatient } from '#libs/callback-repo';
-import { openPrompt } from '#libs/dialogs';
+import { askText } from '#libs/dialogs';
 import { isStillOpen } from '#libs/place';
 import { dispatch, globalState } from '#libs/store';
 import { sagaRealtimeMessageSend } from '#reducers/app';
 import { selPreferredPatientSessionMode } from '#reducers/current-user';
 import { selCurrentPatientId, selCurrentPatientSessionId, selSeesSessionEditor } from '#reducers/patient';
-import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 import { openPracticeReport } from '#sagas/apis/md-report';
 import type { ChipAction, ChipKind } from './chip.ts';
 
@@ -42,9 +41,8 @@ async function ask(patientId: string | null, msg: string, filter?: object): Prom
 }
 
 async function cancel(patientId: string | null, idPotvrdeniaDPN: string | undefined): Promise<void> {
-  const fields = { value: { label: 'Dôvod', value: '' } };
-  const answer = await openPrompt({ header: 'Stornovať eDPN', form: { view: SimpleTextForm, fields } });
-  if (!answer.wasCancelled) await ask(patientId, 'UI_PATIENT_DPN_STORNO', { idPotvrdeniaDPN, reason: fields.value.value });
+  const reason = await askText('Stornovať eDPN', { label: 'Dôvod' });
+  if (reason !== undefined) await ask(patientId, 'UI_PATIENT_DPN_STORNO', { idPotvrdeniaDPN, reason });
 }
 
 /** Begins a notice in the entry that is being written. */

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { Boundary } from '#resources/components/boundary.tsx';
+import { Prompt } from '#resources/components/prompt.tsx';
 import { type OpenDialog, openDialogs, subscribeDialogs } from '#services/dialogs';
 
 const LOWEST_LAYER = 1500;
@@ -26,7 +27,7 @@ function Layer({ open, index, isTop }: { readonly open: OpenDialog; readonly ind
   return (
     <div className="dialog-overlay" style={{ zIndex: LOWEST_LAYER + index }} inert={!isTop}>
       <Boundary onFailure={() => dialog.cancel()}>
-        <View model={model as never} dialog={dialog} />
+        {View === 'general' ? <Prompt model={model as never} dialog={dialog} /> : <View model={model as never} dialog={dialog} />}
       </Boundary>
     </div>
   );

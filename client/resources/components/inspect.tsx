@@ -3,13 +3,10 @@ import './inspect.css';
 import { useEffect, useMemo, useRef } from 'react';
 import { htmlStringify, treeCtrl } from 'shared/html-stringify';
 import { withoutSecrets } from 'shared/without-secrets';
+import type { InspectModel, PromptOutput } from '#libs/dialogs';
 import { copyToClipboard } from '#libs/page-helpers';
-import { Prompt, type PromptModel, type PromptOutput } from '#resources/components/prompt.tsx';
+import { Prompt } from '#resources/components/prompt.tsx';
 import type { DialogProps } from '#services/dialogs';
-
-export interface InspectModel extends Omit<PromptModel, 'body'> {
-  readonly json: unknown;
-}
 
 /** Shows developers a value as a tree whose branches fold. Secrets are left out, also of the copy. */
 export function Inspect({ model: { json, ...prompt }, dialog }: DialogProps<InspectModel, PromptOutput>) {

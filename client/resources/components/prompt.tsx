@@ -1,49 +1,10 @@
 import { Button } from '@mantine/core';
-import { type ComponentType, type MouseEvent, type ReactNode, useReducer, useState } from 'react';
+import { type MouseEvent, useReducer, useState } from 'react';
+import type { PromptModel, PromptOutput } from '#libs/dialogs';
 import { openContentInNewWin } from '#libs/open-url';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
-import type { DialogController, DialogProps } from '#services/dialogs';
-
-/** A field of a prompt's form. What is typed is written into `value`. */
-export interface PromptField {
-  readonly label?: string;
-  value?: unknown;
-  readonly textarea?: boolean;
-}
-export type PromptFields = Readonly<Record<string, PromptField>>;
-
-/** Shows the fields of a form and writes what is typed into their `value`. */
-export type PromptForm = ComponentType<{ readonly fields: PromptFields }>;
-
-export interface PromptOutput {
-  readonly data: Readonly<Record<string, unknown>>;
-}
-
-type PromptController = DialogController<PromptOutput>;
-
-export interface PromptModel {
-  readonly header?: string;
-  /** A text is HTML. */
-  readonly body?: ReactNode;
-  readonly hasOk?: boolean;
-  readonly okText?: string;
-  readonly hasCancel?: boolean;
-  readonly cancelText?: string;
-  readonly focusCancel?: boolean;
-  readonly cancelFloatRight?: boolean;
-  /** Offers the text in a window of its own, in place of the dialog, or does what the function says. */
-  readonly hasOpenInNewWin?: boolean | ((event: MouseEvent, dialog: PromptController, body: ReactNode) => void);
-  readonly openInNewWinText?: string;
-  readonly cssClass?: string;
-  readonly form?: { readonly view: PromptForm; readonly fields: PromptFields };
-  /** Whether what is filled in will do. Until then the dialog can't be confirmed. */
-  readonly isComplete?: () => boolean;
-  /** Runs in place of closing. */
-  readonly callbackOk?: (event: Event, dialog: PromptController) => void;
-  /** Takes what is scanned while the dialog is open, where none of its fields does. */
-  readonly onCode?: (code: string) => void;
-}
+import type { DialogProps } from '#services/dialogs';
 
 /** The general dialog: a text, an own form if there is one, and up to three buttons. */
 export function Prompt({ model, dialog }: DialogProps<PromptModel, PromptOutput>) {

@@ -1,9 +1,10 @@
 import { Select } from '@mantine/core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { openMessageDialog, openPrompt, simpleConfirmDialog, uiInspect, uiPrompt } from '../../libs/dialogs.ts';
+import { openPrompt, simpleConfirmDialog, uiInspect, uiPrompt } from '../../libs/dialogs.ts';
 import { selMessagesItems } from '../../reducers/messages.ts';
 import { SimpleTextForm } from '../../resources/components/prompt/simple-text-form.tsx';
+import { openMessageDialog } from '../../resources/navigation/components/message-dialog.tsx';
 import { abortAllDialogs, dialogActive } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
 

@@ -2,8 +2,8 @@ import { Button, NativeSelect, NumberInput, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { formatDate, toDate } from 'shared/dates';
 import type { DeviceFormField } from 'shared/devices';
+import type { PromptField, PromptFields } from '#libs/dialogs';
 import { selectFolderDialog } from '#libs/host-messages';
-import type { PromptField, PromptFields } from '#resources/components/prompt.tsx';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 
 export interface DeviceField extends PromptField {

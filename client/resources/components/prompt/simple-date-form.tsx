@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PromptFields } from '#resources/components/prompt.tsx';
+import type { PromptFields } from '#libs/dialogs';
 import { DatePickerField } from '#resources/pickers/date-picker-field.tsx';
 
 /** One date to fill in. */

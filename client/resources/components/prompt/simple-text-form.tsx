@@ -1,5 +1,5 @@
 import { Textarea, TextInput } from '@mantine/core';
-import type { PromptFields } from '#resources/components/prompt.tsx';
+import type { PromptFields } from '#libs/dialogs';
 
 /** One text to fill in, in one line or several. */
 export function SimpleTextForm({ fields }: { readonly fields: PromptFields }) {

@@ -7,7 +7,7 @@ import { dispatch } from '#libs/store';
 import { sagaHandleDownload } from '#reducers/messages';
 import { Dialog } from '#resources/components/dialog.tsx';
 import { Html } from '#resources/components/html.tsx';
-import type { DialogProps } from '#services/dialogs';
+import { type DialogProps, type DialogResult, openDialog } from '#services/dialogs';
 
 export interface MessageDialogModel extends Pick<UiMessage, 'id' | 'hasCancel' | 'actions' | 'download' | 'grid'> {
   /** A text is HTML. */
@@ -61,3 +61,6 @@ export function MessageDialog({ model, dialog }: DialogProps<MessageDialogModel,
     </Dialog>
   );
 }
+
+/** Shows one message with its actions; the chosen one is the output. */
+export const openMessageDialog = (model: MessageDialogModel): Promise<DialogResult<MessageAction>> => openDialog(MessageDialog, model);

@@ -1,8 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { BuiltQuery, QueryBuilderConfig, QueryBuilderPage } from 'shared/query-builder';
-import { openPrompt, type PromptResult } from '#libs/dialogs';
+import { openPrompt, type PromptModel, type PromptResult } from '#libs/dialogs';
 import { FRAME_STYLE, openContentInNewWin } from '#libs/open-url';
-import type { PromptModel } from '#resources/components/prompt.tsx';
 import { QueryBuilder } from '#resources/components/query-builder.tsx';
 import { type DialogController, dialogActive, openDialogs } from '#services/dialogs';
 
