@@ -9,6 +9,7 @@ import { administrationRoutes } from '#api/administration';
 import { appointmentRoutes } from '#api/appointments';
 import { attachmentRoutes } from '#api/attachments';
 import { auditRoutes } from '#api/audits';
+import { capitationRoutes } from '#api/capitation';
 import { customRoutes } from '#api/customs';
 import { exchangeRoutes } from '#api/exchange';
 import { helloRoutes } from '#api/hello';
@@ -235,6 +236,7 @@ async function run(options: Options): Promise<void> {
       printSettingsRoutes,
       terminologyRoutes,
       transferRoutes,
+      capitationRoutes,
       outsideServices,
       exchangeRoutes,
       helpRoutes,

@@ -5,8 +5,7 @@ import type { ImportAnswer } from 'shared/md';
 import { readCodeList } from '#code-lists';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { identityOf, innerOf, needAdmin, needAdminAccount, route, senderOf, sessionOf, textOf } from '#http';
-import { compareCapitation, INSURERS, keepBalance, readBalance } from '#imports/capitation';
+import { identityOf, innerOf, needAdmin, needAdminAccount, route, sessionOf, textOf } from '#http';
 import { importEntries } from '#imports/entries';
 import { importPatients } from '#imports/patients';
 import { readDay, readTable } from '#imports/table';
@@ -25,7 +24,7 @@ function readJson(text: string | undefined): unknown {
 
 /** What the practice takes over from files of other programs, gives to them, and writes to many patients at once. */
 export function transferRoutes(api: FastifyInstance, practice: Practice): void {
-  const { accounts, attachments, codeLists, push } = practice;
+  const { accounts, attachments, codeLists } = practice;
 
   api.post('/customs/import-data', async (request): Promise<ImportAnswer> => {
     needAdmin(accounts, request);
@@ -57,35 +56,6 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
       default:
         throw told(400, `Dáta typu "${type}" server nevie načítať.`);
     }
-  });
-
-  // --- Capitation ---------------------------------------------------------------------------------------------------
-
-  /** A form writes an absent file as the text "null". */
-  api.post('/customs/kap-bilance', async (request): Promise<ImportAnswer> => {
-    needAdminAccount(request);
-    const { files } = await readForm(request);
-    const doctor = accounts.doctorOf(identityOf(accounts, request).code);
-    const given = INSURERS.flatMap((insurer) => {
-      const file = files[`file${insurer}`];
-      return file ? [readBalance(practice, file.name, file.content).then((balance) => ({ insurer, balance }))] : [];
-    });
-    const balances = await Promise.all(given);
-    if (balances.length === 0) throw told(400, 'Chýba súbor poisťovne.');
-    practice.db.transaction(() => {
-      for (const { insurer, balance } of balances) keepBalance(practice, doctor, insurer, balance);
-    });
-    const { spark } = senderOf(request);
-    const comparison = await compareCapitation(practice, doctor);
-    push.send('MESSAGE', comparison, ({ id }) => id === spark);
-    return { imported: balances.length };
-  });
-
-  route(api, 'GET patients/kapitacie-porovnanie', async (request) => {
-    const { spark } = senderOf(request);
-    const comparison = await compareCapitation(practice, accounts.doctorOf(identityOf(accounts, request).code));
-    push.send('MESSAGE', comparison, ({ id }) => id === spark);
-    return {};
   });
 
   // --- Vaccinations -------------------------------------------------------------------------------------------------

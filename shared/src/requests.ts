@@ -2,6 +2,7 @@
 
 import type { AccountRequests } from './requests/accounts.ts';
 import type { AppointmentRequests } from './requests/appointments.ts';
+import type { CapitationRequests } from './requests/capitation.ts';
 import type { EntryRequests } from './requests/entries.ts';
 import type { FileRequests } from './requests/files.ts';
 import type { InvoiceRequests } from './requests/invoices.ts';
@@ -22,6 +23,7 @@ import type { WaitingRoomRequests } from './requests/waiting-room.ts';
 export interface Requests
   extends AccountRequests,
     AppointmentRequests,
+    CapitationRequests,
     EntryRequests,
     FileRequests,
     InvoiceRequests,

@@ -56,9 +56,4 @@ export interface RepairRequests {
   'POST customs/fix-models': { asks: Nothing; answers: Looked };
   /** Entries get another doctor. This server does that with `hrs/patch`. */
   'POST patients/reown': { asks: object; answers: Nothing };
-  /** From a day on, patients who are registered with one doctor are registered with another. */
-  'POST patients/rekap': {
-    asks: { readonly dFrom: unknown; readonly fromLekar: unknown; readonly toLekar: unknown; readonly dryRun: boolean };
-    answers: { readonly count: number };
-  };
 }

@@ -1,10 +1,6 @@
-import type { Nothing } from '../requests.ts';
-
 // What the practice gives to other programs. What it takes over from them comes as forms with files.
 
 export interface TransferRequests {
-  /** Compares the capitated patients with the lists of the insurers. The answer comes as a message. */
-  'GET patients/kapitacie-porovnanie': { asks: Nothing; answers: Nothing };
   /** The vaccinations of a day, written YYYY-MM-DD, for the national portal. Answers the name of the file, and where it is. */
   'GET appointments/export-ockovania': {
     asks: { readonly date?: string | undefined; readonly site?: string | undefined };
