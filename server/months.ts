@@ -151,9 +151,10 @@ export class Months {
    */
   missedBy(entry: HrDocument, before: HrDocument | undefined): readonly { readonly zp: string; readonly isBilled: boolean }[] {
     const { accounts, records } = this.#practice;
-    const ico = accounts.identityInfo(entry.ownerId)?.pzs.ico;
-    if (!ico) return [];
-    const doctor = accounts.doctorOf(entry.ownerId);
+    const { ownerId } = entry;
+    const ico = accounts.identityInfo(ownerId)?.pzs.ico;
+    if (!ownerId || !ico) return [];
+    const doctor = accounts.doctorOf(ownerId);
     const closing = { ico, month: formatDate(new Date(entry.time), 'YYYY/MM'), mode: hrModes.rProper };
     const closed = this.batches(closing, [doctor]).filter(({ _final }) => _final);
     if (closed.length === 0) return [];
@@ -250,7 +251,8 @@ export class Months {
         const entry: HrDocument = JSON.parse(row.entry);
         const copy: HrReportingDocument | undefined = row.copy ? JSON.parse(row.copy) : undefined;
         const patient: PatientRecord | undefined = row.patient ? JSON.parse(row.patient) : undefined;
-        const { performed, problems } = performedIn({ entry, patient, copy, doctor: doctorOf.get(entry.ownerId) ?? entry.ownerId });
+        const ownerId = entry.ownerId ?? '';
+        const { performed, problems } = performedIn({ entry, patient, copy, doctor: doctorOf.get(ownerId) ?? ownerId });
         all.performed.push(...performed);
         all.problems.push(...problems);
       }

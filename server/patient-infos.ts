@@ -26,10 +26,13 @@ interface Registration {
   readonly item: KapLogItem;
 }
 
+/** An agreement of a doctor with a patient. */
+type Agreement = KapLogItem & { readonly ownerId: string };
+
 interface RegistrationRow extends Record<string, Value> {
   readonly patientId: string;
   readonly time: string;
-  readonly ownerId: string;
+  readonly ownerId: string | null;
   readonly zp: string;
   readonly kp: string | null;
   readonly xkp: string | null;
@@ -201,19 +204,20 @@ export class PatientInfos {
    * With whom patients are registered now in a doctor's specialisation, by the patient's id. `patients` is a query for the ids
    * of those who matter.
    */
-  registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, KapLogItem>> {
+  registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, Agreement>> {
     return this.registeredOn(new Date(), doctor, patients, ...values);
   }
 
-  async registeredOn(date: Date, doctor: string, patients: string, ...values: Value[]): Promise<Map<string, KapLogItem>> {
+  async registeredOn(date: Date, doctor: string, patients: string, ...values: Value[]): Promise<Map<string, Agreement>> {
     const specialization = getSpecLekara(doctor);
     const day = isoDate2YYYYMMDD(date);
-    const latest = new Map<string, KapLogItem>();
+    const latest = new Map<string, Agreement>();
     for await (const rows of this.#db.slices<RegistrationRow>(registering(`patientId IN (${patients})`), ...values))
       for (const { patientId, item } of rows.flatMap(registrationsOf)) {
-        if (item.d > day || getSpecLekara(item.ownerId) !== specialization) continue;
+        const { ownerId } = item;
+        if (!ownerId || item.d > day || getSpecLekara(ownerId) !== specialization) continue;
         const known = latest.get(patientId);
-        if (!known || known.d <= item.d) latest.set(patientId, item);
+        if (!known || known.d <= item.d) latest.set(patientId, { ...item, ownerId });
       }
     return new Map([...latest].filter(([, { s }]) => s === 'kp'));
   }

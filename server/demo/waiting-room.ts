@@ -34,7 +34,7 @@ export async function fillWaitingRoom({ accounts, counters, db, records, replica
     const { lastName, firstName } = PERSONS[name];
     const patient = patients.find((each) => each.lastName === lastName && each.firstName === firstName);
     if (!patient?.id) continue; // somebody has deleted him
-    const entries = records.list('hr', 'patientId', patient.id).filter(({ ownerId }) => ownerId.startsWith('A10482'));
+    const entries = records.list('hr', 'patientId', patient.id).filter(({ ownerId }) => String(ownerId).startsWith('A10482'));
     const days = entries.map(({ time }) => formatDate(new Date(time), 'YYYYMMDD')).sort();
     const last = entries.filter(({ time }) => formatDate(new Date(time), 'YYYYMMDD') === days.at(-1));
     const closed = last.filter(({ state }) => (Number(state) || 0) & hrStates.closed);

@@ -80,6 +80,6 @@ export async function currentDataForPrint(patient: string | true, entryId: strin
   // An entry that was asked for and isn't found may be anybody's: it must not pass for one of the open patient.
   const own = entryId && !s ? null : open;
   const p = isOthers ? await patientData(whose) : own;
-  const owner = asOwner ? ownerId : undefined;
+  const owner = (asOwner && ownerId) || undefined;
   return { p, s, sc, u: currentDataForUser(state, owner) };
 }

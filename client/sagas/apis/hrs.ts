@@ -114,7 +114,7 @@ interface Hit {
 
 const KINDS: Readonly<Record<string, string>> = { dekurz: 'd', sekcia: 's' };
 const listOf = (hint: Hints[string] | undefined) => (hint?.val ?? '').split(',').flatMap((word) => word.trim() || []);
-const startsWith = (text: string | undefined, beginning: string) => foldText(text ?? '').startsWith(beginning);
+const startsWith = (text: string | null | undefined, beginning: string) => foldText(text ?? '').startsWith(beginning);
 
 /** The test of the hints: author, kinds, sections and period. */
 function testOf({ a, s, t, d }: Hints): (place: Place, entry: SessionRecord) => boolean {
@@ -204,7 +204,7 @@ function itemOf({ place: { storeKey, code, sectionId }, entry, section, isCancel
   const common = {
     sourceId: 'zz',
     displayCode1: dayOf(entry),
-    displaySubtitle: ownerId,
+    displaySubtitle: ownerId ?? '',
     displayDesc1: summary,
     displayDesc2: '',
     displayProps: {},

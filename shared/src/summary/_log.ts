@@ -10,7 +10,7 @@ export interface LogItem {
   readonly d: string;
   /** The date of the entry. */
   readonly dHr: string;
-  readonly ownerId: string;
+  readonly ownerId: string | null;
   /** The fields' values. */
   readonly section: Readonly<Record<string, unknown>>;
 }
