@@ -244,17 +244,22 @@ export class Servers {
     this.#pass.abort();
     this.#pass = new AbortController();
     const { signal } = this.#pass;
-    for (const { _id, id } of this.page.value.servers) {
+    // Of many servers the answers come almost at once: drawing the list after each would make the last ones late.
+    const results = new Map<ServerEntry['id'], Partial<ServerEntry>>();
+    const show = () => {
+      if (signal.aborted) return; // a newer pass has asked again
+      const { servers } = this.page.value;
+      // An entry may lead elsewhere by now.
+      this.update({
+        servers: servers.map((entry) => (results.has(entry.id) ? { online: false, ...toStored(entry), ...results.get(entry.id) } : entry)),
+      });
+      results.clear();
+      this.persistServers();
+    };
+    for (const id of new Set(this.page.value.servers.map((entry) => entry.id))) {
       requestStatus(id, signal).then((version) => {
-        // A newer pass has asked again, or the entry leads elsewhere by now.
-        if (signal.aborted) return;
-        const result = version === undefined ? { online: false, certificate: refusedCertificate(id) } : { online: true, version };
-        const { servers } = this.page.value;
-        if (!servers.some((entry) => entry._id === _id && entry.id === id)) return;
-        this.update({
-          servers: servers.map((entry) => (entry._id === _id ? { ...toStored(entry), ...result } : entry)),
-        });
-        this.persistServers();
+        if (results.size === 0) setTimeout(show);
+        results.set(id, version === undefined ? { certificate: refusedCertificate(id) } : { online: true, version });
       });
     }
   }

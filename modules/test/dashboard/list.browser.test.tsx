@@ -70,6 +70,20 @@ test.each([
   await expect.element(page.getByRole('listitem')).toHaveTextContent(ready ? 'Server je pripravený' : 'momentálne nedostupný');
 });
 
+test('in a long list each server that is ready is shown as that', async () => {
+  const ids = Array.from({ length: 150 }, (_, index) => `http://10.0.1.${index}:3000`);
+  host.kept = { servers: ids.map((id, index) => ({ _id: index + 1, id, text: `vesk-md@${index}` })) };
+  for (const id of ids) servers[id] = {};
+  await open();
+  let drawn = 0;
+  const changes = new MutationObserver(() => drawn++);
+  changes.observe(document.body, { subtree: true, childList: true, characterData: true });
+  await untilAsked();
+  await vi.waitFor(() => expect(page.getByText('Server je pripravený').elements()).toHaveLength(150));
+  changes.disconnect();
+  expect(drawn).toBeLessThan(20);
+});
+
 test('a server that stops turns unavailable within half a minute', async () => {
   host.kept = { servers: [{ _id: 1, id: 'http://10.0.0.5:3000' }] };
   servers['http://10.0.0.5:3000'] = {};
