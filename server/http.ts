@@ -75,8 +75,8 @@ export function identityOf(accounts: Accounts, request: FastifyRequest): { reado
   return { code, identity };
 }
 
-/** Lets only administrators of the practice go on. */
-export function needAdmin(accounts: Accounts, request: FastifyRequest): void {
+/** What a practice's administrators do: the identity that the request works under has that role, as pages ask it before they offer it. */
+export function needAdminRole(accounts: Accounts, request: FastifyRequest): void {
   if (!identityOf(accounts, request).identity.roles.includes('admin')) throw told(403, 'Na túto akciu potrebujete oprávnenie správcu.');
 }
 

@@ -1,4 +1,4 @@
-import type { TestHr } from '#configs/static-data';
+import type { TestHr } from 'shared/cs/repairs';
 import { globalState } from '#libs/store';
 import { selCiHasAnyRoles } from '#reducers/current-user';
 

@@ -6,7 +6,7 @@ import type { Nothing, Unchecked } from 'shared/requests';
 import type { ClosingOptions, ClosingStep } from 'shared/requests/months';
 import { withoutSecrets } from 'shared/without-secrets';
 import { told } from '#errors';
-import { identityOf, innerOf, isTrue, listOf, needAdmin, recordOf, route, senderOf, sessionOf, textOf } from '#http';
+import { identityOf, innerOf, isTrue, listOf, needAdminRole, recordOf, route, senderOf, sessionOf, textOf } from '#http';
 import { Archives, batchName, packBatches, packRegistered } from '#month-archive';
 import { batchesOf, groupOf } from '#month-batches';
 import { type CheckedOptions, type Closing, Months } from '#months';
@@ -65,7 +65,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
 
   /** What an administrator asks for. */
   function asked(request: FastifyRequest, given: Unchecked<ClosingStep>) {
-    needAdmin(accounts, request);
+    needAdminRole(accounts, request);
     const config = innerOf(given.config);
     const closing = closingOf(request, { refDate: given.refDate, mode: config.mode });
     return { closing, options: optionsOf(closing, config.faOpts) };
@@ -244,7 +244,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
 
   /** Brings the open batches of all groups of doctors up to date. */
   route(api, 'POST months/recalcTlls', async (request) => {
-    needAdmin(accounts, request);
+    needAdminRole(accounts, request);
     const closing = closingOf(request, recordOf(request.body));
     await months.inTurn(closing, async () => {
       const open = months.batches(closing, [cAll]).filter(({ _final }) => !_final);
@@ -301,7 +301,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
 
   /** A batch can be checked here. No service of an insurer is connected that would take it. */
   route(api, 'POST months/remoteDavka', async (request) => {
-    needAdmin(accounts, request);
+    needAdminRole(accounts, request);
     const { zp, refDate, action } = recordOf(request.body);
     if (!textOf(zp) || !textOf(refDate)) throw told(400, 'Vyberte poisťovňu aj mesiac.');
     const closing = closingOf(request, { refDate, mode: hrModes.rProper });

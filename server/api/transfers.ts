@@ -5,7 +5,7 @@ import type { ImportAnswer } from 'shared/md';
 import { readCodeList } from '#code-lists';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { identityOf, innerOf, needAdmin, needAdminAccount, route, sessionOf, textOf } from '#http';
+import { identityOf, innerOf, needAdminAccount, needAdminRole, route, sessionOf, textOf } from '#http';
 import { importEntries } from '#imports/entries';
 import { importPatients } from '#imports/patients';
 import { readDay, readTable } from '#imports/table';
@@ -27,7 +27,6 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, attachments, codeLists } = practice;
 
   api.post('/customs/import-data', async (request): Promise<ImportAnswer> => {
-    needAdmin(accounts, request);
     const { files, fields } = await readForm(request);
     const { type = '' } = fields;
     const params = innerOf(readJson(fields.params));
@@ -35,6 +34,7 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
     const { name, content } = files.file;
     switch (type) {
       case 'codelist': {
+        needAdminRole(accounts, request);
         const { list } = params;
         if (!/^[a-z]{1,20}$/.test(String(list))) throw told(400, 'Chýba názov číselníka.');
         const items = readCodeList(String(list), decodeText(content));
@@ -61,7 +61,6 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
   // --- Vaccinations -------------------------------------------------------------------------------------------------
 
   route(api, 'GET appointments/export-ockovania', async (request) => {
-    needAdmin(accounts, request);
     const day = readDay(textOf(request.query.date) ?? '');
     if (!day) throw told(400, 'Chýba dátum očkovania.');
     const content = await vaccinationsOf(practice, day, textOf(request.query.site) ?? '');

@@ -42,8 +42,9 @@ test('patients come from a spreadsheet once; the lines that can not be read are 
     ...rows,
   ]);
 
-  expect(await send(server, await page(server, 'sestra'), file, 'xlsx-patients')).toMatchObject({ status: 403 });
-  const first = await send(server, admin, file, 'xlsx-patients');
+  const nurse = await page(server, 'sestra');
+  expect(await send(server, nurse, file, 'xlsx-appointments')).toMatchObject({ status: 403 }); // she isn't offered that
+  const first = await send(server, nurse, file, 'xlsx-patients');
   expect(first).toMatchObject({ status: 200, imported: 195, isComplete: false });
   expect(first.text.split('\n')).toEqual([
     'Súbor Kartotéka ľ.xlsx: pribudlo 195, už tu bolo 0, nenačítalo sa 5.',
