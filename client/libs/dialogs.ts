@@ -58,14 +58,23 @@ export async function simpleConfirmDialog(body: string, header = 'Otázka'): Pro
   return !(await openPrompt({ header, body })).wasCancelled;
 }
 
+let TextForm: PromptForm | undefined;
+
+/** The form of `askText`. Once it is there the question comes at once, and no letter of the answer gets elsewhere. */
+export async function loadTextForm(): Promise<PromptForm> {
+  const loaded = await import('#resources/components/prompt/simple-text-form.tsx');
+  TextForm = loaded.SimpleTextForm;
+  return TextForm;
+}
+
 /** Has the user write a text. Answers nothing when he left. */
 export async function askText(header: string, field: Omit<PromptField, 'value'>, isRequired = false): Promise<string | undefined> {
-  const loaded = await loadPart(() => import('#resources/components/prompt/simple-text-form.tsx'));
-  if (!loaded) return undefined;
+  const view = TextForm ?? (await loadPart(loadTextForm));
+  if (!view) return undefined;
   const value = { ...field, value: '' };
   const { wasCancelled } = await openPrompt({
     header,
-    form: { view: loaded.SimpleTextForm, fields: { value } },
+    form: { view, fields: { value } },
     ...(isRequired && { isComplete: () => value.value.trim() !== '' }),
   });
   return wasCancelled ? undefined : value.value;

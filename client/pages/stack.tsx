@@ -7,6 +7,7 @@ import { environment } from '#configs/environment';
 import { globalHotkeyHelp } from '#configs/hotkeyConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { createCbDispatchSearch } from '#libs/callback-repo';
+import { openFromStack } from '#libs/open-from-stack';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { setVmRef, unsetVmRef } from '#libs/view-models';
@@ -30,7 +31,6 @@ import {
   selStackSecureMode,
 } from '#reducers/stack';
 import { serDisposePatientNow } from '#reducers/store-changes';
-import { openFromStack } from '#resources/components/open-from-stack';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { StackEdpnSummary } from '#resources/components/stack-edpn-summary.tsx';
 import { StackPatients, type StackPatientsHandle } from '#resources/components/stack-patients.tsx';

@@ -2,10 +2,10 @@ import type { DekurzJSON } from 'shared/entry-json';
 import type { PrinterProfile } from 'shared/print';
 import type { BuiltQuery, QueryBuilderConfig } from 'shared/query-builder';
 import type { RenderMode } from 'zavuvavez/data';
+import type { EditorServices } from 'zavuvavez/editor-multi/services';
 import type { Section } from 'zavuvavez/sections';
 import { createCbNavigateTo } from '#libs/callback-repo';
 import type { UserAction } from '#libs/user-action';
-import type { HostedEditor } from '#resources/editor/editor-multi.tsx';
 import { navigateBack } from '#services/router';
 
 /** What the user left on the page, however he left it. */
@@ -66,7 +66,7 @@ export interface SectionsRequest {
   readonly value?: DekurzJSON;
   readonly mode?: RenderMode;
   /** The application's data for sections and fields, by name. */
-  readonly appData?: HostedEditor['appData'];
+  readonly appData?: NonNullable<EditorServices['appData']>;
   readonly disableInsertSection?: boolean;
   readonly disableRemoveSection?: boolean;
   readonly disableMoveSection?: boolean;

@@ -12,6 +12,7 @@ import {
   createCbNavigateTo,
   createCbSearchTerms,
 } from '#libs/callback-repo';
+import { tellReason } from '#libs/open-from-stack';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
@@ -29,7 +30,6 @@ import {
   serSwitchCurrentPatient,
 } from '#reducers/patient';
 import { redSearchSaveUi, sagaSearchPopupDetail, selSearchContext, selSearchContextParams } from '#reducers/search';
-import { tellReason } from '#resources/components/open-from-stack';
 
 /** A patient is chosen. */
 function closeSearch(focusedIndex: number): void {

@@ -1,6 +1,6 @@
 import { lastKeyStroke } from '#configs/hotkeyConfig';
 import { type Chosen, closeSearchBar, type ResultAction, type SearchActions } from '#configs/search-actions/base';
-import { giveUp } from '#resources/navigation/components/search-end';
+import { giveUp } from '#libs/search-end';
 import type { PrintItem } from '#sagas/apis/prints/descriptor';
 import { executeWithOutSetup, executeWithSetup } from '#sagas/apis/prints/execute';
 

@@ -21,6 +21,7 @@ import { textSearch } from 'shared/search-text';
 import hotkeyMap from '#configs/hotkeyMap';
 import { FocusGroup } from '#libs/focus-group';
 import { joinNotes } from '#libs/join-notes';
+import { openFromStack } from '#libs/open-from-stack';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaShowPatientInfo } from '#reducers/patient';
@@ -39,7 +40,6 @@ import {
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import { Html } from '#resources/components/html.tsx';
-import { openFromStack } from '#resources/components/open-from-stack';
 import { stackRepo } from '#sagas/apis/stack';
 import { dialogActive } from '#services/dialogs';
 

@@ -3,11 +3,11 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId, 
 import { createRoot } from 'react-dom/client';
 import { isCommand, matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
+import { currentSearch } from '#libs/search-end';
 import { hasTypedAhead } from '#libs/type-ahead';
 import { blurActiveElement } from '#libs/view-models';
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { Icon } from '#resources/components/icon.tsx';
-import { currentSearch } from '#resources/navigation/components/search-end';
 import { dialogActive, rememberFocus, untilPause } from '#services/dialogs';
 
 /** A walk through the program that is under way. Once it has ended, none of this does anything. */

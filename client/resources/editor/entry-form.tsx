@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useSelector } from 'react-redux';
-import { eventAggregator } from '#libs/page-events';
+import { eventAggregator, type OpenForm } from '#libs/page-events';
 import { firstIdOf } from '#libs/record-ids';
 import { globalState } from '#libs/store';
 import { focusEditorIfPossible } from '#libs/view-models';
 import type { StoreState } from '#reducers/index';
 import { selCurrentPatientSessionId } from '#reducers/patient';
 import { Boundary } from '#resources/components/boundary.tsx';
-import type { OpenForm } from '#resources/editor/wizards';
 import type { DialogController } from '#services/dialogs';
 
 /** An entry gets its final id only when it is saved. */
@@ -41,12 +40,10 @@ const close = (result: unknown): void => {
 const dialog: DialogController<object> = { ok: (result) => close(result), cancel: () => close(false) };
 
 /** Stands in the place of the entry's editor. What it gives back goes to the field that asked for it. */
-export function EntryForm({ form: { viewModel: View, model }, hidden }: { readonly form: OpenForm; readonly hidden: boolean }) {
+export function EntryForm({ form, hidden }: { readonly form: OpenForm; readonly hidden: boolean }) {
   return (
     <div className="current-entry entry-form" hidden={hidden}>
-      <Boundary onFailure={() => dialog.cancel()}>
-        <View model={model} dialog={dialog} />
-      </Boundary>
+      <Boundary onFailure={() => dialog.cancel()}>{form(dialog)}</Boundary>
     </div>
   );
 }

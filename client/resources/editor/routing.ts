@@ -1,3 +1,4 @@
+import { createElement } from 'react';
 import type { SectionValues } from 'shared/entry-json';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
@@ -244,7 +245,7 @@ export class EditorRouting {
     blurActiveElement();
     // Elsewhere than in the patient's card it is a dialog as others are.
     if (field._inlineForm && this.#editor.el.closest('.current-entry')) {
-      eventAggregator.publish('session_form_open', { viewModel: Wizard, model });
+      eventAggregator.publish('session_form_open', (dialog) => createElement(Wizard, { model, dialog }));
       return;
     }
     const { wasCancelled, output } = await openDialog(Wizard, model);

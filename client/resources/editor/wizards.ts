@@ -13,12 +13,6 @@ export interface WizardModel {
 
 type Wizard = ComponentType<DialogProps<WizardModel, object>>;
 
-/** A wizard that is shown in the place of the entry. */
-export interface OpenForm {
-  readonly viewModel: Wizard;
-  readonly model: WizardModel;
-}
-
 /** The dialogs in which fields are filled in, by the names that fields give them. Each loads when it is first opened. */
 export const wizards = new Map<string, () => Promise<Wizard>>([
   ['MedicationSchedule', async () => (await import('#resources/editor/wizards/medication-schedule.tsx')).default],

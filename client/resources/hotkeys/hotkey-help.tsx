@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, useEffect } from 'react';
+import type { HotkeyEntry } from '#configs/hotkeyConfig';
 import { Dialog } from '#resources/components/dialog.tsx';
-import type { HotkeyEntry } from '#resources/hotkeys/hotkeys';
 import type { DialogProps } from '#services/dialogs';
 
 type Entries = readonly HotkeyEntry[];

@@ -1,4 +1,5 @@
 import { followKeys, matchesKey } from 'shared/keys';
+import type { HotkeyAction, HotkeyTable } from '#configs/hotkeyConfig';
 import { globalState } from '#libs/store';
 import { availableOf } from '#libs/user-action';
 import { selBusy, selHotkeysEnabled } from '#reducers/app';
@@ -7,26 +8,6 @@ import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { contextMenu } from '#resources/components/context-menu';
 import { uiToggleSpeeddial } from '#resources/navigation/speed-dial-dropdown.tsx';
 import { dialogActive } from '#services/dialogs';
-
-/** What the help shows of a key. */
-export interface HotkeyEntry {
-  /** Its keys, as `shared/keys` reads them. */
-  readonly comb: string;
-  /** Without one the help doesn't list it. */
-  readonly caption?: string | undefined;
-  readonly category?: string;
-  /** Whether it can be used at the moment. */
-  readonly isEnabled?: () => boolean;
-}
-
-export interface HotkeyAction extends HotkeyEntry {
-  /** Changes when the user's bindings get other keys. */
-  comb: string;
-  /** Absent where the page that is shown handles the key itself. */
-  readonly exec?: () => unknown;
-}
-
-export type HotkeyTable = Readonly<Record<string, HotkeyAction>>;
 
 /** A letter that is being written is never a command, whatever was pressed before it. */
 function isTyped({ key, ctrlKey, altKey, metaKey, target, isComposing }: KeyboardEvent): boolean {

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type MouseEvent, useCallback, useEffect } from 'rea
 import { useSelector } from 'react-redux';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
+import { eventAggregator } from '#libs/page-events';
 import { exclusiveTimeout } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
 import { availableOf } from '#libs/user-action';
@@ -153,6 +154,7 @@ export function SpeedDialDropdown({ storeKey, large = false }: { readonly storeK
     [speedDial],
   );
   useEffect(() => () => speedDial.close(), [speedDial]);
+  useEffect(() => eventAggregator.subscribe('speed_dial_toggle', (key) => key === storeKey && uiToggleSpeeddial(key)), [storeKey]);
   if (!hasItems) return null;
 
   const run = ({ nativeEvent }: MouseEvent) => {

@@ -92,7 +92,7 @@ test('for what a patient of the waiting room came is not told of the next one, w
   const line = await startUnreliable(newFolder());
   const { openPage } = await import('./page.ts');
   const page = await openPage({ ...line.server, url: line.url });
-  const { openFromStack } = await import('../../resources/components/open-from-stack.ts');
+  const { openFromStack } = await import('../../libs/open-from-stack.ts');
   const [first, next] = [await page.newPatient('1'), await page.newPatient('2')];
   openFromStack({ stackId: 's', patientId: first.id, reason: 'bolí chrbát' });
   await vi.waitFor(() => expect([page.patientId(), page.state().app.busy.active]).toEqual([first.id, 0]), { interval: 5 });

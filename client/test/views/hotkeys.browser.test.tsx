@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { forHotkeyHelp, globalHotkeyHelp } from '../../configs/hotkeyConfig.ts';
+import { forHotkeyHelp, globalHotkeyHelp, type HotkeyTable } from '../../configs/hotkeyConfig.ts';
 import { hotkeysEnable, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
 import { redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
 import { actionDropdown } from '../../resources/components/action-dropdown.ts';
 import { contextMenu } from '../../resources/components/context-menu.ts';
-import { Hotkeys, type HotkeyTable } from '../../resources/hotkeys/hotkeys.ts';
+import { Hotkeys } from '../../resources/hotkeys/hotkeys.ts';
 import { show } from './page.tsx';
 
 let stop = () => {};

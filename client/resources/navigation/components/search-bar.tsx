@@ -6,6 +6,7 @@ import { detectSearchBarHint } from '#configs/hintConfig';
 import hotkeyMap from '#configs/hotkeyMap';
 import { validSourceTags } from '#configs/search-tags';
 import { loadPart } from '#libs/report-error';
+import { currentSearch, forgetField, giveUp, isHomePage, isInUse, noteUse } from '#libs/search-end';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
@@ -14,7 +15,6 @@ import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchStat
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
-import { currentSearch, forgetField, giveUp, isHomePage, isInUse, noteUse } from '#resources/navigation/components/search-end';
 import type { SearchLine } from '#resources/navigation/components/search-menus';
 import { dialogActive } from '#services/dialogs';
 

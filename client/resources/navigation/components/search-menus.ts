@@ -10,6 +10,7 @@ import { searchHints } from '#configs/search-hints';
 import { defaultTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { searchBarConfig } from '#configs/searchBarConfig';
 import { openPrompt } from '#libs/dialogs';
+import { answerField, closeSearch, currentSearch, giveUp, noteUse } from '#libs/search-end';
 import { dispatch } from '#libs/store';
 import { asRow, type UserAction } from '#libs/user-action';
 import { blurActiveElement } from '#libs/view-models';
@@ -18,7 +19,6 @@ import { redAddUiMessage } from '#reducers/messages';
 import { serMergePatient, serSwitchCurrentPatient } from '#reducers/patient';
 import { endCharacter, PATIENTS, STATUS_PROCESSED } from '#reducers/search';
 import { type ActionDropdownOptions, actionDropdown, type DropdownItem } from '#resources/components/action-dropdown';
-import { answerField, closeSearch, currentSearch, giveUp, noteUse } from '#resources/navigation/components/search-end';
 import { dialogActive } from '#services/dialogs';
 
 /** The menus of the search bar, and what can be done with a result. */
