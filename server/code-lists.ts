@@ -1,4 +1,5 @@
 import Papa from 'papaparse';
+import { toNumber } from 'shared/clever-utils/texts';
 import type { SearchItem } from 'shared/search-result';
 import { foldText } from 'shared/search-text';
 import type { Database } from '#database';
@@ -51,7 +52,7 @@ export function codeItem(list: string, { kod, kod2, nazov, popis, ids, props = {
 
 const readValue = (text: string): unknown => {
   if (text.includes('|')) return text.split('|').filter(Boolean);
-  return /^(0|-?[1-9]\d{0,14})([.,]\d+)?$|^0[.,]\d+$/.test(text) ? Number(text.replace(',', '.')) : text;
+  return /^(0|-?[1-9]\d{0,14})([.,]\d+)?$|^0[.,]\d+$/.test(text) ? toNumber(text) : text;
 };
 
 /**

@@ -1,3 +1,4 @@
+import { leadingNumber } from 'shared/cleverUtils';
 import { escapeHtml } from 'shared/escape-html';
 import { get } from 'shared/hr-helper';
 import { contextMisc, type ExpressionContext, newestFirst } from 'shared/patient-context';
@@ -184,7 +185,7 @@ class Expansion {
 
   async #readVariable(type: string, text: string): Promise<unknown> {
     try {
-      if (type === 'number') return Number.parseFloat(text.replace(',', '.'));
+      if (type === 'number') return leadingNumber(text);
       if (type === 'fn-score') return this.#calculateScore();
       if (type === 'expr') return (await this.#ask(text)) || '';
       if (type === 'json') return JSON.parse(text);

@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import { formatDate, toDate } from 'shared/dates';
 import type { DeviceRequestData } from 'shared/devices';
 import { atPath } from '#config';
@@ -75,6 +76,6 @@ export class DataGetter {
   }
   /** In whole kilograms, rounded up; 0 when it isn't known. */
   get vahaKg(): number {
-    return Math.ceil(Number((this.vaha ?? '0').replace(',', '.')));
+    return Math.ceil(toNumber(this.vaha));
   }
 }

@@ -1,9 +1,6 @@
+import { toNumber } from 'shared/cleverUtils';
+
 /** The number in a text as people write it, with a comma and blanks between the thousands; 0 when there is none. */
-export const numberOf = (value: unknown): number =>
-  Number(
-    String(value || 0)
-      .replace(/\s/g, '')
-      .replace(',', '.'),
-  ) || 0;
+export const numberOf = (value: unknown): number => toNumber(String(value || 0).replace(/\s/g, '')) || 0;
 
 export const euros = (amount: number): string => `${amount.toFixed(2).replace('.', ',')} €`;

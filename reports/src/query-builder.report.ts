@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import { formatDate, yearAroundNow, yearUntilNow } from 'shared/dates';
 import hotkeyMap from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
@@ -35,7 +36,7 @@ function writtenInput(
 
 function numberInput(label: string, initial: unknown, isWhole: boolean): Input {
   return writtenInput(label, initial, (text) => {
-    const number = Number(text.replace(',', '.'));
+    const number = toNumber(text);
     return Number.isNaN(number) || (isWhole && !Number.isInteger(number)) ? new Error('Nesprávne číslo.') : number;
   });
 }

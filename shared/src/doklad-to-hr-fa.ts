@@ -1,3 +1,4 @@
+import { toNumber } from './clever-utils/texts.ts';
 import { hrStates, hrTypes } from './cs/entries.ts';
 import { isValidDate, moveDate } from './dates.ts';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from './entry-json.ts';
@@ -53,7 +54,6 @@ const section = (type: string, id: number, order: number, value: DekurzSectionRe
   props: { type },
   value,
 });
-const numberOf = (value: unknown): number => Number(String(value ?? '').replace(',', '.'));
 
 function dateOf(value: DateLike | false | undefined): Date | undefined {
   const date = value ? new Date(value) : undefined;
@@ -63,9 +63,9 @@ function dateOf(value: DateLike | false | undefined): Date | undefined {
 const FIRST_LINE = 10;
 
 function lineOf({ label = '', desc, ks = 1, cenaj = '' }: DokladRow, index: number): DekurzSectionRecord {
-  const count = numberOf(ks);
+  const count = toNumber(ks);
   // Amounts of money are counted in cents.
-  const total = Math.round(count * numberOf(cenaj) * 100) / 100 || null;
+  const total = Math.round(count * toNumber(cenaj) * 100) / 100 || null;
   return section('riadok', FIRST_LINE + index, FIRST_LINE + index, {
     text: field(desc ? `${label} (${desc})` : label),
     ks: field(count, { propValue: count }),

@@ -1,6 +1,8 @@
+import { leadingNumber } from './clever-utils/texts.ts';
+
 /** An amount with two decimals and its currency; nothing when there is no amount to show. */
 export function toCurrency(value: number | string | null | undefined, currency = 'EUR'): string | undefined {
-  const amount = Number.parseFloat(String(value).replace(',', '.'));
+  const amount = leadingNumber(value);
   return Number.isNaN(amount) ? undefined : `${amount.toFixed(2)} ${currency}`;
 }
 

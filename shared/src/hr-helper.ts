@@ -1,4 +1,4 @@
-import { isHumanDate, isISoDate } from './clever-utils/texts.ts';
+import { isHumanDate, isISoDate, toNumber } from './clever-utils/texts.ts';
 import { type DateParts, formatDate, moveDateBy, parseDate } from './dates.ts';
 import deepMap from './deep-map.ts';
 import type { DekurzJSON, DekurzSectionRecord } from './entry-json.ts';
@@ -185,7 +185,7 @@ export class HrHelper<T extends EntryLike = EntryLike> {
   get totalOfRiadky(): number {
     const prices = (this.getSectionsByType('riadok') || []).map((line) => {
       const field = line.toJson().value?.spolu;
-      return Number(String((field && getFieldValue(field)) ?? '').replace(',', '.'));
+      return toNumber(field && getFieldValue(field));
     });
     return prices.reduce((sum, price) => sum + (price || 0), 0);
   }

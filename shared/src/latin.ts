@@ -1,3 +1,5 @@
+import { toNumber } from './clever-utils/texts.ts';
+
 /** Latin words of quantities, as prescriptions use them (in the accusative). The numbers between the tens are composed. */
 const words: { readonly [value: number]: string } = {
   1: 'unam',
@@ -55,7 +57,7 @@ export function romanize(number: number): string {
 
 /** A quantity in Latin words; one that has none is shown as "?" and the number, so that nobody takes it for another. */
 export function romanWords(value: number | string): string {
-  const number = Number(String(value).replace(',', '.'));
+  const number = toNumber(value);
   if (!Number.isInteger(number) || number < 1 || number > 1100) return `?${value}`;
   if (number <= 100) return upToHundred(number);
   const hundreds = Math.min(number - (number % 100), 1000);
@@ -80,7 +82,7 @@ const packing = /^\s*(?<name>\D*)(?<packs>\d+)x(?:\(\d+x)?(?<strength>[\d,]+)\s+
 export function doplnokToRomanWords(value: number | string, count = 1, separator = '\n'): string | false {
   if (String(value).trim() !== '' && Number.isInteger(Number(value))) return romanWords(count * Number(value));
   const { name = '', packs, strength = '', unit = '' } = packing.exec(String(value))?.groups ?? {};
-  if (!packs || !Number.isInteger(Number(strength.replace(',', '.')))) return false;
+  if (!packs || !Number.isInteger(toNumber(strength))) return false;
   const total = count * Number(packs);
   return `(${units[unit] ?? '???'} ${romanWords(strength)})${separator}Emp.orig. No. ${romanize(total)} (${romanWords(total)}) ${name}`;
 }

@@ -1,3 +1,5 @@
+import { isMissing, toNumber } from './clever-utils/texts.ts';
+
 const words: { readonly [value: number]: string } = {
   0: 'nula',
   1: 'jeden',
@@ -33,7 +35,7 @@ const largest = 2147483647;
 
 /** The number in Slovak words; false when the value is no number. A text may use the decimal comma. */
 export default function convertSk(value: number | string): string | false {
-  const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(String(value).replace(',', '.'));
+  const number = isMissing(value) ? Number.NaN : toNumber(value);
   if (Number.isNaN(number)) return false;
   if (Math.abs(number) > largest) throw new RangeError(`number out of range: ${value}`);
   if (number < 0) return `mínus ${convertSk(-number)}`;

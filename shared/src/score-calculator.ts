@@ -1,3 +1,4 @@
+import { toNumber } from './clever-utils/texts.ts';
 import type { HrDocument } from './records.ts';
 import { readChart, type ScoreInput } from './score-sr.ts';
 import { chosen, sectionsIn, textIn } from './summary/_collectors.ts';
@@ -44,7 +45,7 @@ function latest<T>(
   return undefined;
 }
 
-const figure = (text: string): number | undefined => Number(text.trim().replace(',', '.')) || undefined;
+const figure = (text: string): number | undefined => toNumber(text) || undefined;
 
 /** -1 stands for an unknown habit; a former smoker doesn't count as one. */
 function smokes(state: unknown): boolean | undefined {

@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { htmlToLines } from './clean-html.ts';
 import { JSONToSectionsArray } from './data.ts';
@@ -49,7 +50,7 @@ export function lvParseValue(record: DekurzSectionRecord): LabValue {
 
 /** Whether a value is a number, with a decimal comma or point. */
 export const isNumericLabValue = (value: unknown): boolean =>
-  typeof value === 'number' || (typeof value === 'string' && value.trim() !== '' && Number.isFinite(Number(value.replaceAll(',', '.'))));
+  typeof value === 'number' || (typeof value === 'string' && value.trim() !== '' && Number.isFinite(toNumber(value)));
 
 interface Cell {
   readonly html: string;

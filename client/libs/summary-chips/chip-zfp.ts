@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import type { SummaryFact } from 'shared/summary-utils';
 import { createCbNavigateToHistoryAndApplyMask } from '#libs/callback-repo';
 import { dispatch } from '#libs/store';
@@ -7,8 +8,6 @@ import { severityByNumberRange } from './utils.ts';
 
 const UNITS = { weight: 'kg', height: 'cm', _surface: 'm2', bmi: 'BMI' } as const;
 const OBESITY = { 3: [30, 35], 4: [35, 40], 5: [40, 99999] } as const;
-
-const figure = (value: unknown) => Number(String(value ?? '').replace(',', '.'));
 
 /** The surface of the body in square metres, after DuBois, from centimetres and kilograms. */
 export const bodySurface = (height: number, weight: number): number =>
@@ -26,7 +25,7 @@ export const measurementsChip: ChipKind = {
   buildChip: (chip) => {
     const [fact] = (chip.items[0]?.data as unknown as readonly SummaryFact[] | undefined) ?? [];
     const values: Record<string, unknown> = { ...fact?.data };
-    if (values.weight && values.height) values._surface = bodySurface(figure(values.height), figure(values.weight));
+    if (values.weight && values.height) values._surface = bodySurface(toNumber(values.height), toNumber(values.weight));
     const isSet = (name: string) => Boolean(values[name]) && values[name] !== '0';
     const told = Object.entries(UNITS).flatMap(([name, unit]) => {
       if (!isSet(name)) return [];

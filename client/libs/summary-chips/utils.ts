@@ -1,3 +1,4 @@
+import { isMissing, toNumber } from 'shared/cleverUtils';
 import { formatDate, moveDate } from 'shared/dates';
 import { dispatch } from '#libs/store';
 import { sagaShowChipDetailDialog } from '#reducers/patient';
@@ -25,7 +26,7 @@ export function severityByNumberRange(
   value: unknown,
   ranges: Readonly<Record<number, readonly [min: number, max: number]>>,
 ): number | undefined {
-  const number = Number(String(value ?? '').replace(',', '.') || Number.NaN);
+  const number = isMissing(value) ? Number.NaN : toNumber(value);
   const found = Object.entries(ranges).find(([, [min, max]]) => number >= min && number < max);
   return found && Number(found[0]);
 }

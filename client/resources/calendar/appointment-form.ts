@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import './appointment-form.css';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
@@ -94,7 +95,7 @@ const read = (output: DekurzJSON | undefined) => {
     typeText: text('type'),
     type: String(chosen('type') ?? text('type')),
     cal: (chosen('cal') as string | undefined) ?? null,
-    duration: Number(text('duration').replace(',', '.')) || 0,
+    duration: toNumber(text('duration')) || 0,
     description: text('text') || null,
     display: Number(chosen('display') ?? 1),
     style: Number(chosen('style') ?? 0),

@@ -1,3 +1,4 @@
+import { leadingNumber } from '../clever-utils/texts.ts';
 import type { DekurzSectionRecord } from '../entry-json.ts';
 import { FieldHelper, normalizePropKey } from './field-helper.ts';
 
@@ -18,7 +19,7 @@ const readersOf = (values: Readonly<ValueMap>): ValueReaders => ({
   asNumber(name, missing) {
     const value = values[name];
     if (typeof value === 'number') return value;
-    return isEmpty(value) ? missing : Number.parseFloat(String(value).replace(',', '.'));
+    return isEmpty(value) ? missing : leadingNumber(value);
   },
   has: (name) => !isEmpty(values[name]),
 });

@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import { readNumber } from '../arithmetic.ts';
 import { htmlToText } from '../clean-html.ts';
 import { Field, type FieldInput, type ValueRecord } from '../field.ts';
@@ -21,7 +22,7 @@ const DOSAGE = /^\s*\d+(?:[.,/]\d+)?(?:\s*[-–]\s*\d+(?:[.,/]\d+)?){2,}\s*$/;
 function isPairOfFigures(text: string): boolean {
   if (/^\s*\d{2,}(?:\s*[-/]\s*\d{2,})+\s*$/.test(text) || DOSAGE.test(text)) return true;
   const [, left = '', right = ''] = /^\s*(\d+(?:[.,]\d+)?)\s*[-–]\s*(\d+(?:[.,]\d+)?)\s*$/.exec(text) ?? [];
-  return left !== '' && Number(left.replace(',', '.')) < Number(right.replace(',', '.'));
+  return left !== '' && toNumber(left) < toNumber(right);
 }
 
 /** A number, typed as such or as arithmetic. */

@@ -1,9 +1,10 @@
+import { toNumber } from 'shared/cleverUtils';
 import type { FieldValue } from 'shared/entry-json';
 import { type CalcFn, Field } from '../field.ts';
 import { FieldBool, FieldList, FieldMedicationSchedule, FieldR, FieldSearch } from '../fields.ts';
 import { Section } from '../sections.ts';
 import { choices, isChosen, isNotChosen, searchDiagnosis } from './definitions.ts';
-import { NO_SHARE, numberOf, searchByName, totalOf } from './prescription-rules.ts';
+import { NO_SHARE, searchByName, totalOf } from './prescription-rules.ts';
 
 /** Lasting treatment with a drug that the insurer pays for only after approving it. */
 export class SectionLiekVynimka extends Section {
@@ -48,21 +49,21 @@ export class SectionZakazanaPomocka extends Section {
 /** The units that are reported, in one package. */
 const unitsIn = ({ props }: FieldValue): number => {
   const units = props.zvjPocetBal ?? props.bal ?? '';
-  return units === '' ? 1 : numberOf(units);
+  return units === '' ? 1 : toNumber(units);
 };
 
 /** What the patient pays for all that he was given. */
 const patientsPart: CalcFn = ({ id, qty, dpljed }, field) => {
   if (!qty?.value || !(dpljed?.value || (id && Object.hasOwn(id.props, 'dpl')))) return 0;
   const own = dpljed?.props.value;
-  return totalOf(field, typeof own === 'number' ? own : id ? numberOf(id.props.dpl) / unitsIn(id) : Number.NaN, qty, NO_SHARE);
+  return totalOf(field, typeof own === 'number' ? own : id ? toNumber(id.props.dpl) / unitsIn(id) : Number.NaN, qty, NO_SHARE);
 };
 
 /** What the insurer pays for it. */
 const insurersPart: CalcFn = ({ id, qty, payoff }, field) => {
   const own = payoff?.props.value;
   if (!qty?.value || !(typeof own === 'number' || (id && Object.hasOwn(id.props, 'cena')))) return 0;
-  const price = typeof own === 'number' ? own : id ? (numberOf(id.props.cena) - numberOf(id.props.dpl)) / unitsIn(id) : Number.NaN;
+  const price = typeof own === 'number' ? own : id ? (toNumber(id.props.cena) - toNumber(id.props.dpl)) / unitsIn(id) : Number.NaN;
   return totalOf(field, price, qty, 'Chýbajúci údaj "úhrada ZP za liek". Nie je možné určiť celkovú cenu pre ZP.');
 };
 

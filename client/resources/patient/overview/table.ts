@@ -1,3 +1,4 @@
+import { toNumber } from 'shared/cleverUtils';
 import { type DateUnit, formatDate, moveDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { HrDocument } from 'shared/records';
@@ -34,7 +35,7 @@ export interface Table {
 }
 
 const dayOf = (date: unknown) => formatDate(new Date(String(date)), 'DD.MM.YY');
-const numberIn = (value: string): number | undefined => (isNumericLabValue(value) ? Number(value.replaceAll(',', '.')) : undefined);
+const numberIn = (value: string): number | undefined => (isNumericLabValue(value) ? toNumber(value) : undefined);
 const byTime = (one: HrDocument, other: HrDocument) => (one.time < other.time ? 1 : one.time > other.time ? -1 : 0);
 
 /** The entries of the last while, the newest first. The period is "all", or such as "5|years". */
