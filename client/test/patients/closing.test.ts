@@ -367,6 +367,10 @@ test('a closed entry is cancelled once the server takes it, and shown so everywh
   // Whoever opens it again learns that it counts as soon as he changes it; closed anew it is no cancelled one.
   const open = async () => page.open(patientId, { changeMode: 'session', sessionId: (await stored())?.id ?? '', allowEditClosed: true });
   await open();
+  await page.open(null); // who goes on at once has asked for nothing that wasn't done
+  await new Promise((done) => setTimeout(done, 600));
+  expect([openDialogs(), page.messages().filter(({ id }) => id === 'place-left')]).toEqual([[], []]);
+  await open();
   const warning = await page.dialog();
   expect(warning.model.body).toContain('Otvorili ste stornovaný dekurz.');
   warning.cancel();
