@@ -4,7 +4,8 @@ const serverIds = new Map<string, string>();
 const firstIds = new Map<string, string>();
 
 /** The id, and the one that the server gave the record since. */
-export const idsOf = (id: string | null | undefined): string[] => [id, serverIds.get(id ?? '')].filter((each) => typeof each === 'string');
+export const allIdsOf = (id: string | null | undefined): string[] =>
+  [id, serverIds.get(id ?? '')].filter((each) => typeof each === 'string');
 
 const listeners = new Set<(own: string, id: string) => void>();
 

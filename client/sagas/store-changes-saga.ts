@@ -7,7 +7,7 @@ import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import config from '#configs/saga';
 import { type Failure, forgiveMinorErrors } from '#libs/errors';
 import { qvSafeNet } from '#libs/journal';
-import { firstIdOf, idsOf } from '#libs/record-ids';
+import { allIdsOf, firstIdOf } from '#libs/record-ids';
 import { type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { getVmPushable, pushEditorsToModel } from '#libs/view-models';
@@ -150,7 +150,7 @@ export function* workSerStoreProcessChanges(): Generator<unknown, void> {
 /** Drops the loaded patients who are neither open nor have anything left to be saved. */
 export function* workCleanPatientStore(): Generator<unknown, void> {
   const state = yield* select();
-  const changed = Object.keys(selReduxStoreChanges(state)).flatMap((key) => idsOf(reduxChangeKeyToRef(key).primId));
+  const changed = Object.keys(selReduxStoreChanges(state)).flatMap((key) => allIdsOf(reduxChangeKeyToRef(key).primId));
   const kept = new Set([selCurrentPatientId(state), ...changed]);
   for (const id of Object.keys(selAllLoadedPatients(state))) {
     if (!kept.has(id) && !isTempPatientId(id)) yield* put(redCleanPatientData(id));
