@@ -161,17 +161,20 @@ export class Months {
     if (closed.length === 0) return [];
     const copies = records.list('reporting', 'hrId', String(entry.id));
     const copy = copies.findLast(({ mode }) => mode === hrModes.rProper);
-    const performedOf = (version: HrDocument | undefined) => (version ? performedIn({ entry: version, copy, doctor }).performed : []);
-    const linesFor = (payer: string, performed: readonly Performed[]) => {
+    const [after, former] = [entry, before].map((version) => (version ? performedIn({ entry: version, copy, doctor }).performed : []));
+    const linesFor = (payer: string, performed: readonly Performed[] = []) => {
       const its = performed.filter(({ hrId, zp }) => hrId === entry.id && zp === payer);
-      return its.map((each) => `${each.code} ${each.count}`).sort();
+      return its
+        .map((each) => `${each.code} ${each.count}`)
+        .sort()
+        .join();
     };
     return closed.flatMap((batch) => {
       const { zp } = batch;
-      const [now, former] = [linesFor(zp, performedOf(entry)), linesFor(zp, performedOf(before))];
+      const now = linesFor(zp, after);
+      if (now === linesFor(zp, former)) return []; // a batch holds the whole month, and many entries may change at once
       const billed = linesFor(zp, this.performed(closing, batch));
-      const isLate = now.join() !== former.join() && now.join() !== billed.join();
-      return isLate ? [{ zp, isBilled: billed.length > 0 }] : [];
+      return now === billed ? [] : [{ zp, isBilled: billed !== '' }];
     });
   }
 

@@ -1,4 +1,5 @@
 import { strFromU8, unzipSync } from 'fflate';
+import { hrAlterOperations } from 'shared/cs/entries';
 import { formatDate, moveDate, startOf } from 'shared/dates';
 import type { PushMessages } from 'shared/md';
 import type { HrDocument } from 'shared/records';
@@ -341,13 +342,17 @@ test('who closes or cancels an entry of a month that is closed meanwhile learns 
     server.call('PUT', `/api/patients/${patientId}/hrs/${entry?.id}`, { token: doctor.token, headers: { spark }, body });
   const told = async () => ((await next('MESSAGE')) as { text: string }).text;
 
+  const closed = (zp: string) => entries.find(({ state, billTo, ownerId }) => state === 5 && billTo === zp && ownerId === GENERAL);
+  // One of them isn't there any more: neither is deleted, and there is nothing to tell.
+  const bulkPayload = [closed('24')?.id, 'gone'].map((hrId) => ({ hrId, action: hrAlterOperations.hrDeleted }));
+  const refused = await server.call('POST', '/api/hrs/alter', { token: doctor.token, headers: { spark }, body: { bulkPayload } });
+  expect(refused.status).toBe(404);
   const open = entries.find(({ state, billTo }) => state === 0 && billTo === '24');
   await save(open, { summary: 'ešte otvorený' });
   await save(open, { state: 1 });
   expect(await told()).toMatch(/Prvý, \d\d\.\d\d\.\d{4}: mesiac je pre .* už uzavretý a výkony tohto dekurzu v dávke nie sú/);
   // Neither the title nor an insurer for whom the month is still open has to do with that.
   await save(open, { summary: 'iný názov', grantSave: 1 });
-  const closed = (zp: string) => entries.find(({ state, billTo, ownerId }) => state === 5 && billTo === zp && ownerId === GENERAL);
   await save(closed('25'), { state: 3, grantSave: 1 });
   await save(closed('24'), { state: 3, grantSave: 1 });
   expect(await told()).toContain('v dávke sú výkony tohto dekurzu inak');
