@@ -84,8 +84,9 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
   protected override recordEdit(edit: PageEvents['PATIENT_DATA_CHANGED']): void {
     clearTimeout(this.#event);
     // Who goes on to the next field at once is still asked about the entries that his new insurer is to pay.
-    const isBilled = ({ fieldName }: typeof edit) => fieldName === 'billTo' || fieldName === 'code';
-    if (!this.#edit || isBilled(edit) || !isBilled(this.#edit)) this.#edit = edit;
+    const weightOf = ({ fieldName }: typeof edit) => ['code', 'billTo'].indexOf(fieldName);
+    const last = this.#edit;
+    if (!last || weightOf(edit) >= weightOf(last)) this.#edit = last?.fieldName === edit.fieldName ? { ...edit, ov: last.ov } : edit;
     this.#event = setTimeout(() => {
       const told = this.#edit ?? edit;
       this.#edit = undefined;

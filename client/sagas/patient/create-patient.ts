@@ -123,8 +123,9 @@ export function* workSerPatientDataChanged({ payload }: ReturnType<typeof serPat
   const { _storeSessionId: live, _storePatientId: ofPatient } = sessionDataModel;
   if (live && ofPatient === patientId) entries.set(live, sessionDataModel.values);
   const day = (time: string | null) => formatDate(time ? new Date(time) : new Date(), 'DDMMYYYY');
-  // As long as the patient had no insurer every entry was his to pay. Otherwise it was meant so.
-  const hadInsurer = !jeSamoplatca(versionOf(patientId)?.billTo);
+  // As long as the patient had no insurer every entry was his to pay. Otherwise it was meant so. The new one may be saved already.
+  const former = [versionOf(patientId)?.billTo, ...(payload.fieldName === 'billTo' ? [payload.ov as string | null] : [])];
+  const hadInsurer = !former.some(jeSamoplatca);
   const isMeant = (payer: string | null) => payer === billTo || (hadInsurer && jeSamoplatca(payer));
   const differs = [...entries.values()].some((entry) => day(entry.time) === day(null) && (!isMeant(entry.billTo) || entry.code !== code));
   if (!differs) return; // whoever goes on typing in the next field is left alone

@@ -531,6 +531,17 @@ test('a changed insurer is carried into the entries of today, and what was asked
   await vi.waitFor(async () => expect(await other.entries(id)).toMatchObject([{ billTo: '24' }]));
   await vi.waitFor(() => expect([page.patientId(), page.entry()?.billTo, page.state().app.busy.active]).toEqual([id, '24', 0]));
 
+  // Whoever goes on at once has saved it by the time that he is asked.
+  const { id: third } = await other.call('POST', 'patients', { code: '3', lastName: 'Malý' });
+  await page.open(third, { changeMode: 'session' });
+  page.type('kašeľ');
+  patientDataModel.edit('billTo', '24');
+  await page.open(third, { safeFlushModels: true, changeMode: 'session' });
+  page.store.dispatch(serPatientDataChanged({ fieldName: 'billTo', nv: '24', ov: null }));
+  await page.answer('changeZpOrCode');
+  await vi.waitFor(async () => expect(await other.entries(third)).toMatchObject([{ billTo: '24' }]));
+  await page.open(id, { changeMode: 'session' });
+
   // Who goes on to the next patient meanwhile isn't led back.
   const next = await page.newPatient('2');
   patientDataModel.edit('billTo', '25');
