@@ -59,9 +59,11 @@ const PART = /YYYY|YY|M{1,4}|DD?|d{1,4}|HH?|mm?|SSS|ss?|Z/g;
 export const formatDate = (date: Date, pattern: string): string =>
   isValidDate(date) ? pattern.replace(PART, (part) => PARTS[part]?.(date) ?? part) : '';
 
+const withoutZeros = (text: string) => text.replace(/(?<!\d)0(?=\d)/g, '');
+
 /**
- * Reads a text that a program wrote by exactly this pattern; null when it is anything else. What a pattern leaves out before its
- * largest part is today's, and after it the first one. For what people type: `readTypedDate`.
+ * Reads a text that a program wrote by exactly this pattern; null when it is anything else. `D` and its kin take "05", too. What a
+ * pattern leaves out before its largest part is today's, and after it the first one. For what people type: `readTypedDate`.
  */
 export function parseDate(text: string, pattern: string): Date | null {
   const found: { [part: string]: number } = {};
@@ -76,7 +78,7 @@ export function parseDate(text: string, pattern: string): Date | null {
   const month = M ?? (Y === undefined ? now.getMonth() + 1 : 1);
   const day = D ?? (Y === undefined && M === undefined ? now.getDate() : 1);
   const date = new Date(year, month - 1, day, H, m, s);
-  return formatDate(date, pattern) === text ? date : null; // there is no 31st of February
+  return withoutZeros(formatDate(date, pattern)) === withoutZeros(text) ? date : null; // there is no 31st of February
 }
 
 const between = '[^\\d:]+';

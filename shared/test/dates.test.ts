@@ -101,6 +101,10 @@ test.each([
 test('a written date is read by its own pattern only', () => {
   expect(shown(parseDate('20260305', 'YYYYMMDD'))).toBe('05.03.2026 00:00');
   expect(parseDate('5.3.2026', 'DD.MM.YYYY')).toBeNull();
+  expect(['5.3.2026', '05.03.2026', '005.3.2026', '31.02.2026'].map((text) => shown(parseDate(text, 'D.M.YYYY')))).toEqual([
+    ...['05.03.2026 00:00', '05.03.2026 00:00'],
+    ...[null, null],
+  ]);
 });
 
 test('months, weeks and summer time', () => {
