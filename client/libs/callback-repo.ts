@@ -4,6 +4,7 @@ import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { Appointment } from 'shared/md';
 import type { HrDocument, PatientRecord } from 'shared/records';
+import type { AppointmentOfEntry } from 'shared/requests/appointments';
 import type { HrAlteration } from 'shared/requests/entries';
 import type { SearchItem } from 'shared/search-result';
 import { simpleConfirmDialog } from '#libs/dialogs';
@@ -22,11 +23,13 @@ import {
   toggleMaskPanelModes,
 } from '#reducers/app';
 import {
+  type CalendarChange,
   type CalendarMode,
   prepareAppoItem,
   redSetAppointmentAction,
   redSetAppointmentsMode,
   redSetCalendarDateRange,
+  type SectionChange,
   sagaDeleteAppointment,
   sagaSaveAppointment,
 } from '#reducers/appointments';
@@ -235,6 +238,10 @@ export const createCbAppoDelete = ({ itemId: id }: SearchItem): Callback => inCa
 export const createCbSearchTerms = (patientCode: string | null | undefined, sign: '' | typeof cmdCalendarRezervuj = ''): Callback =>
   createCbDispatchSearch(`@kalendar kod=${patientCode} ${sign}${endCharacter}`);
 
+/** With the source "session" the data are what an entry's section tells. */
+const changeOf = (data: Appointment, source: 'calendar' | 'session', options: Partial<CalendarChange>): CalendarChange | SectionChange =>
+  source === 'session' ? { data: data as AppointmentOfEntry, source } : { ...options, data, source };
+
 /**
  * Saves an appointment. A new one can instead go into an entry of the patient who is open now, which then makes it. With `former`, the
  * appointment as it was, only what differs is stored.
@@ -247,7 +254,7 @@ export const createCbUpsertAppo =
   ): Callback =>
   () => {
     if (data.id || !createHr || source === 'session') {
-      dispatch(sagaSaveAppointment({ data, source, ...options }));
+      dispatch(sagaSaveAppointment(changeOf(data, source, options)));
       return;
     }
     const appoData = { ...data, start: new Date(data.start ?? ''), end: new Date(data.end ?? '') };
@@ -261,7 +268,7 @@ export const createCbDeleteAppo =
     options: { readonly sync?: boolean; readonly updatePlannedVv?: boolean } = {},
   ): Callback =>
   () =>
-    dispatch(sagaDeleteAppointment({ data, source, ...options }));
+    dispatch(sagaDeleteAppointment(changeOf(data, source, options)));
 
 // --- Waiting room ---------------------------------------------------------------------------------------------------
 

@@ -4,7 +4,7 @@ import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
-import type { PlannedVv } from 'shared/requests/appointments';
+import type { AppointmentOfEntry, PlannedVv } from 'shared/requests/appointments';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import { action, noMembers, reducer, remote } from '#reducers/slice';
@@ -96,15 +96,23 @@ export const sagaFetchAppointments = action<
     }
   | undefined
 >('SAGA_FETCH_APPOINTMENTS');
-interface SaveAppointment {
+/** What somebody changes in the calendar. */
+export interface CalendarChange {
   readonly data: Appointment;
-  readonly source?: 'calendar' | 'session';
+  readonly source?: 'calendar';
   readonly updatePlannedVv?: boolean;
   /** What the change began with. Only what differs from it is stored, so that a colleague's changes stay. */
   readonly former?: Appointment;
+  /** Whether the section that made a deleted one goes, too. */
+  readonly sync?: boolean;
 }
-export const sagaSaveAppointment = action<SaveAppointment>('SAGA_SAVE_APPOINTMENT');
-export const sagaDeleteAppointment = action<SaveAppointment & { readonly sync?: boolean }>('SAGA_DELETE_APPOINTMENT');
+/** What an entry's section tells of its appointment. */
+export interface SectionChange {
+  readonly data: AppointmentOfEntry;
+  readonly source: 'session';
+}
+export const sagaSaveAppointment = action<CalendarChange | SectionChange>('SAGA_SAVE_APPOINTMENT');
+export const sagaDeleteAppointment = action<CalendarChange | SectionChange>('SAGA_DELETE_APPOINTMENT');
 export const sagaCleanAppointments = action('SAGA_CLEAN_APPOINTMENTS');
 /** Copies the periods of a range by `diff` days. */
 export const sagaCloneAppointments = action<

@@ -2,9 +2,9 @@ import { buffers } from 'redux-saga';
 import { cleanAppointmentTypes } from 'shared/clever-utils/practice';
 import { isTempSessionId } from 'shared/cleverData';
 import { formatDate } from 'shared/dates';
-import type { DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { Appointment } from 'shared/md';
+import type { AppointmentOfEntry } from 'shared/requests/appointments';
 import { actionChannel, call, delay, flush, put, select, take } from 'typed-redux-saga';
 import { createCbGotoCalendarAtDate, createCbNavigateTo } from '#libs/callback-repo';
 import type { PromptModel } from '#libs/dialogs';
@@ -16,6 +16,7 @@ import { dispatch, globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
 import {
   type AppointmentsState,
+  type CalendarChange,
   type DateRange,
   defaultsOfType,
   filterTypesByEditMode,
@@ -28,6 +29,7 @@ import {
   redSetCalendarDateRange,
   redSetPlannedVv,
   remoteCalendarEditAppointment,
+  type SectionChange,
   sagaCleanAppointments,
   sagaCloneAppointments,
   sagaDeleteAppointment,
@@ -153,8 +155,6 @@ function* workPlannedVv(): Generator<unknown, void> {
   if (!('err' in planned) && isOpen({ patientId })) yield* put(redSetPlannedVv(planned));
 }
 
-type SaveAppointment = ReturnType<typeof sagaSaveAppointment>['payload'];
-
 const termOf = ({ start, end }: Appointment) => ({
   start: Date.parse(String(start)),
   length: Date.parse(String(end)) - Date.parse(String(start)),
@@ -211,7 +211,7 @@ function tellOfReplaced(data: Appointment, former: Appointment, stored: Appointm
 /** The calendar has no place for messages: whoever works in it would only see that there is one more. */
 const ONLY_TOLD = { hasOk: true, hasCancel: false };
 
-async function saveInCalendar({ data, former }: SaveAppointment): Promise<Appointment | ErrorRecord> {
+async function saveInCalendar({ data, former }: CalendarChange): Promise<Appointment | ErrorRecord> {
   for (let attempt = 1; ; attempt++) {
     const stored = data.id && former ? await mdFetchAppointment(data.id) : undefined;
     if (stored && 'err' in stored) return stored;
@@ -230,7 +230,7 @@ async function saveInCalendar({ data, former }: SaveAppointment): Promise<Appoin
 const MOST_ATTEMPTS = 3;
 
 /** The words of the form or of the title stay with the message, by which they are sent again. */
-function* tellSaved(payload: SaveAppointment, answer: Appointment | ErrorRecord): Generator<unknown, boolean> {
+function* tellSaved(payload: CalendarChange, answer: Appointment | ErrorRecord): Generator<unknown, boolean> {
   const { id, ...data } = payload.data;
   const key = buildRefKey('watchSaveAppointment', id ?? data.ref?.objId);
   const failure = 'err' in answer ? yield* call(normalizeError, answer.err) : undefined;
@@ -254,7 +254,7 @@ function* tellSaved(payload: SaveAppointment, answer: Appointment | ErrorRecord)
 const CHANGED = 'appointment-changed';
 
 /** The calendar may be a minute old. What a colleague has moved, or given to another patient, isn't what was to be deleted. */
-async function deleteInCalendar({ data, sync }: ReturnType<typeof sagaDeleteAppointment>['payload']) {
+async function deleteInCalendar({ data, sync }: CalendarChange) {
   const stored = data.id ? await mdFetchAppointment(data.id) : data;
   if ('err' in stored) return stored;
   const isSame = (known: Appointment) =>
@@ -264,7 +264,7 @@ async function deleteInCalendar({ data, sync }: ReturnType<typeof sagaDeleteAppo
 }
 
 /** What a colleague has deleted already is no failure. */
-function* tellDeleted({ data }: SaveAppointment, answer: object): Generator<unknown, boolean> {
+function* tellDeleted({ data }: CalendarChange, answer: object): Generator<unknown, boolean> {
   const key = buildRefKey('watchDeleteAppointment');
   const failure = 'err' in answer && !isGone(answer.err) ? yield* call(normalizeError, answer.err) : undefined;
   if (!failure || failure.details.context === 'not-authorized') return yield* handleErrorFromSaga(key, failure);
@@ -273,9 +273,7 @@ function* tellDeleted({ data }: SaveAppointment, answer: object): Generator<unkn
 }
 
 /** A change goes out at once, and the user sees what became of it. One that failed must not be stored later. */
-function* workCalendarChange(change: Change): Generator<unknown, void> {
-  const { payload } = change;
-  const isDeleted = isDeletion(change);
+function* workCalendarChange(payload: CalendarChange, isDeleted: boolean): Generator<unknown, void> {
   yield* busily(true, isDeleted, function* () {
     const answer = yield* call(() => (isDeleted ? deleteInCalendar(payload) : saveInCalendar(payload)));
     if (answer === false) return;
@@ -314,33 +312,24 @@ function* workRemoteEdit({ payload }: ReturnType<typeof remoteCalendarEditAppoin
 
 // --- Appointments of entries ----------------------------------------------------------------------------------------
 
-type Change = ReturnType<typeof sagaDeleteAppointment>;
-
-const isDeletion = ({ type }: Change) => type === sagaDeleteAppointment.type;
-
-/** What an entry's section tells of its appointment. */
-interface OfEntry {
-  readonly patientId?: string;
-  readonly hrId?: string;
-  readonly objId?: string;
-  readonly section?: { readonly obj?: readonly DekurzSectionRecord[] };
+interface Unsent {
+  readonly data: AppointmentOfEntry;
+  readonly isDeletion: boolean;
 }
-const ofEntry = ({ payload }: Change) => payload.data as OfEntry;
 
 /** Changes that the server doesn't have yet, in their order; of one appointment only the last. */
-let unsent: readonly Change[] = [];
+let unsent: readonly Unsent[] = [];
 
 /** The calendar leads to the entry, so a new one is saved first, and is waiting to be saved itself. */
-const waitsForEntry = (change: Change): boolean => !isDeletion(change) && isTempSessionId(allIdsOf(ofEntry(change).hrId).at(-1));
+const waitsForEntry = ({ data, isDeletion }: Unsent): boolean => !isDeletion && isTempSessionId(allIdsOf(data.hrId).at(-1));
 
 /** Whether the server lacks a change that waits for nothing else. */
 export const hasUnsentAppointments = (): boolean => unsent.some((change) => !waitsForEntry(change));
 
-async function send(change: Change): Promise<{ readonly failure: unknown }> {
-  const { patientId, hrId } = ofEntry(change);
-  const data = { ...change.payload.data, patientId: allIdsOf(patientId).at(-1), hrId: allIdsOf(hrId).at(-1) };
-  if (isDeletion(change)) {
-    const answer = await mdDeleteAppointment(data, 'session', change.payload.sync);
+async function send({ data: told, isDeletion }: Unsent): Promise<{ readonly failure: unknown }> {
+  const data = { ...told, patientId: allIdsOf(told.patientId).at(-1), hrId: allIdsOf(told.hrId).at(-1) };
+  if (isDeletion) {
+    const answer = await mdDeleteAppointment(data, 'session');
     const failure = answer && 'err' in answer ? answer.err : undefined;
     return { failure: isGone(failure) ? undefined : failure };
   }
@@ -354,7 +343,7 @@ export function* workSendAppointments(): Generator<unknown, void> {
   for (const change of unsent.filter((each) => !waitsForEntry(each))) {
     const { failure } = yield* call(send, change);
     if (!failure || isDecided(failure)) unsent = unsent.filter((each) => each !== change);
-    const key = buildRefKey(isDeletion(change) ? 'watchDeleteAppointment' : 'watchSaveAppointment');
+    const key = buildRefKey(change.isDeletion ? 'watchDeleteAppointment' : 'watchSaveAppointment');
     failures.set(key, failures.get(key) ?? failure);
     // The others would wait as long; they go with the next pass.
     if ((failure as Partial<Failure> | undefined)?.details?.context === 'no-answer') break;
@@ -364,19 +353,22 @@ export function* workSendAppointments(): Generator<unknown, void> {
 }
 
 /** A change goes out with the next pass of the store's changes, behind its entry. */
-function* workChange(change: Change): Generator<unknown, void> {
-  const { patientId, hrId, objId, section } = ofEntry(change);
+function* workSectionChange({ data: told }: SectionChange, isDeleted: boolean): Generator<unknown, void> {
+  const { patientId, hrId, objId, section } = told;
   // The calendar may have changed the entry since: what it says as it always did is no news then.
   const entryMt = findRecord(buildRef('session', patientId, hrId))?.record.mt;
-  const data = { ...change.payload.data, ...(entryMt && { entryMt }) };
+  const data = { ...told, ...(entryMt && { entryMt }) };
   // Without a time there is none: it is still being written, or no longer holds.
-  const isOver = isDeletion(change) || !section?.obj?.[0]?.value.time?.value;
-  const others = unsent.filter((each) => objId === undefined || ofEntry(each).objId !== objId);
-  unsent = [...others, (isOver ? sagaDeleteAppointment : sagaSaveAppointment)({ data, source: 'session' })];
+  const isDeletion = isDeleted || !section?.obj?.[0]?.value.time?.value;
+  const others = unsent.filter((each) => objId === undefined || each.data.objId !== objId);
+  unsent = [...others, { data, isDeletion }];
   yield* put(sagaStoreForceProcessing());
 }
 
-const workEither = (change: Change) => (change.payload.source === 'session' ? workChange(change) : workCalendarChange(change));
+const workEither = ({ type, payload }: ReturnType<typeof sagaSaveAppointment>) => {
+  const isDeleted = type === sagaDeleteAppointment.type;
+  return payload.source === 'session' ? workSectionChange(payload, isDeleted) : workCalendarChange(payload, isDeleted);
+};
 
 export default function* watchAppointments(): Generator<unknown, void> {
   yield* takeEach(cuLoaded, workSettings);

@@ -12,12 +12,10 @@ const LONGEST_SAVE = 60_000;
 export type AppointmentSource = 'session' | 'calendar';
 
 /** One of the calendar, or what an entry tells of its own. */
-interface SentAppointment extends Appointment, AppointmentOfEntry {
-  /** The appointment's own id inside an entry. */
-  readonly objId?: string;
-}
+interface SentAppointment extends Appointment, AppointmentOfEntry {}
 
-const objIdOf = ({ section }: SentAppointment) => section?.obj?.[0]?.props.objId as string | undefined;
+/** The appointment's own id inside its entry. */
+const objIdOf = ({ objId, section }: SentAppointment) => (objId || section?.obj?.[0]?.props.objId) as string | undefined;
 
 const rangeOf = ({ start, end }: DateRange) => ({ dateFrom: start.toISOString(), dateTo: end.toISOString() });
 
@@ -51,7 +49,7 @@ export const mdUpsertAppointment = (appointment: SentAppointment, source: Appoin
 /** Deletes an appointment; with `sync` also the section of the entry that made it. False: it was never stored. */
 export const mdDeleteAppointment = (appointment: SentAppointment, source: AppointmentSource, sync = false) =>
   orError(async () => {
-    const id = appointment.id || appointment.objId || objIdOf(appointment);
+    const id = appointment.id || objIdOf(appointment);
     if (!id) return false;
     const { hrId } = appointment;
     const manner = { at: { source, id, sync: sync ? 1 : 0 }, within: LONGEST_SAVE };

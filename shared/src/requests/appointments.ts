@@ -16,6 +16,8 @@ export interface StoredAppointment extends Appointment {
 
 /** What an entry's section tells of its appointment. */
 export interface AppointmentOfEntry {
+  /** Its own id inside the entry. */
+  readonly objId?: unknown;
   readonly patientId?: string | undefined;
   readonly hrId?: string | undefined;
   readonly section?: { readonly obj?: readonly DekurzSectionRecord[] };
