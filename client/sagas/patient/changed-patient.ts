@@ -71,7 +71,8 @@ export function* workTakePatient(theirs: PatientRecord): Saga<boolean> {
   yield* put(redPatientPartialUpdate({ patientId, data: { ...news, mt: theirs.mt ?? null } }));
   if (!isOpen({ patientId })) return true;
   yield* put(sagaCalculatePatientSummary({ patient: true, sessions: true, dbgRef: 'workTakePatient' }));
-  if (yield* workFollowPatient({ ...mine, ...news }, before)) {
+  // What the user has changed himself he is asked about.
+  if (yield* workFollowPatient({ ...before, ...news }, before)) {
     const { code, billTo } = sessionDataModel.values;
     const text = `Poisťovňu pacienta medzitým niekto zmenil: dekurz, ktorý píšete, hradí <b>${escapeHtml(billToLabel(code, billTo))}</b>.`;
     yield* put(redAddUiMessage({ id: 'payer-changed', patient: patientId, text, severity: 5, when: new Date() }));

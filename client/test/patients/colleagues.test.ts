@@ -48,7 +48,7 @@ test('what a colleague changes of the open patient is seen at once, and the entr
 });
 
 test('two who fill in the card of a patient both have what they wrote; only who changes the same is asked', async () => {
-  const { page, other, id, change, openDialogs, patientDataModel } = await practice();
+  const { page, other, id, change, told, openDialogs, patientDataModel, sessionDataModel } = await practice();
   const { saveRecord } = await import('../../sagas/store-changes-saga.ts');
   const stored = () => other.call('GET', `patients/${id}`);
   patientDataModel.edit('telephone', '0905111222');
@@ -62,6 +62,12 @@ test('two who fill in the card of a patient both have what they wrote; only who 
   await Promise.all([saved, page.run(() => saveRecord(`patient_${id}`)).toPromise()]);
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905333444', address: 'Krátka 2' }), 5000);
   expect(openDialogs()).toEqual([]);
+
+  // Whether his own new insurer pays the entry too, he is still asked.
+  patientDataModel.edit('billTo', '24');
+  await change({ address: 'Široká 3' });
+  await vi.waitFor(() => expect(patientDataModel.values.address).toBe('Široká 3'));
+  expect([sessionDataModel.values.billTo, told().filter((text) => String(text).includes('hradí'))]).toEqual(['25', [expect.any(String)]]);
 
   patientDataModel.edit('telephone', '0905555666');
   await change({ telephone: '0905777888', lastName: 'Vydatá' });
