@@ -100,15 +100,17 @@ export const nameAndNumber = (patient: PatientRecord, isSafe = false): string =>
 export const patientAddress = ({ address, postcode, city }: PatientRecord): string =>
   [address, [postcode, city].filter(Boolean).join(' ')].filter(Boolean).join(', ');
 
-export const insurer = ({ code, billTo }: PatientRecord): string =>
-  [billTo !== '0' && billTo, billToLabel(code, billTo)].filter(Boolean).join(' ');
-
-/** Who pays for what is asked for in the entry: it need not be the patient's insurer. The entry has the code that it was billed with. */
-export const payer = (patient: PatientRecord, entry: HrDocument | undefined): string =>
-  insurer({ ...patient, code: entry?.code || (patient.code ?? null), billTo: entry?.billTo || (patient.billTo ?? null) });
+/**
+ * Who pays for the patient, or for what is asked for in an entry: that need not be his insurer. The entry has the code that it was
+ * billed with.
+ */
+export function payer(patient: PatientRecord, entry?: HrDocument): string {
+  const [code, billTo] = [entry?.code || patient.code, entry?.billTo || patient.billTo];
+  return [billTo !== '0' && billTo, billToLabel(code, billTo)].filter(Boolean).join(' ');
+}
 
 /** Who is printed about: the same block on every form that has no boxes of its own for it. */
-export const patientBlock = (patient: PatientRecord, { isSafe = false, withPhone = false, paidBy = insurer(patient) } = {}): HTMLElement =>
+export const patientBlock = (patient: PatientRecord, { isSafe = false, withPhone = false, paidBy = payer(patient) } = {}): HTMLElement =>
   h(
     'div.patient',
     field('Pacient', patientName(patient), 'name'),

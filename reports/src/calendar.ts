@@ -1,7 +1,7 @@
 import { formatDate, moveDate, startOf } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
-import { A4_LANDSCAPE, type Content, day, h, insurer, isOn, type Printed, patientName, patientNumber, report } from './base.ts';
+import { A4_LANDSCAPE, type Content, day, h, isOn, type Printed, patientName, patientNumber, payer, report } from './base.ts';
 import { sharedConsent } from './consent.ts';
 
 // What is booked, on paper.
@@ -42,7 +42,7 @@ export const dayList = () =>
     const row = (booked: Booked) => {
       const { start, patientData: patient, typeTitle, description } = booked;
       const cells: Content[] = [time(start), nameOf(booked), patient && patientNumber(patient, isOn(options.safeRC))];
-      if (!signs) cells.push(patient && insurer(patient), patient?.telephone);
+      if (!signs) cells.push(patient && payer(patient), patient?.telephone);
       cells.push(typeTitle, !signs && description);
       return h(
         'tr',

@@ -2,7 +2,7 @@ import type { DekurzSectionRecord } from 'shared/entry-json';
 import numberToSlovak from 'shared/number-to-slovak';
 import { htmlOf, lastBefore, propOf, textOf } from 'zavuvavez/stored-texts';
 import { barcode } from './barcode.ts';
-import { field, h, insurer, isOn, numberField, type Printed, patientAddress, patientName, report, signature, smallForm } from './base.ts';
+import { field, h, isOn, numberField, type Printed, patientAddress, patientName, payer, report, signature, smallForm } from './base.ts';
 import { codeAndName, records, rich } from './entry.ts';
 import { recommendation, repeats } from './prescription.ts';
 
@@ -40,7 +40,7 @@ const sheet = (given: Printed, code: string, record: DekurzSectionRecord): HTMLE
       'div.patient',
       field('Pacient', patientName(patient), 'name'),
       numberField(patient),
-      field('Poisťovňa', insurer(patient)),
+      field('Poisťovňa', payer(patient)),
       field('Bydlisko', patientAddress(patient), 'wide'),
       field('Diagnóza', codeAndName(lastBefore(entry?.data?.vd, record)).code),
       !isOn(options.pzshide) && field('Kód PZS', doctor?.pzs.code),
