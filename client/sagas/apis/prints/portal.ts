@@ -54,8 +54,9 @@ const text = (value: unknown) => String(value ?? '');
 /** The doctor in whose name an identity asks: a nurse asks in that of hers. */
 const doctorOf = (code: string | null | undefined) => {
   const state = globalState();
-  const isColleague = selCurrentUserInGroup(state).includes(code ?? '');
-  const doctor = isColleague ? selCurrentIdentityCodeParent(state) : selResolveIdentityCodeToParent(state, code);
+  const doctors = Object.keys(state.currentUser.identities ?? {}).map((own) => selResolveIdentityCodeToParent(state, own));
+  const isOtherNurse = selCurrentUserInGroup(state).includes(code ?? '') && !doctors.includes(code ?? '');
+  const doctor = isOtherNurse ? selCurrentIdentityCodeParent(state) : selResolveIdentityCodeToParent(state, code);
   const [lekar = '', pzs = ''] = (doctor || code || '').split('@');
   return { lekar, pzs };
 };
