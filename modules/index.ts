@@ -24,6 +24,7 @@ import { helpText, type Options, readCommandLine, readOptions, UsageError } from
 import { findPdfProgram } from '#pdf-output';
 import { registerPrinting } from '#print-window';
 import { offersRemoteSupport, registerRemoteSupport } from '#remote-support';
+import { withComputerClock } from '#run-program';
 import { runConfigCommand, runSettingsTools } from '#settings-tools';
 import { createDesktop } from '#shell/desktop/desktop';
 import { withMessageWindows } from '#shell/desktop/message-window';
@@ -230,7 +231,8 @@ async function start({ logs, config, options, userData, program, launch }: Start
     setTimeout(() => process.exit(code), longestEnd);
     await Promise.allSettled([shell?.stop(), server?.stop(), ...closing.map((close) => close())]);
     await instance?.close();
-    if (startAgain) spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore' }).unref();
+    const options = { env: withComputerClock(process.env), detached: true, stdio: 'ignore' } as const;
+    if (startAgain) spawn(process.execPath, process.argv.slice(1), options).unref();
     process.exit(code);
   };
   // The page gets a moment to save, then the program ends in any case: whoever sent the signal won't wait.

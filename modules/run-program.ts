@@ -42,14 +42,14 @@ process.on('exit', () => {
 
 /** Other programs keep the time zone of the computer. Windows' own would take the name of the host's for Greenwich. */
 const { TZ } = process.env;
-export const surroundings = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({ ...environment, TZ });
+export const withComputerClock = (environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({ ...environment, TZ });
 
 /** Makes the runner for programs that get this environment; the search path for them is taken from it too. */
 export function createRunProgram(environment: NodeJS.ProcessEnv): RunProgram {
   return (file, args, { environment: added, input, onLine, leave = false, folder, patience, alone = false } = {}) =>
     new Promise((resolve, reject) => {
       const child = spawn(file, args, {
-        env: { ...surroundings(environment), ...added },
+        env: { ...withComputerClock(environment), ...added },
         stdio: leave ? 'ignore' : 'pipe',
         detached: leave || alone,
         windowsHide: !leave,

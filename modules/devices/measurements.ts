@@ -23,7 +23,7 @@ import { DataGetter } from '#devices/data-getter';
 import type { DataSource, Driver } from '#devices/data-source';
 import type { Host } from '#host';
 import { readJsonFile, writeJsonFile } from '#json-file';
-import { surroundings } from '#run-program';
+import { withComputerClock } from '#run-program';
 import { isRunning } from '#single-instance';
 
 /** How often a result is offered to the page, and how often a file is looked for. */
@@ -242,7 +242,7 @@ export class Measurements {
     const errors = openSync(join(this.#folder, `${id}.log`), 'w', 0o600);
     // Windows hands over one line. The arguments stand in it as their program reads them.
     const asWritten = process.platform === 'win32' && args.length > 0 && { windowsVerbatimArguments: true, argv0: `"${program}"` };
-    const child = spawn(program, args, { env: surroundings(process.env), stdio: ['ignore', 'ignore', errors], ...asWritten });
+    const child = spawn(program, args, { env: withComputerClock(process.env), stdio: ['ignore', 'ignore', errors], ...asWritten });
     closeSync(errors);
     const ended = new Promise<number>((resolve) => child.on('exit', (code) => resolve(code ?? -1)));
     await new Promise<void>((resolve, reject) => {
