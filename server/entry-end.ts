@@ -28,7 +28,7 @@ function answered(data: DekurzJSON, answer: () => Answer, sent: readonly unknown
   return { ...data, ...Object.fromEntries(PRESCRIBED.flatMap((code) => (data[code] ? [[code, data[code].map(take)]] : []))) };
 }
 
-/** Whatever else goes out has its receipt. Only a notice of sick leave is sent with every closing: it may have changed. */
+/** Whatever else goes out has its receipt. Only a notice of sick leave is sent whenever the entry is closed: it may have changed. */
 function received(data: DekurzJSON, receipt: NonNullable<Outcome['receipt']>): DekurzJSON {
   const take = (section: DekurzSectionRecord): DekurzSectionRecord => {
     if (section.props.sent && section.props.type !== 'edpn') return section;
@@ -47,7 +47,7 @@ interface Ending {
   readonly spark: string | undefined;
 }
 
-/** The services do their part, then all pages learn how the closing ended. An entry that they refuse is open again. */
+/** The services do their part with a closed entry, then all pages learn what came of it. One that they refuse is open again. */
 export async function endEntry(practice: Practice, id: string, { before, asked, spark }: Ending): Promise<void> {
   const { log, outsideWork: work, push, records } = practice;
   const closed = records.get('hr', id);
@@ -86,7 +86,7 @@ export async function endEntry(practice: Practice, id: string, { before, asked, 
   }
 }
 
-/** Services that were at work when the server ended answer nobody any more. Called before the first closing. */
+/** Services that were at work when the server ended answer nobody any more. Called before the first entry is closed. */
 export function endInterruptedEntries({ db, log, records }: Pick<Practice, 'db' | 'log' | 'records'>): void {
   // An index has them ready, as long as the condition is the same.
   for (const { id } of db.all<{ id: string }>(`SELECT id FROM hr WHERE instr(record, '"status":{"value":"9"') > 0`))
@@ -94,6 +94,6 @@ export function endInterruptedEntries({ db, log, records }: Pick<Practice, 'db' 
       const { data = {} } = records.get('hr', id);
       records.update('hr', id, { data: answered(data, unclear) }, { spark: undefined, override: true }, (next) => next);
     } catch (error) {
-      log.error('an interrupted closing has no end', error);
+      log.error('an interrupted entry has no end', error);
     }
 }

@@ -320,8 +320,8 @@ export class Months {
   }
 
   /**
-   * Computes the doctors' open batches anew. Closed ones stay, but for the payers named in `overwrite`: those keep number and
-   * invoice, and get new contents. `only` leaves out payers that have no batch yet and weren't chosen.
+   * Computes the doctors' open batches anew, and closed ones of the `chosen` payers: those keep number and invoice. Where somebody has
+   * chosen, the others get no new batches. With `useNext` corrections and additions begin anew once all are closed.
    */
   async calculate(
     closing: Closing,

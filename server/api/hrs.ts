@@ -72,7 +72,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     } else {
       if (!(state & CLOSED) || stateOf(before) & CLOSED) return false;
       setImmediate(() => {
-        endEntry(practice, entry.id, { before, asked, spark }).catch((error: unknown) => log.error('a closing has no end', error));
+        endEntry(practice, entry.id, { before, asked, spark }).catch((error: unknown) => log.error('a closed entry has no end', error));
       });
     }
     return true;
