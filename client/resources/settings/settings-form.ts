@@ -324,7 +324,9 @@ export function changedSettings(before: DekurzJSON, now: DekurzJSON, account: Cu
   return Object.fromEntries([...heads, ...changed].map((record) => [String(record.props.type), [record]]));
 }
 
-/** Of the changed settings those that somebody has set since the form was filled, with what they hold now. */
+const HIDDEN = '••••••';
+
+/** Of the changed settings those that somebody has set since the form was filled, with what they hold now. Passwords stay hidden. */
 export function setElsewhere(
   changed: DekurzJSON,
   before: readonly Section[],
@@ -332,11 +334,13 @@ export function setElsewhere(
 ): readonly { readonly label: string; readonly text: string }[] {
   const [former, latest] = [sectionsToJSON(before), sectionsToJSON(now)];
   return now.flatMap(({ code, _title, fields }) =>
-    fields.flatMap(({ name, _title: { text: label } }) => {
+    fields.flatMap((shown) => {
+      const { name } = shown;
       const field = latest[code]?.[0]?.value[name];
       const isChanged = Object.hasOwn(changed[code]?.[0]?.value ?? {}, name);
       if (!isChanged || !field || isSame(field, former[code]?.[0]?.value[name])) return [];
-      return [{ label: [_title.text, label].filter(Boolean).join(': '), text: htmlToText(field.value).trim() }];
+      const text = shown instanceof FieldPassword ? HIDDEN : htmlToText(field.value).trim();
+      return [{ label: [_title.text, shown._title.text].filter(Boolean).join(': '), text }];
     }),
   );
 }
