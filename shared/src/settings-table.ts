@@ -8,7 +8,7 @@ export interface SettingsField {
   readonly help?: string;
   /** What is stored, and what the user reads; or the name of a list that the program has anyway. */
   readonly choices?: readonly (readonly [id: string | number, label: string])[] | NamedChoices;
-  /** What holds until the user sets it: from `defaults`, where the program reads it there. */
+  /** What holds until the user sets it: from `settings-defaults`, where the program reads it there. */
   readonly initial?: string | number;
   /** A 0 counts as never set. */
   readonly zeroIsNone?: true;

@@ -25,7 +25,7 @@ import { EditorRouting } from '#resources/editor/routing';
 import { Busy } from '#services/Busy';
 import { dialogActive } from '#services/dialogs';
 
-export interface HostedEditor {
+interface HostedEditor {
   /** The application's data by name, for sections and fields. */
   readonly appData: NonNullable<EditorServices['appData']>;
   readonly options?: EditorOptions;
