@@ -183,8 +183,7 @@ export const manual: readonly ManualPage[] = [
   },
 ];
 
-/** Words of a list or of two paragraphs don't run into each other. */
-const textOfPage = (html: string) => plainText(html.replace(/<\/(li|p)>/g, ' ')).trim();
+const textOfPage = (html: string) => plainText(html).trim();
 
 /** The pages that hold the words, those that are named by them first. */
 export function searchManual(text: string): SearchResult {

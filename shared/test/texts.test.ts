@@ -2,6 +2,7 @@ import deepMap from 'shared/deep-map';
 import { nextChar } from 'shared/excel-letters';
 import { adjustFontSize, checkboxEntity, toCurrency, vs } from 'shared/formatter-helper';
 import { htmlStringify } from 'shared/html-stringify';
+import { storedText } from 'shared/html-to-text';
 import { doplnokToRomanWords, romanize, romanWords } from 'shared/latin';
 import { addLuhn, veskToNcziId } from 'shared/luhn-calc';
 import convertSk from 'shared/number-to-slovak';
@@ -123,3 +124,11 @@ test('the tree of a value is safe HTML', () => {
   );
   expect(htmlStringify([])).toMatch(/^<div [^>]*tail[^>]*>Array: \[\]<\/div>$/);
 });
+
+// Lists and messages of the server show what entries say.
+test.each([
+  ['6,2 x10<sup>9</sup>/l', '6,2 x10⁹/l'],
+  ['CRP &lt;5 &amp; <b>FW</b>', 'CRP <5 & FW'],
+  ['1-0-1<br>po jedle<br>', '1-0-1 po jedle'],
+  ['<li>5</li><li>3</li>', '5 3'],
+])('the stored text %s is read as %s', (html, text) => expect(storedText(html)).toBe(text));

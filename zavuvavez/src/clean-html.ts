@@ -1,4 +1,5 @@
 import sanitizeHtml from 'sanitize-html';
+import { FRAMES, onOneLine, readSigns } from 'shared/html-to-text';
 import { isPlainHtml, writeText } from './write-html.ts';
 
 /**
@@ -78,13 +79,10 @@ const TEXT: sanitizeHtml.IOptions = { allowedTags: [], allowedAttributes: {} };
 /** A "<" that opens no tag ("CRP <5", "a<b") is a sign like any other. */
 const escapeLooseSigns = (html: string): string => html.replace(/<(?![a-z/!?][^<]*>)/gi, '&lt;');
 
-/** Block elements that are dropped. */
-const dropped =
-  'div|section|article|aside|header|footer|main|nav|address|center|form|fieldset|legend|details|summary|fig(?:ure|caption)|dd|dt';
 const kept = 'dl|p|[uo]l|li|h[1-6]|table|t[a-z]+';
-/** Their edges; a beginning counts where it ends a line of text. */
-const droppedEnd = new RegExp(`</(?:${dropped})\\s*>`, 'gi');
-const droppedStart = new RegExp(`(?<!^\\s*|<br\\s*/?>\\s*|</?(?:${dropped}|${kept})(?:\\s[^<>]*)?>\\s*)<(?:${dropped})(?=[\\s>])`, 'gi');
+/** The edges of block elements that are dropped; a beginning counts where it ends a line of text. */
+const droppedEnd = new RegExp(`</(?:${FRAMES})\\s*>`, 'gi');
+const droppedStart = new RegExp(`(?<!^\\s*|<br\\s*/?>\\s*|</?(?:${FRAMES}|${kept})(?:\\s[^<>]*)?>\\s*)<(?:${FRAMES})(?=[\\s>])`, 'gi');
 
 /** Rich text without anything harmful, written as `write-html` writes. Clean text comes back unchanged. */
 export function cleanHtml(html: string): string {
@@ -95,34 +93,12 @@ export function cleanHtml(html: string): string {
   return sanitizeHtml(lines, RICH).replaceAll(' />', '>').replaceAll('\u00a0', '&nbsp;').replaceAll('\r', '&#13;');
 }
 
-const CHARACTERS: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: '\u00a0', '#13': '\r' };
-const decode = (text: string): string => text.replace(/&(amp|lt|gt|quot|nbsp|#13);/g, (_, name: string) => CHARACTERS[name] as string);
-
-/**
- * Where a block begins or ends: "5" and "3" in two cells are no 53. A run of blanks is gone through once, from its beginning, and so are all
- * runs below: long ones would hold up the page.
- */
-const blockEdges = new RegExp(
-  `(?<!\\s)\\s*(?:</?(?:${dropped}|p|pre|blockquote|[uod]l|li|h[1-6]|table|hr|caption|t(?:head|body|foot|r|h|d))(?:\\s[^<>]*)?>\\s*)+`,
-  'gi',
-);
-
-const raisedSigns: Readonly<Record<string, string>> = { '+': '⁺', '-': '⁻', '−': '⁻', 1: '¹', 2: '²', 3: '³' };
-const raisedSign = (sign: string): string => raisedSigns[sign] ?? String.fromCharCode(0x2070 + Number(sign));
-/** Exponents as signs of their own: without its formatting 10<sup>9</sup> would be read as 109. */
-export const raiseExponents = (html: string): string =>
-  html.replace(/<sup(?:\s[^<>]*)?>\s*([-+−]?\d+|[-+−])\s*<\/sup\s*>/gi, (_, signs: string) => signs.replace(/./g, raisedSign));
-
 /** The text that markup shows, on one line. */
 export function htmlToText(html: string): string {
   if (!/[<&]/.test(html)) return html;
-  // A line break keeps two words apart; the one that browsers leave at the end of a field says nothing.
-  const line = raiseExponents(html)
-    .replace(/(?<!<br\s*\/?>)(?:<br\s*\/?>)+$/i, '')
-    .replace(blockEdges, (edges, at: number, all: string) => (at === 0 || at + edges.length === all.length ? '' : ' '))
-    .replace(/<br\s*\/?>/gi, ' ');
-  if (!/<|&(?!(?:amp|lt|gt|nbsp|#13);)/.test(line)) return decode(line);
-  return decode(sanitizeHtml(escapeLooseSigns(line), TEXT));
+  const line = onOneLine(html);
+  if (!/<|&(?!(?:amp|lt|gt|nbsp|#13);)/.test(line)) return readSigns(line);
+  return readSigns(sanitizeHtml(escapeLooseSigns(line), TEXT));
 }
 
 /** The text that markup shows, with its lines. */

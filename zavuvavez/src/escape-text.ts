@@ -1,4 +1,5 @@
-import { cleanHtml, raiseExponents } from './clean-html.ts';
+import { raiseExponents } from 'shared/html-to-text';
+import { cleanHtml } from './clean-html.ts';
 import { parseMarkup } from './markup.ts';
 import { writeText } from './write-html.ts';
 
