@@ -1,7 +1,9 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { parseSequenceComponents } from 'shared/clever-sequence';
 import { buildFullNameFromPatientDoc, isForeignHr, prepareNewHr } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, hrTypes } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
+import type { StoredFieldValue } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { Unchecked } from 'shared/requests';
 import type { HrAlteration } from 'shared/requests/entries';
@@ -9,7 +11,7 @@ import { alter, announceAltered } from '#alterations';
 import { copyOf } from '#entry-copy';
 import { endEntry } from '#entry-end';
 import { notFound, told } from '#errors';
-import { documents, identityOf, isTrue, limitWork, recordOf, route, senderOf, sessionOf } from '#http';
+import { documents, identityOf, isTrue, limitWork, recordOf, route, senderOf, sessionOf, textOf } from '#http';
 import { Months, payerName } from '#months';
 import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
@@ -18,9 +20,9 @@ import { isInvoicesCode, type Rights, rightsOf } from '#rights';
 
 const { closed: CLOSED, canceled: CANCELED } = hrStates;
 
-/** The number of an invoice; one that is deleted has given it free. */
-const numberOf = (entry: Stored | undefined): string =>
-  entry?.type === hrTypes.accountingDocument ? ((entry as StoredEntry).data?.doklad?.[0]?.value.cs?.value ?? '') : '';
+/** The number of an invoice, with its series; one that is deleted has given it free. */
+const numberOf = (entry: Stored | undefined): StoredFieldValue | undefined =>
+  entry?.type === hrTypes.accountingDocument ? (entry as StoredEntry).data?.doklad?.[0]?.value.cs : undefined;
 
 const stateOf = (entry: Stored | undefined) => Number(entry?.state) || 0;
 
@@ -31,12 +33,14 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
 
   /** Two people who type a number at the same time can't know of each other. */
   function checkNumber(entry: Stored, stored: Stored | undefined): void {
-    const number = numberOf(entry);
-    if (!number || number === numberOf(stored) || !isInvoicesCode(accounts, entry.code)) return;
+    const { value: number, props: { propName, propPattern = '{N}' } = {} } = numberOf(entry) ?? {};
+    if (!number || number === numberOf(stored)?.value || !isInvoicesCode(accounts, entry.code)) return;
+    // Without a serial all invoices of a series have the same one.
+    if (!parseSequenceComponents(String(propPattern)).vars.some(({ name }) => name === '@N')) return;
     const other = db.get(
       `SELECT id FROM hr WHERE record -> '$.data.doklad' IS NOT NULL AND record ->> '$.data.doklad[0].value.cs.value' = ?
-       AND record ->> 'type' = ? AND record ->> 'code' = ? AND id <> ?`,
-      ...[number, hrTypes.accountingDocument, String(entry.code), entry.id],
+       AND record ->> 'type' = ? AND record ->> 'code' = ? AND record ->> '$.data.doklad[0].value.cs.props.propName' IS ? AND id <> ?`,
+      ...[number, hrTypes.accountingDocument, String(entry.code), textOf(propName) ?? null, entry.id],
     );
     if (other) throw told(409, `Číslo ${plainText(number)} už má iná faktúra, zadajte iné.`);
   }

@@ -416,3 +416,14 @@ test('an invoice is copied without its number, and marked as paid', async () => 
   expect((await call('DELETE', `hrs/doklad-delete?hrId=${hrId}`)).status).toBe(200);
   expect(await book()).toEqual([]);
 });
+
+test('two invoices of a series have two numbers; another series may have the same, and one without a serial has but one', async () => {
+  const { call } = await page(await startServer(newFolder()), 'admin');
+  const { id: patientId, code } = (await call('GET', 'months/list')).body['50419021'].configFa.patient;
+  const save = async (propName: string, propPattern: string) => {
+    const doklad = [{ id: 1, order: 0, props: { type: 'doklad' }, value: { cs: { value: '2026/1', props: { propName, propPattern } } } }];
+    return (await call('POST', 'hrs', { patientId, code, type: 'accounting-document', ownerId: GENERAL, data: { doklad } })).status;
+  };
+  const saved = [await save('fa0', '{RRRR}/{N}'), await save('fa0', '{RRRR}/{N}'), await save('dobropis', '{RRRR}/{N}')];
+  expect([...saved, await save('zmluva', '{RRRR}/1'), await save('zmluva', '{RRRR}/1')]).toEqual([200, 409, 200, 200, 200]);
+});
