@@ -163,10 +163,8 @@ export function moveDateBy(date: Date, parts: DateParts): Date {
   const moved = new Date(date);
   const months = whole(amounts.Y * 12 + amounts.M);
   if (months) {
-    const day = moved.getDate();
-    moved.setDate(1);
-    moved.setMonth(moved.getMonth() + months);
-    moved.setDate(Math.min(day, new Date(moved.getFullYear(), moved.getMonth() + 1, 0).getDate()));
+    const month = moved.getMonth() + months;
+    moved.setMonth(month, Math.min(moved.getDate(), new Date(moved.getFullYear(), month + 1, 0).getDate()));
   }
   const days = whole(amounts.w * 7 + amounts.d);
   if (days) moved.setDate(moved.getDate() + days);
