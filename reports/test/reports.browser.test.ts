@@ -31,9 +31,9 @@ for (const [code, name] of Object.entries({ pn: 'comment', edpn: 'dg' })) {
   const [record] = data[code] ?? [];
   if (record) record.value[name] = field(`[${DIAGNOSIS}] Depresia`);
 }
-/** Forms that patients give to employers, schools, offices and the police. */
-const FOR_OTHERS =
-  /(?:potvrdenie|prijmovy-doklad|pn(?:-[\w-]+)?|preukaz-dpn|doklad-fa|sposobilost-.*|zbrojny-.*|drzanie-zbrane|vykon-cinnosti|dohoda-.*|zdravotny-preukaz)\.report/;
+/** Pages for who treats the patient or pays for it. All others may come to employers, schools, offices or the police. */
+const WITH_DIAGNOSIS =
+  /\/(?:ambulantna-kniha|bakteriologia|ct-vysetrenie|enteralna-vyziva|hlasenie-urazu|hypertenzia|nalez|opis|patient-overview|poskyt.*|posudok-bolestne|potrat|poukaz.*|recept|rtg|stratifikacia-cmp|vymenny-poukaz|z-.*|zaznam-vysetrenia|ziadanka-.*)\.report/;
 
 const pzs = {
   code: 'P50419020101',
@@ -92,7 +92,7 @@ test.each(Object.keys(scripts))('%s tells whom it is about, and nothing of it is
   for (const sheet of sheets) {
     expect(sheet.textContent).toContain('Masár <img> Peter');
     expect(sheet.textContent).not.toMatch(/undefined|\[object|NaN|null/);
-    if (FOR_OTHERS.test(path)) expect(sheet.textContent).not.toContain(DIAGNOSIS);
+    if (!WITH_DIAGNOSIS.test(path)) expect(sheet.textContent).not.toContain(DIAGNOSIS);
     if (path.includes('doklad-fa')) expect(sheet.textContent).toContain('25,00 €');
     if (path.includes('vymenny-poukaz')) expect(sheet.textContent).toMatch(/Orgán.*Modalita.*Sedácia/s);
     // What a driver says of his health is a paper of its own, which he signs.
