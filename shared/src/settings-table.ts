@@ -3,6 +3,7 @@ import { prefDefaults, stackDefaults } from './settings-defaults.ts';
 /** A setting as the settings page shows it. */
 export interface SettingsField {
   readonly name: string;
+  /** A number is stored as text, or as null where the user has emptied the field. It has no limits: who reads it sets them. */
   readonly kind: 'text' | 'number' | 'time' | 'password' | 'address' | 'picture' | 'list' | 'switch' | 'yesno' | 'label';
   readonly label: string;
   readonly help?: string;

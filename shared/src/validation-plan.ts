@@ -47,7 +47,7 @@ export interface PlanEntry {
   readonly enabled?: boolean;
 }
 
-/** The checks by the names under which an identity's settings choose them. */
+/** The checks by the names under which an identity's settings choose them. Those names are no ids: five checks have another `id`. */
 export const allValidations: Readonly<Record<string, HrValidator>> = {
   validateBillTo: billTo,
   validateCisloPN: pnCislo,

@@ -319,6 +319,7 @@ export class Section {
     this.showIfFn[sectionId] = condition;
     return this;
   }
+  /** A new section begins with what the patient's last one held: all its fields that don't refuse that. */
   useLastValue(flag = true): this {
     for (const field of this.fields) if (field._useLastValue === undefined) field.useLastValue(flag);
     return this;
