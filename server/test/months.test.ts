@@ -344,7 +344,7 @@ test('who closes or cancels an entry of a month that is closed meanwhile learns 
 
   const closed = (zp: string) => entries.find(({ state, billTo, ownerId }) => state === 5 && billTo === zp && ownerId === GENERAL);
   // One of them isn't there any more: neither is deleted, and there is nothing to tell.
-  const bulkPayload = [closed('24')?.id, 'gone'].map((hrId) => ({ hrId, action: hrAlterOperations.hrDeleted }));
+  const bulkPayload = [closed('24')?.id, 'gone'].map((hrId) => ({ hrId, action: hrAlterOperations.hrDeleted, payload: { deleted: true } }));
   const refused = await server.call('POST', '/api/hrs/alter', { token: doctor.token, headers: { spark }, body: { bulkPayload } });
   expect(refused.status).toBe(404);
   const open = entries.find(({ state, billTo }) => state === 0 && billTo === '24');
