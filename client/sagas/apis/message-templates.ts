@@ -1,3 +1,4 @@
+import { htmlToLines } from 'zavuvavez/clean-html';
 import { dekurzToJSON } from 'zavuvavez/data';
 import type { MessageTemplate } from '#resources/patient/send-message.tsx';
 import { templatesRepo } from '#sagas/apis/templates';
@@ -6,7 +7,7 @@ import { templatesRepo } from '#sagas/apis/templates';
 export const TEMPLATE_TAGS = ['tvk'];
 
 /** Messages are plain text. */
-const plain = (html = ''): string => new DOMParser().parseFromString(html.replace(/<br[^>]*>/gi, '\n'), 'text/html').body.textContent ?? '';
+const plain = (html = ''): string => htmlToLines(html);
 
 /** What can be written to patients, by title. */
 export async function findMessageTemplates(): Promise<readonly MessageTemplate[]> {
