@@ -206,7 +206,7 @@ export function StackPatients({ noteOf, ref }: { readonly noteOf?: string | unde
     event.preventDefault();
     const sought = typed.split(/\s+/).filter(Boolean);
     const found = items.filter((item) => !isHidden(item, sought));
-    if (event.key === 'Enter' && found.length === 1) return openFromStack(found[0] as ShownStackItem);
+    if (event.key === 'Enter' && sought.length > 0 && found.length === 1) return openFromStack(found[0] as ShownStackItem);
     flushSync(() => setWords(sought));
     focusAt(0);
   };

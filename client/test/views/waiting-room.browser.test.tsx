@@ -172,6 +172,12 @@ test('the list is searched however the words are accented; chips of other comput
   expect(document.querySelector('[role="tooltip"] [onerror]')).toBeNull();
 });
 
+test('who presses Enter in the empty search has looked for nobody: he comes to the list', async () => {
+  const { dispatched } = await showList({}, waiting('Malá', 1));
+  await userEvent.type(document.querySelector('.search input') as Element, '{Enter}');
+  expect([document.activeElement, dispatched().filter(serSwitchCurrentPatient.match)]).toEqual([row('Malá'), []]);
+});
+
 test('whom somebody looks for in the list opens with Enter at once; of several the first is chosen', async () => {
   const { dispatched } = await showList({}, waiting('Malá', 3), waiting('Malíková', 2), waiting('Suchá', 1));
   const search = document.querySelector('.search input') as HTMLInputElement;
