@@ -1,6 +1,7 @@
 import { buildFullNameFromPatientDoc, verifyRC } from 'shared/cleverData';
 import { billToLabel, doctorFor } from 'shared/cleverUtils';
 import { specializationLabels } from 'shared/cs/care';
+import { hrTypes } from 'shared/cs/entries';
 import { formatDate, isValidDate } from 'shared/dates';
 import type { IdentityInfo } from 'shared/md';
 import type { PrintAll, PrintPictures, QvPrint } from 'shared/print';
@@ -52,10 +53,14 @@ export interface Printed {
   readonly options: Readonly<Record<string, unknown>>;
 }
 
-/** The colleague whose entry it is: of him the entry has the code and the name. Nurses write for the doctor who prints. */
-function colleagueOf(doctor: IdentityInfo, { ownerId, owner }: HrDocument): IdentityInfo | undefined {
+/**
+ * The colleague whose entry it is: of him the entry has the code and the name. Nurses write for the doctor who prints. An invoice is the
+ * company's: who prints it signs it, with his stamp.
+ */
+function colleagueOf(doctor: IdentityInfo, { ownerId, owner, type }: HrDocument): IdentityInfo | undefined {
   const [code = '', provider] = ownerId?.split('@') ?? [];
   if (!owner || code === doctor.code || provider !== doctor.pzs.code || code.startsWith('S')) return undefined;
+  if (type === hrTypes.accountingDocument) return undefined;
   return { ...doctor, code, name: withoutCode(owner) };
 }
 

@@ -214,8 +214,8 @@ test('a laboratory learns who pays for the visit, who need not be the insurer of
 
 test('a paper names the doctor whose entry it is, whoever prints it, and has no stamp of another one', async () => {
   const pictures = { stamp: 'data:,' };
-  const print = async (ownerId: string, owner: string) => {
-    const s = { ...given.s, ownerId, owner };
+  const print = async (ownerId: string, owner: string, type = 'examination') => {
+    const s = { ...given.s, ownerId, owner, type };
     vi.stubGlobal('qvprint', { src: 'ziadanka-kb', printTitle: 'Žiadanka', data: { ...given, s, pictures } });
     await labRequest();
     return [document.querySelector('.stamp')?.textContent, document.querySelectorAll('.scanned-stamp').length];
@@ -223,6 +223,9 @@ test('a paper names the doctor whose entry it is, whoever prints it, and has no 
   expect(await print('A27350008@P50419020101', 'MUDr. Marek Javor [008]')).toEqual([expect.stringContaining('MUDr. Marek Javor'), 0]);
   for (const code of ['A10482020@P50419020101', 'S20731020@P50419020101', 'A27350008@P999'])
     expect(await print(code, 'Iveta Hrušková [020]')).toEqual([expect.stringContaining('MUDr. Helena Brezová'), 1]);
+  // Whoever prints an invoice signs for the company.
+  const invoice = await print('A27350008@P50419020101', 'MUDr. Marek Javor [008]', 'accounting-document');
+  expect(invoice).toEqual([expect.stringContaining('MUDr. Helena Brezová'), 1]);
 });
 
 test('a certificate names the vaccine of its own vaccination only', async () => {
