@@ -145,7 +145,7 @@ export function registerChannels(host: Host): void {
 
   shell.handleSync('ui-quit', async (answer) => (await mainWindow).pageAnswersQuit(answer ?? {}), MAIN);
   const { server } = host;
-  if (server) shell.handle('ui-backup-dlg', () => openBackup(host, server));
+  if (server) shell.handle('ui-backup-dlg', () => openBackup(host, server, helloInfo.login));
   registerPageFiles(host);
 
   shell.handle('page-log', ({ level, text }, { window }) => {

@@ -56,8 +56,8 @@ export interface DataServer {
   readonly address: string | undefined;
   /** Lets the server program open its own backup interface; answers what it says to the user, and fails with that too. */
   backup(): Promise<string>;
-  /** How many work with it beside this login. A server that doesn't say so has none. */
-  others(login: string | undefined): Promise<number>;
+  /** How many work with it beside this login, and whether that does. A server that doesn't say so has nobody else. */
+  others(login: string | undefined): Promise<{ readonly others: number; readonly isHere: boolean }>;
   /** Answers when the server has ended, or after a few seconds. */
   stop(): Promise<void>;
 }
@@ -87,8 +87,11 @@ function startLogLine(line: string): string {
   return text.endsWith('!') ? emphasised(text.slice(0, -1).trim()) : text;
 }
 
-/** Opens the server's backup interface, and shows what its command says: where no browser opens, that is the way there. */
-export async function openBackup({ desktop, log }: Pick<Host, 'desktop' | 'log'>, server: DataServer): Promise<void> {
+/**
+ * Opens the server's backup interface, and shows what its command says: where no browser opens, that is the way there. Whoever is logged in
+ * elsewhere means the data that he works with.
+ */
+export async function openBackup({ desktop, log }: Pick<Host, 'desktop' | 'log'>, server: DataServer, login?: string): Promise<void> {
   // Some systems answer only when the browser is closed, which nobody waits for.
   const LATE_MS = 30_000;
   const asked = Date.now();
@@ -96,6 +99,10 @@ export async function openBackup({ desktop, log }: Pick<Host, 'desktop' | 'log'>
     log(kind, `backup: ${text.replace(/https?:\S+/g, '…')}`); // the address lets anybody in
     if (text && Date.now() - asked < LATE_MS) return desktop.dialogs.message({ title: 'Zálohovanie servera', text, buttons: ['Ok'], kind });
   };
+  if (login && !(await server.others(login)).isHere) {
+    show('Údaje, s ktorými pracujete, sú na inom počítači. Zálohujte ich tam: tento má len svoje vlastné.', 'info');
+    return;
+  }
   await server.backup().then(
     (text) => show(text, 'info'),
     (error: Error) => show(`Zálohovanie sa nepodarilo otvoriť.\n${error.message}`, 'error'),
@@ -215,14 +222,15 @@ export function startDataServer(program: ServerProgram, log: Log, onChange: () =
         command.unref();
       }),
     async others(login) {
-      if (!running || !address) return 0;
+      const unknown = { others: 0, isHere: true };
+      if (!running || !address) return unknown;
       const query = new URLSearchParams(login ? { login } : {});
       try {
         const answer = await fetch(`${address}/_status/others?${query}`, { signal: AbortSignal.timeout(LONGEST_COUNT) });
-        return Number(((await answer.json()) as { others?: unknown }).others) || 0;
+        return { ...unknown, ...((await answer.json()) as Partial<typeof unknown>) };
       } catch (error) {
         log('warn', 'the server does not tell who works with it', error);
-        return 0;
+        return unknown;
       }
     },
     async stop() {

@@ -171,7 +171,7 @@ export async function openMainWindow(host: Omit<Host, 'mainWindow'>): Promise<Ma
         (await window.evaluate<boolean>('(() => { try { safeQuit(); return true; } catch { return false; } })()')),
       askUser: async () => {
         const isLoggedIn = window.url !== 'about:blank' && !window.url.startsWith(shell.pageUrl(DASHBOARD));
-        const others = (await server?.others(helloInfo.login)) ?? 0; // whom the end of their server would stop
+        const others = (await server?.others(helloInfo.login))?.others ?? 0; // whom the end of their server would stop
         if (!isLoggedIn && others === 0) return true;
         const answer = await desktop.dialogs.message({
           title: 'Ukončiť',

@@ -130,6 +130,17 @@ test.each([
   expect(message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind, text: expect.stringMatching(text) }));
 });
 
+test('who works with another server is told to back up that one: this one would have saved none of it', async () => {
+  const message = vi.fn(async () => 0);
+  const backup = vi.fn(async () => '');
+  const own = { others: async () => ({ others: 0, isHere: false }), backup } as unknown as DataServer;
+  await openBackup({ desktop: { dialogs: { message } } as never, log: () => {} }, own, 'login');
+  expect(message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ text: expect.stringContaining('na inom počítači') }));
+  expect(backup).not.toHaveBeenCalled();
+  await openBackup({ desktop: { dialogs: { message } } as never, log: () => {} }, own); // from the login page
+  expect(backup).toHaveBeenCalledOnce();
+});
+
 test.each<[string, Parameters<typeof findServer>[0], string | undefined]>([
   ['the script beside the host', { env: {}, platform: 'linux', development: true, applicationFolder: '/app' }, '/app/server/server.js'],
   [
