@@ -13,7 +13,7 @@ interface Part {
 }
 
 /**
- * Large texts and byte data don't go through the browser's protocol, which takes seconds for a document of many megabytes,
+ * Long messages and large byte data don't go through the browser's protocol, which takes seconds for a document of many megabytes,
  * but between the pages and a server of the host. An address can't be guessed and serves once.
  */
 export interface Parts {

@@ -1,5 +1,7 @@
-/** What JSON can't carry, or not well, with its place in the message. Large parts go another way and leave their name. */
-type Special = readonly [path: readonly string[], kind: 'date' | 'bytes' | 'large-bytes' | 'large-text', value: string | number];
+/** What JSON can't carry, or not well, with its place in the message. Large byte data go another way and leave their name. */
+type Special = readonly [path: readonly string[], kind: 'date' | 'bytes' | 'large-bytes', value: string | number];
+/** A long one goes that way, too, as a whole. */
+type Message = readonly [plain?: unknown, specials?: readonly Special[]];
 
 /** Another way for large parts. */
 export interface PartCarrier {
@@ -30,11 +32,6 @@ export function payloadCodec() {
 
   /** Answers the value itself unless something in it has to be taken out. */
   const takeOut = (value: unknown, path: string[], specials: Special[], carrier?: PartCarrier): unknown => {
-    if (typeof value === 'string' && value.length > LARGE && !/\p{Surrogate}/u.test(value)) {
-      const name = carrier?.put(` ${value}`); // a mark of the byte order at the beginning would be lost
-      if (name) specials.push([[...path], 'large-text', name]);
-      return name ? null : value;
-    }
     if (typeof value !== 'object' || value === null) return value;
     // Values from a frame inside the page have classes of their own, so classes are told by name.
     const kind = Object.prototype.toString.call(value);
@@ -55,7 +52,7 @@ export function payloadCodec() {
     const members = value as Record<string, unknown>;
     for (const key in members) {
       const member = members[key];
-      if (typeof member !== 'object' && typeof member !== 'string') continue;
+      if (typeof member !== 'object') continue;
       path.push(key);
       const plain = takeOut(member, path, specials, carrier);
       path.pop();
@@ -71,10 +68,13 @@ export function payloadCodec() {
       if (value === undefined) return '[]';
       const specials: Special[] = [];
       const plain = takeOut(value, [], specials, carrier);
-      return stringify(specials.length ? [plain, specials] : [plain]);
+      const text = stringify(specials.length ? [plain, specials] : [plain]);
+      const name = text.length > LARGE ? carrier?.put(text) : undefined;
+      return name ? stringify({ name }) : text;
     },
     decode(text: string, carrier?: PartCarrier): unknown {
-      const whole = parse(text) as [unknown, Special[]?];
+      const sent = parse(text) as Message | { readonly name: string };
+      const whole = 'name' in sent ? (parse(String(carrier?.get(sent.name, true))) as Message) : sent;
       for (const [path, kind, value] of whole[1] ?? []) {
         let place = whole as unknown as Record<string, unknown>;
         let key = '0';
@@ -84,8 +84,7 @@ export function payloadCodec() {
         }
         if (kind === 'date') place[key] = new Date(value);
         else if (kind === 'bytes') place[key] = fromBase64(String(value));
-        else if (kind === 'large-bytes') place[key] = carrier?.get(String(value), false);
-        else place[key] = String(carrier?.get(String(value), true)).slice(1);
+        else place[key] = carrier?.get(String(value), false);
       }
       return whole[0];
     },

@@ -1,6 +1,6 @@
 import type { DeviceRequestData } from './devices.ts';
 import type { KeptLogin } from './md.ts';
-import type { PrintAll, PrintAsPdf, PrintPart, PrintWindowRequest } from './print.ts';
+import type { PrintAll, PrintAsPdf, PrintPart, PrintWindowRequest, QvPrint } from './print.ts';
 import type { AlphalabFill, OnlineFormFill, PickedProduct, PortalLogin, SynlabFill } from './sites.ts';
 
 /** What pages send to the host with `send`, by channel. */
@@ -140,6 +140,8 @@ export interface HostCalls {
 
   /** Opens a print window and answers its name; null when that failed. */
   qvOpenPrintWindow: (request: PrintWindowRequest) => string | null;
+  /** Asked by the page of such a window before its own scripts run: what it is to show. */
+  'print-given': () => QvPrint | undefined;
   /** Answers the PDF of a print window, a character for each byte, and closes the window. */
   qvPrintGeneratePdf: (window: { readonly name: string }) => string | false;
   'ui-print-pdf': (made: { readonly pdf: Uint8Array }) => { readonly close: boolean };
