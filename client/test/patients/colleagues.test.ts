@@ -75,6 +75,25 @@ test('two who fill in the card of a patient both have what they wrote; only who 
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905555666', lastName: 'Vydatá' }), 5000);
 });
 
+test('an insurer without a contract with the doctor pays nothing of the entry in which the nurse writes for him', async () => {
+  const { page, change, sessionDataModel } = await practice();
+  const { redCuUpdate } = await import('../../reducers/current-user.ts');
+  const { currentUser } = page.state();
+  const { ci = '', identities = {} } = currentUser;
+  const { [ci]: own } = identities;
+  const parentLekar = { code: 'A555020', name: 'MUDr. Ján Hrabový', pzs: { code: 'P1' } };
+  const nurse = { ...own, info: { ...own?.info, billTo: ['24', '25'], parentLekar } };
+  page.store.dispatch(redCuUpdate({ currentUser: { ...currentUser, identities: { [ci]: nurse } } as never }));
+  sessionDataModel.assign({ ownerId: 'A555020@P1', billTo: '0' });
+  for (const [insurer, payer] of [
+    ['25', '25'],
+    ['27', '0'],
+  ]) {
+    await change({ billTo: insurer });
+    await vi.waitFor(() => expect(sessionDataModel.values.billTo).toBe(payer));
+  }
+});
+
 test('an insurer that is filled in while the doctor is asked about closing pays the entry', async () => {
   const { page, change, entry } = await practice();
   const { cbCloseDekurz } = await import('../../libs/callback-repo.ts');
