@@ -27,6 +27,7 @@ import {
   redSetAppointments,
   redSetAppointmentTypes,
   redSetCalendarDateRange,
+  redSetDataDateRange,
   redSetPlannedVv,
   remoteCalendarEditAppointment,
   type SectionChange,
@@ -127,6 +128,7 @@ function* workLoad(load: Load): Generator<unknown, void> {
     yield* tellFailure('watchFetchAppointments', answer);
     // The user is in another week by now: that one is loaded next.
     if ('err' in answer || !isSameRange(range, yield* rangeOf(load))) return;
+    yield* put(redSetDataDateRange(range));
     yield* put(redSetAppointments(answer));
     if (load.updatePlannedVv) yield* put(sagaFetchPlannedVv());
   });
@@ -296,6 +298,7 @@ function* workClone({ payload }: ReturnType<typeof sagaCloneAppointments>): Gene
 function* workClean(): Generator<unknown, void> {
   const { rememberLastDate } = yield* select(selUserPrefs, 'calendar_prefs');
   if (!rememberLastDate) yield* put(redSetCalendarDateRange(null));
+  yield* put(redSetDataDateRange(null));
   yield* put(redSetAppointments([]));
 }
 

@@ -18,6 +18,7 @@ import {
   selAppointmentSelectedCals,
   selAppointments,
   selAppointmentTypes,
+  selDataDateRange,
 } from '#reducers/appointments';
 import { sagaShowPatientInfo } from '#reducers/patient';
 import { selStackPatients } from '#reducers/stack';
@@ -123,6 +124,7 @@ export default function DayCalendar() {
   const patients = useSelector(selStackPatients);
   const calendars = useMemo(() => namedCalendars(cals), [cals]);
   const [mode, setMode] = useState(() => MODES.find(([name]) => name === localStorage.getItem(STORED_MODE)) ?? MODES[0]);
+  const isKnown = useSelector(selDataDateRange) !== null;
   const [title, setTitle] = useState('');
   const view = useRef<CalendarHandle>(null);
   const area = useRef<HTMLDivElement>(null);
@@ -217,7 +219,7 @@ export default function DayCalendar() {
           <Icon name="chevron_right" />
         </button>
         <span className="chip" title="Počet objednaných pacientov za deň">
-          {booked.all}
+          {isKnown ? booked.all : '?'}
         </span>
         {booked.here > 0 && (
           <>
