@@ -47,7 +47,7 @@ const show = ({ median, slow }: Times) => `${median.toFixed(1)} / ${slow.toFixed
 export const rows = [
   {
     name: 'a letter typed into an entry of 60 sections, median / 95 %',
-    goal: '2 / 8 ms',
+    goal: 'half of a bare element',
     run: () =>
       withPage('typing.page.ts', async (page) => {
         const editor = await type(page, 'openEntryEditor');
