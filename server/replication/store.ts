@@ -75,8 +75,11 @@ export function openReplicationStore(folder: string, log: Pick<Log, 'error'>): R
       mkdirSync(target, { recursive: true });
       for (const name of readdirSync(folder)) {
         const copy = new PouchDB(join(target, name), settings);
-        await store.open(name).replicate.to(copy);
-        await copy.close();
+        try {
+          await store.open(name).replicate.to(copy);
+        } finally {
+          await copy.close();
+        }
       }
     },
     close: async () => void (await Promise.all([...opened.values()].map((db) => db.close()))),
