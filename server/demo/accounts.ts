@@ -6,6 +6,7 @@ import { usualConfig } from '#people';
 
 const config = {
   ...usualConfig,
+  appointmentCals: { amb: { label: 'Ambulancia', default: true }, sestra: { label: 'Sestra' } },
   stack: { use: 'a10482', keepDays: 1 }, // doctor and nurse share it
   _labTransform: labTransform,
   labRequestEnabled: true,
