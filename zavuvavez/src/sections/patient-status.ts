@@ -81,6 +81,7 @@ export const patientStatus = (): Section[] => [
     new FieldR('temp', 'teplota (°C)'),
   ])
     .once()
+    .measured()
     .useLastValue()
     .searchKeywords('vitálne, biometria, váha, výška, pulz, tlak, bmi'),
   new Section('ab', 'Abúzy', '', [
