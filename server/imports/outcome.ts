@@ -6,7 +6,7 @@ import type { Table, TableRow } from '#imports/table';
 export class Unreadable extends Error {}
 
 /** More of them fill the screen and help nobody. */
-const MOST_NAMED = 30;
+export const MOST_NAMED = 30;
 
 /** Counts what a file brings. */
 export class Outcome {
