@@ -424,7 +424,7 @@ test('sections that can not be read are missing from lists over all patients, an
   const patient = await make('patients', { code: '1', lastName: 'Malá' });
   const day = new Date(Date.now() + 86_400_000).toISOString();
   const leave = { props: {}, value: { idDpn: { value: 'PN1' }, trvanieDpn: { value: '', props: { propValue: day } } } };
-  const entry = { patientId: patient.id, ownerId: user.ci, time: '2026-01-05T08:00:00.000Z', type: 'examination' };
+  const entry = { patientId: patient.id, ownerId: user.ci, time: new Date().toISOString(), type: 'examination' };
   await make('hrs', { ...entry, data: { kp: [{ value: {} }], edpn: [leave] } });
   const odd = [null, 'text', 5, {}, [null], ['text'], [{}], [{ value: null }], [{ value: { date: {}, trvanieDpn: 'text', idDpn: null } }]];
   const bad = [{ value: { date: { props: { propValue: 'text' } }, trvanieDpn: { props: { propValue: 'text' } } } }];
