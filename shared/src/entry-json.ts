@@ -25,6 +25,10 @@ export interface DekurzSectionRecord {
   value: Record<string, StoredFieldValue>;
 }
 
+/** The sections of a stored list. Whatever else a program may have left in it is none, and fails no list over all patients. */
+export const sectionsOf = (list: unknown): DekurzSectionRecord[] =>
+  Array.isArray(list) ? list.filter((section) => typeof section === 'object' && section !== null) : [];
+
 export interface StoredFieldValue {
   /** HTML: of a plain field its escaped text. */
   value: string;
