@@ -1,6 +1,7 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import type { PrintAll, PrintPart } from 'shared/print';
 import type { BuiltQuery, QueryBuilderConfig } from 'shared/query-builder';
+import type { HrDocument } from 'shared/records';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { JSONToDekurz0, JSONToDekurz1, JSONToDekurz2 } from 'zavuvavez/dekurz-renderers';
 import type { Section } from 'zavuvavez/sections';
@@ -126,13 +127,14 @@ async function entryOfRow({
   const { _idhr, _datahr } = data;
   if (!_idhr && !_datahr) return { error: 'ID záznamu nie je známy' };
   try {
-    const json = _datahr ?? (await fetchHr(_idhr as string))?.hr.data;
+    const entry: Partial<HrDocument> | undefined = _datahr ? { data: _datahr } : (await fetchHr(_idhr as string))?.hr;
+    const { data: json, billTo } = entry ?? {};
     if (!json) return { error: 'Záznam nebol nájdený' };
     const mode = typeof renderer === 'number' ? renderer : 1;
     const write = renderers[mode];
     if (!write) return { error: 'Nesprávny mód renderovania.' };
     const set = Object.hasOwn(sectionSets, sections) ? sectionSets[sections]?.() : undefined;
-    return { html: `<div class="dekurz renderer-${mode}">${write(json, set)}</div>` };
+    return { html: `<div class="dekurz renderer-${mode}">${write(json, set, billTo)}</div>` };
   } catch (error) {
     console.error('the entry of a row can not be shown', error);
     return { error: 'Nepodarilo sa načítať záznam' };

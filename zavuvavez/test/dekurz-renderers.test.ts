@@ -97,6 +97,12 @@ describe('performances', () => {
     expect(body[0]?.[0]).toBe('11');
   });
 
+  test('an insurer who has a price of his own pays that', () => {
+    const own = ['vv', { id: ['[1] x', { id: '1', propBody: 90, propCena: 10, propP24cena: 8 }], count: '2' }] as const;
+    const priceFor = (billTo: string) => rows(JSONToDekurz1(entry(own), undefined, billTo))[1]?.at(-1);
+    expect(['24', '25'].map(priceFor)).toEqual(['16', '20']);
+  });
+
   test('without prices there is no such column', () => {
     expect(rows(JSONToDekurz1(entry(performance('1', undefined, '2'))))).toEqual([
       ['Dg.', 'Vykon', 'Počet'],

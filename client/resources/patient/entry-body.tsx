@@ -12,15 +12,16 @@ interface EntryBodyProps {
   readonly type: string;
   readonly renderer: string;
   readonly data: DekurzJSON | undefined;
+  readonly billTo?: string | null;
 }
 
 /** What an entry holds, as it is read. The element belongs to `bodies`; React only mounts it. */
-export function EntryBody({ className, bodies, refId, otherKey, mode, type, renderer, data }: EntryBodyProps) {
+export function EntryBody({ className, bodies, refId, otherKey, mode, type, renderer, data, billTo }: EntryBodyProps) {
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const task = { refId, type, renderer, json: data ?? {}, ...(mode && { idx: mode, rep: true }) };
+    const task = { refId, type, renderer, json: data ?? {}, billTo, ...(mode && { idx: mode, rep: true }) };
     if (element.current) bodies.show(element.current, task, otherKey);
-  }, [bodies, refId, otherKey, mode, type, renderer, data]);
+  }, [bodies, refId, otherKey, mode, type, renderer, data, billTo]);
   useLayoutEffect(() => {
     const { current } = element;
     return () => {

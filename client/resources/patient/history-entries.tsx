@@ -231,6 +231,7 @@ function EntryView(props: EntryProps) {
             type={type}
             renderer={renderer}
             data={entry.data}
+            billTo={entry.billTo}
           />
           {copies.map((copy) => (
             <div key={copy.mode} className="dekurz-preview">
@@ -245,6 +246,7 @@ function EntryView(props: EntryProps) {
                 type={copy.type}
                 renderer={renderer}
                 data={copy.data}
+                billTo={entry.billTo}
               />
             </div>
           ))}

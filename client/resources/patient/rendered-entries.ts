@@ -9,7 +9,7 @@ import type { RenderTask } from '#workers/json-to-dekurz';
 const keyOf = ({ refId, idx }: { readonly refId?: string | undefined; readonly idx?: string | undefined }) => `${refId}/${idx ?? ''}`;
 
 const isSameContent = (one: RenderTask, other: RenderTask) =>
-  one.type === other.type && one.renderer === other.renderer && equal(one.json, other.json);
+  one.type === other.type && one.renderer === other.renderer && one.billTo === other.billTo && equal(one.json, other.json);
 
 /**
  * Fills the bodies of the expanded entries. The page gives it an empty element for each and never touches what is inside; the
