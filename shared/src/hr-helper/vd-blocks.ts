@@ -1,4 +1,4 @@
-import { vvTypes } from '../cs/entries.ts';
+import { officeOf } from '../payers.ts';
 import type { SectionHelper } from './section-helper.ts';
 
 /** A procedure with the diagnosis for which it was done and what belongs to it. */
@@ -30,10 +30,6 @@ export interface VdBlockOptions {
 
 const codeOf = (section: SectionHelper): string => String(section.getIdFromField('id', 'id') ?? '').trim();
 
-const isPaidByInsurer = (procedure: SectionHelper): boolean =>
-  procedure.getPropertyFromField('type', 'id') !== vvTypes.soc &&
-  !String(procedure.getPropertyValueFromField('mode') ?? '').startsWith('soc/');
-
 /** Splits an entry into its diagnoses, each with the procedures behind it. A single diagnosis takes all of them. */
 export async function buildVdBlocks(
   sectionsOf: (code: string) => readonly SectionHelper[],
@@ -46,7 +42,7 @@ export async function buildVdBlocks(
   const isCounted = (procedure: SectionHelper) => {
     if (!ignoredVV) return true;
     const code = codeOf(procedure);
-    return Boolean(code) && isPaidByInsurer(procedure) && !ignoredVV(code);
+    return Boolean(code) && !officeOf(procedure.toJson()) && !ignoredVV(code);
   };
 
   const blocks: VdBlock[] = [];
