@@ -125,7 +125,7 @@ export const findLatestTd = (diagnoses: readonly LastingDiagnosis[], patterns: r
     .filter(({ id }) => testStrInArr(id, patterns))
     .reduce<LastingDiagnosis | null>((latest, each) => (latest && lastNote(latest) > lastNote(each) ? latest : each), null);
 
-const payerOf = (billTo: string | null | undefined) => String(billTo ?? '').slice(0, 2);
+const insurerOf = (billTo: string | null | undefined) => String(billTo ?? '').slice(0, 2);
 
 /** The latest entry that the rule speaks of, and for what it was found. */
 async function findRelevant({ $findRelevantHr: wanted, ignoreBillTo }: SummaryRule, payers: readonly string[], run: SummaryRun) {
@@ -135,7 +135,7 @@ async function findRelevant({ $findRelevantHr: wanted, ignoreBillTo }: SummaryRu
   const code = wanted.vv ? 'vv' : 'vd';
   for (const entry of entries.toReversed()) {
     const { data, billTo } = entry;
-    if (!data?.[code] || (!ignoreBillTo && !(billTo && payers.includes(payerOf(billTo))))) continue;
+    if (!data?.[code] || (!ignoreBillTo && !(billTo && payers.includes(insurerOf(billTo))))) continue;
     await pause();
     let helper: HrHelper | undefined;
     for (const section of data[code]) {
@@ -224,7 +224,7 @@ export function decideOnVv(rules: readonly SummaryRule[]): SummaryCollector {
     const { summary, patient, stateInfo } = run;
     const { info } = stateInfo.currentUserIdentity ?? {};
     const diagnoses = summary.td ?? [];
-    const payers = [payerOf(patient.billTo)];
+    const payers = [insurerOf(patient.billTo)];
     const items: SummaryItem[] = [];
     for (const rule of rules) {
       const { $testCtx = {}, $pushItem, $latestRelevantFact, $collectRelevantFacts } = rule;

@@ -1,7 +1,7 @@
 import './uzavierka-merge.css';
 import { Button } from '@mantine/core';
 import { useEffect, useState } from 'react';
-import { billTo, ostatniOdberatelia } from 'shared/cs/care';
+import { payerName } from 'shared/payers';
 import type { Register, RegisterRow } from '#reducers/closing';
 import { Dialog } from '#resources/components/dialog.tsx';
 import type { ChoiceAction } from '#resources/navigation/components/dialogs/choice.tsx';
@@ -31,10 +31,8 @@ export interface PayerChoice {
   readonly doFinalize: boolean;
 }
 
-const labelOf = (zp: string) => [...billTo, ...ostatniOdberatelia].find(({ code }) => code === zp)?.short ?? zp;
-
 /** The payers about whom there is something to decide: insurers by their codes, then the others. */
-export function payersOf({ mode, sequenceRegister, tempRegister, targetLekarList = [] }: Omit<UzavierkaMergeModel, 'title' | 'actions'>) {
+function undecidedPayers({ mode, sequenceRegister, tempRegister, targetLekarList = [] }: Omit<UzavierkaMergeModel, 'title' | 'actions'>) {
   const { list } = sequenceRegister;
   const known = new Set(list.map(({ val }) => val));
   const added = mode === 'merge' ? (tempRegister?.list ?? []).filter(({ val }) => !known.has(val)) : [];
@@ -44,7 +42,7 @@ export function payersOf({ mode, sequenceRegister, tempRegister, targetLekarList
 
   const payers = new Map<string, PayerChoice>();
   for (const { zp, needsFa, _final } of rows) {
-    const first = { zp, label: labelOf(zp), alreadyFinalized: false, faCount: 0, doCopy: true, doFinalize: true };
+    const first = { zp, label: payerName(zp, 'short'), alreadyFinalized: false, faCount: 0, doCopy: true, doFinalize: true };
     const payer = payers.get(zp) ?? first;
     payers.set(zp, { ...payer, faCount: payer.faCount + (needsFa ? 1 : 0), ...(_final && { doCopy: false, alreadyFinalized: true }) });
   }
@@ -56,7 +54,7 @@ export function payersOf({ mode, sequenceRegister, tempRegister, targetLekarList
 
 /** Asks for which payers a month is to be closed, or overwritten where it is closed already. */
 export function UzavierkaMerge({ model, dialog }: DialogProps<UzavierkaMergeModel, readonly PayerChoice[]>) {
-  const [payers, setPayers] = useState(() => payersOf(model));
+  const [payers, setPayers] = useState(() => undecidedPayers(model));
   const isEmpty = payers.length === 0;
   useEffect(() => {
     if (isEmpty) dialog.cancel();
