@@ -1,6 +1,6 @@
 import { mayChangeIdentity, maySetPractice } from 'shared/acl/set-practice';
 import { stringifySimpleOptions, type VvCheck, vvCheckToString } from 'shared/cleverUtils';
-import { billTo, ostatniOdberatelia, specializationLabels } from 'shared/cs/care';
+import { billTo, healthInsurers, ostatniOdberatelia, specializationLabels } from 'shared/cs/care';
 import { dekurzRenderers } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Identity } from 'shared/md';
@@ -254,8 +254,8 @@ function identitySections(code: string, identity: Identity, account: CurrentUser
       `${code}vv-check`,
       'Limitácie výkonov',
       '',
-      ['24', '25', '27'].map((payer) =>
-        new Field(payer, billTo.find((each) => each.code === payer)?.short)
+      healthInsurers.map(({ code: payer, short }) =>
+        new Field(payer, short)
           .onNextLine()
           .readonly(isLocked)
           .setValue(vvCheckToString(vvCheck?.[payer] as VvCheck | undefined)),

@@ -1,3 +1,4 @@
+import { healthInsurers } from '../cs/care.ts';
 import { formatDate } from '../dates.ts';
 import type { PatientRecord } from '../records.ts';
 
@@ -81,11 +82,13 @@ export function rcToFields(text: string): Pick<PatientRecord, 'gender' | 'birthD
 export const rxPossibleRC = /^[0-9/]+$/;
 export const reRcSureSequence = /(p|P|\b)((\d\d)(\d\d)(\d\d)[ /]*((\d\d\d)(\d?))?)\b/;
 
+const rxInsurer = new RegExp(`(?<!\\S)(?:${healthInsurers.map(({ code }) => code).join('|')})(?!\\d{3}|\\.\\d)`, 'g');
+
 /**
- * The payer that a text names: the only one of the three insurers' numbers at the start of a word. Birth numbers of 2024, 2025 and
+ * The payer that a text names: the only one of the insurers' numbers at the start of a word. Birth numbers of 2024, 2025 and
  * 2027 begin so too, and dates.
  */
 export function mineCreatePatientString(text: string): { readonly billto?: string } {
-  const found = text.match(/(?<!\S)(?:24|25|27)(?!\d{3}|\.\d)/g) ?? [];
+  const found = text.match(rxInsurer) ?? [];
   return found.length === 1 && found[0] ? { billto: found[0] } : {};
 }

@@ -31,6 +31,9 @@ export const billTo: readonly Payer[] = [
   { code: '0', v: 'žiadna', zp: null, short: 'žiadna' },
 ];
 
+/** The health insurers themselves, without their programmes. */
+export const healthInsurers: readonly Payer[] = billTo.filter(({ ezId }) => ezId);
+
 /** Offered after `billTo` where other payers can be chosen too. */
 export const ostatniOdberatelia: readonly Payer[] = [
   { code: 'soc', v: 'Sociálna poisťovňa', zp: 'soc', short: 'Sociálna poisť.', ezId: null },
