@@ -20,7 +20,7 @@ import {
 } from '#reducers/appointments';
 import { selCurrentUser } from '#reducers/current-user';
 import { selCurrentPatientId } from '#reducers/patient';
-import { lasting, titleOf } from '#resources/calendar/appointments';
+import { lasting, refOf, titleOf } from '#resources/calendar/appointments';
 import { FieldSearchContact } from '#resources/calendar/contact-field';
 import { CREATE_HR_IN_CURRENT_SESSION, CREATE_HR_IN_SEPARATE_SESSION, type CreateHr, DONT_CREATE_HR } from '#resources/calendar/settings';
 import { PromptAppointmentDelete } from '#resources/components/prompt-appointment-delete.tsx';
@@ -60,7 +60,7 @@ export interface FormResult {
 const ONLY_PERIODS = [{ id: 100, label: 'pozadie' }];
 
 /** The section with a contact. The application's data are those of the calendar, where no entry is open. */
-function sectionOf(values: FormValues, { appointment, isTimeReadonly }: FormOptions, editMode: boolean) {
+function sectionOf(values: FormValues, { isTimeReadonly }: FormOptions, editMode: boolean) {
   const section = new SectionObjednanie();
   section._modify(section.code, 'Objednanie', section.description, (fields) => fields.push(new FieldSearchContact()));
   const { time, display, sync } = Object.fromEntries(section.fields.map((field) => [field.name, field]));
@@ -75,8 +75,6 @@ function sectionOf(values: FormValues, { appointment, isTimeReadonly }: FormOpti
   const { patient, patientId, ...own } = values;
   const given: Readonly<Record<string, unknown>> = { ...own, contact: patientId ? { forPatient: { id: patientId, patient } } : patient };
   const filled = section.clone().reset().setContext({ appData }).setForEditor(true);
-  const objId = appointment?.ref?.objId;
-  if (objId) filled.setProp('objId', objId);
   for (const field of filled.fields) {
     const value = given[field.name];
     if (value !== undefined && value !== null) field.setValue(value as FieldInput);
@@ -85,12 +83,11 @@ function sectionOf(values: FormValues, { appointment, isTimeReadonly }: FormOpti
 }
 
 const read = (output: DekurzJSON | undefined) => {
-  const { value = {}, props } = output?.obj?.[0] ?? {};
+  const { value = {} } = output?.obj?.[0] ?? {};
   const text = (name: string) => htmlToText(String(value[name]?.value ?? '')).trim();
   const chosen = (name: string) => value[name]?.props.propValue ?? value[name]?.props.value;
   const time = new Date(String(chosen('time') ?? ''));
   return {
-    objId: props?.objId as string | undefined,
     time: Number.isNaN(time.getTime()) ? undefined : time,
     typeText: text('type'),
     type: String(chosen('type') ?? text('type')),
@@ -106,12 +103,12 @@ const read = (output: DekurzJSON | undefined) => {
 
 /** The appointment as the form tells it. What the form doesn't know stays. */
 function appointmentFrom(output: DekurzJSON | undefined, given: Appointment | undefined): Appointment | undefined {
-  const { objId, time, type, typeText, duration, patientId, patient, ...others } = read(output);
+  const { time, type, typeText, duration, patientId, patient, ...others } = read(output);
   if (!time || !type || duration <= 0) return undefined;
   const kind = selAppointmentType(globalState(), type);
   return {
     ...given,
-    ref: { ...(given?.ref ?? { source: 'calendar' as const, ...(objId && { objId }) }), patientId },
+    ref: refOf(patientId, given?.ref),
     title: given?.customTitle ? (given.title ?? '') : titleOf(patient, typeText, kind),
     ...lasting(time, duration),
     patient,

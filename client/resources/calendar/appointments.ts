@@ -1,5 +1,5 @@
 import { dateDifference, formatDate, moveDate } from 'shared/dates';
-import type { Appointment } from 'shared/md';
+import type { Appointment, AppointmentRef } from 'shared/md';
 import { newId } from 'shared/new-id';
 import {
   type AppointmentType,
@@ -28,6 +28,12 @@ export const momentOf = (date: Date): string => formatDate(date, 'YYYY-MM-DDTHH:
 export const minutesOf = ({ start, end }: Appointment): number => (start && end ? dateDifference(new Date(end), new Date(start), 'm') : 0);
 
 export const lasting = (start: Date, minutes: number) => ({ start: momentOf(start), end: momentOf(moveDate(start, minutes, 'm')) });
+
+/** Whose a time is. Once it is given to somebody else, the entry of the patient before has no hold on it: it would change or delete it. */
+export function refOf(patientId: string | null, former?: AppointmentRef): AppointmentRef {
+  const isKept = former?.source === 'calendar' || (former?.patientId ?? null) === patientId;
+  return former && isKept ? { ...former, patientId } : { source: 'calendar', objId: newId(), patientId };
+}
 
 /** The patient and what he comes for. */
 export const titleOf = (patient: string | null | undefined, typeText: string | undefined, type: AppointmentType | undefined): string =>
@@ -58,7 +64,7 @@ export function quickAppointment(
 ): Appointment | undefined {
   if (!type || !duration) return undefined;
   return {
-    ref: { source: 'calendar', objId: newId(), patientId: id },
+    ref: refOf(id),
     title: titleOf(patient, type.label, type),
     ...lasting(start, duration),
     patient,
