@@ -4,7 +4,11 @@ import type { PatientRecord } from 'shared/records';
 const versions = new Map<string, PatientRecord>();
 
 export const versionOf = (id: string): PatientRecord | undefined => versions.get(id);
-export const noteVersion = (patient: PatientRecord): void => void (patient.id && versions.set(patient.id, patient));
+/** What a colleague has made of one since may arrive before the answer to a save. */
+export function noteVersion(patient: PatientRecord): void {
+  const { id, mt } = patient;
+  if (id && (versions.get(id)?.mt ?? '') <= (mt ?? '')) versions.set(id, patient);
+}
 
 const plain = (value: unknown) => JSON.stringify(value ?? null);
 const isOwn = (name: string) => name !== 'id' && name !== 'mt' && !name.startsWith('@');

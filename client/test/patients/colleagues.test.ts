@@ -95,6 +95,31 @@ test('two who fill in the card of a patient both have what they wrote; only who 
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905555666', lastName: 'Vydatá' }), 5000);
 });
 
+test("a colleague's change that overtakes the answer to one's own save is no conflict later", async () => {
+  const { page, other, id, change, openDialogs, patientDataModel } = await practice();
+  const { apiS } = await import('../../services/endpoints.ts');
+  const { saveRecord } = await import('../../sagas/store-changes-saga.ts');
+  const save = () => page.run(() => saveRecord(`patient_${id}`)).toPromise();
+  const ask = apiS.ask.bind(apiS) as (...given: unknown[]) => Promise<unknown>;
+  const late = vi.spyOn(apiS, 'ask').mockImplementation((async (...given: unknown[]) => {
+    const answer = await ask(...given);
+    if (given[0] === 'PUT patients/:id') {
+      await change({ address: 'Dlhá 1' });
+      await vi.waitFor(() => expect(patientDataModel.values.address).toBe('Dlhá 1'));
+    }
+    return answer;
+  }) as never);
+  patientDataModel.edit('telephone', '0905111222');
+  await save();
+  late.mockRestore();
+
+  patientDataModel.edit('telephone', '0905333444');
+  await change({ address: 'Krátka 2' });
+  await save();
+  expect(openDialogs()).toEqual([]);
+  expect(await other.call('GET', `patients/${id}`)).toMatchObject({ telephone: '0905333444', address: 'Krátka 2' });
+});
+
 test('an insurer without a contract with the doctor pays nothing of the entry in which the nurse writes for him', async () => {
   const { page, change, sessionDataModel } = await practice();
   const { redCuUpdate } = await import('../../reducers/current-user.ts');
