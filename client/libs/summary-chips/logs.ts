@@ -1,9 +1,9 @@
-import { formatDate, moveDate } from 'shared/dates';
+import { endOf, formatDate, moveDate } from 'shared/dates';
 import type { PatientSummary } from 'shared/patient-summary';
 import { globalState } from '#libs/store';
 import { selCurrentIdentityCodeParent } from '#reducers/current-user';
 import { selCurrentPatient } from '#reducers/patient';
-import type { Chip, ChipItem, ChipKind } from './chip.ts';
+import type { ChipItem, ChipKind } from './chip.ts';
 import { written } from './utils.ts';
 
 // What begins and ends: the registration with a doctor, a quarantine, tests for Covid.
@@ -22,7 +22,7 @@ interface LogItem extends ChipItem {
 }
 
 const hasEnded = ({ s }: LogItem) => Boolean(s?.startsWith('x'));
-const firstSeverity = (chip: Chip): Chip => ({ ...chip, severity: chip.items[0]?.severity, value: chip.items[0]?.label });
+const isToCome = ({ d }: ChipItem) => new Date(d ?? '') > endOf(new Date(), 'd');
 
 export const registrationChip: ChipKind = {
   buildItem: (given, position) => {
@@ -34,7 +34,7 @@ export const registrationChip: ChipKind = {
     if (hasEnded(item)) {
       parts.push('odkapitovaný');
       face = { severity: 3 };
-    } else if (ownerId === selCurrentIdentityCodeParent(state)) face = { severity: 'ok' };
+    } else if (ownerId === selCurrentIdentityCodeParent(state)) face = { severity: isToCome(item) ? 2 : 'ok' };
     else face = { title: `kapitovaný na ${ownerId ? `identitu ${ownerId.split('@', 1)[0]}` : 'inú identitu'}`, severity: 2 };
     if (s === 'kp' && position === 0 && zp !== selCurrentPatient(state)?.billTo) {
       parts.push('ZP pacienta sa líši od ZP kapitácie');
@@ -42,7 +42,10 @@ export const registrationChip: ChipKind = {
     }
     return { ...item, ...face, label: parts.join(' ') };
   },
-  buildChip: firstSeverity,
+  buildChip: (chip) => {
+    const { severity, label: value } = chip.items.find((item) => !isToCome(item)) ?? chip.items[0] ?? {};
+    return { ...chip, severity, value };
+  },
 };
 
 export const covidChip: ChipKind = {
@@ -54,9 +57,9 @@ export const covidChip: ChipKind = {
   buildChip: (chip, summary) => {
     const { latestItem } = (summary.kar ?? {}) as { readonly latestItem?: LogItem };
     const isQuarantined = latestItem?.s && !hasEnded(latestItem);
-    const { vysledok } = (chip.items[0] as LogItem).section ?? {};
-    const isOver = vysledok === 'pozitivny' && !isQuarantined;
-    return { ...firstSeverity(chip), ...(isOver && { severity: 'ok' }) };
+    const { section, severity, label: value } = chip.items[0] as LogItem;
+    const isOver = section?.vysledok === 'pozitivny' && !isQuarantined;
+    return { ...chip, severity: isOver ? 'ok' : severity, value };
   },
 };
 
@@ -77,8 +80,7 @@ export const quarantineChip: ChipKind = {
     return { ...item, label: `pred. koniec ${written(until)}`, severity: 3 };
   },
   buildChip: (chip) => {
-    const today = formatDate(new Date(), 'YYYY-MM-DD');
-    const present = chip.items.find(({ d }) => d && formatDate(new Date(d), 'YYYY-MM-DD') <= today);
+    const present = chip.items.find((item) => item.d && !isToCome(item));
     return { ...chip, severity: present?.severity ?? chip.severity, value: present?.label };
   },
 };

@@ -1,5 +1,4 @@
 import { asCurrency, getSpecLekara } from 'shared/cleverUtils';
-import { dateDifference } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { PatientSummary } from 'shared/patient-summary';
 import type { Score } from 'shared/score-calculator';
@@ -8,7 +7,7 @@ import { JSONToDekurz1 } from 'zavuvavez/dekurz-renderers';
 import type { Chip, ChipItem } from './chip.ts';
 import { latestFirst } from './logs.ts';
 import { type ChipFields, type LinkedTemplates, processItemsToGroups } from './menu-builder.ts';
-import { written } from './utils.ts';
+import { daysSince, written } from './utils.ts';
 
 interface Given {
   readonly key: string;
@@ -80,7 +79,7 @@ const balance: Transformation = (value, given) => {
   if (!owed) return [];
   const euros = (cents: number) => asCurrency(cents / 100);
   const since = charges.flatMap(({ d }) => d ?? []).sort()[0];
-  const delay = owed > 0 && since ? ` (meškanie: ${dateDifference(new Date(), new Date(since), 'd')} dní)` : '';
+  const delay = owed > 0 && since ? ` (meškanie: ${daysSince(since)} dní)` : '';
   const rounded = Math.sign(-owed) * Math.round(Math.abs(owed) / 100);
   return one({ severity: owed > 0 ? 3 : 1 }, given, {
     title: `${euros(charged)} - ${euros(paid)} = ${euros(owed)}${delay}`,
@@ -136,7 +135,7 @@ export const chipTransformations: Readonly<Record<string, Transformation>> = {
     grouped(
       asList<ChipItem>(value).map((item) => ({
         ...item,
-        label: `PN ${item.data?.pnCislo ?? ''}, trvá ${dateDifference(new Date(), new Date(item.d ?? ''), 'd')} dní(od ${written(item.d)})`,
+        label: `PN ${item.data?.pnCislo ?? ''}, trvá ${daysSince(item.d ?? '')} dní(od ${written(item.d)})`,
       })),
       given,
     ),

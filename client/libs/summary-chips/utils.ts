@@ -1,5 +1,5 @@
 import { isMissing, toNumber } from 'shared/cleverUtils';
-import { formatDate, moveDate } from 'shared/dates';
+import { dateDifference, formatDate, moveDate, startOf } from 'shared/dates';
 import { dispatch } from '#libs/store';
 import { sagaShowChipDetailDialog } from '#reducers/patient';
 import type { Chip, ChipItem, Severity } from './chip.ts';
@@ -11,6 +11,9 @@ export function d2str({ d, t }: ChipItem, format = 'DD.MM.YY'): string {
 }
 
 export const written = (d: string | null | undefined, format = 'DD.MM.YY'): string => (d ? formatDate(new Date(d), format) : '');
+
+/** Days are counted, not hours: what began yesterday at noon has gone on for a day this morning. */
+export const daysSince = (d: string): number => Math.max(0, dateDifference(startOf(new Date(), 'd'), startOf(new Date(d), 'd'), 'd'));
 
 /** An event with its day, its time and what it is about, as it stands out by its priority. */
 export function labelEventPopup({ d, t, title = '' }: ChipItem, priority = 0): string {
