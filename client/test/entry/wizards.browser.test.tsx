@@ -61,6 +61,7 @@ test.each([
   ['one a week', { type: 'PEV1', parts: { morning: 1 }, period: { id: '1T' } }, '28', { repeatCount: 14, repeatAfter: 21 }],
   ['one in 168 hours', { type: 'PEV2', hours: 168, unitsperhour: 1 }, '28', { repeatCount: 14, repeatAfter: 21 }],
   ['two a day, a small package', { type: 'PEV1', parts: { morning: 2 } }, '2', { repeatCount: 183, repeatAfter: 2 }],
+  ['milligrams', { type: 'PEV1', parts: { morning: 500 }, unit: { id: 'MG' } }, undefined, { repeatCount: 13, repeatAfter: 30 }],
   ['as the doctor says', { type: 'VAR', text: 'podľa INR' }, undefined, { repeatCount: 13, repeatAfter: 30 }],
 ])('how long four tablets last, and the repeats: %s', async (_name, schedule, lasting, repeats) => {
   await show(<p />);
