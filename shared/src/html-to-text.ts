@@ -18,9 +18,11 @@ const blockEdges = new RegExp(
 
 const raisedSigns: Readonly<Record<string, string>> = { '+': '⁺', '-': '⁻', '−': '⁻', 1: '¹', 2: '²', 3: '³' };
 const raisedSign = (sign: string): string => raisedSigns[sign] ?? String.fromCharCode(0x2070 + Number(sign));
-/** Exponents as signs of their own: without its formatting 10<sup>9</sup> would be read as 109. */
+/** Exponents as signs of their own: without its formatting 10<sup>9</sup> would be read as 109. Some pages raise them by style alone. */
 export const raiseExponents = (html: string): string =>
-  html.replace(/<sup(?:\s[^<>]*)?>\s*([-+−]?\d+|[-+−])\s*<\/sup\s*>/gi, (_, signs: string) => signs.replace(/./g, raisedSign));
+  html.replace(/<(sup|span|font)(\s[^<>]*)?>\s*([-+−]?\d+|[-+−])\s*<\/\1\s*>/gi, (part, name: string, attributes = '', signs: string) =>
+    name.toLowerCase() === 'sup' || /vertical-align:\s*super/i.test(attributes) ? signs.replace(/./g, raisedSign) : part,
+  );
 
 /** Markup whose lines and blocks are one line. A line break keeps two words apart; the one that browsers leave at the end says nothing. */
 export const onOneLine = (html: string): string =>

@@ -27,6 +27,22 @@ function keepsLines({ parentElement }: Node): boolean {
   return /^(?:pre|break)/.test(how);
 }
 
+const FIGURE = /^[\d.,/½¼¾]+$/;
+const textIn = ({ textContent }: Element) => textContent.trim();
+
+/**
+ * The empty cells before a figure: "Lítium | 1 | | 1" is taken in the morning and in the evening, "Lítium 1 1" would be at noon. Tables
+ * that hold anything else beside their first column, such as a laboratory's units and limits, read well without.
+ */
+function emptyFigures(content: Element): ReadonlySet<Element> {
+  const tables = [...content.querySelectorAll('table')].map((table) => {
+    const rows = [...table.querySelectorAll('tr')].map((row) => [...row.children].slice(1));
+    const withFigures = rows.filter((row) => row.some((cell) => FIGURE.test(textIn(cell))));
+    return withFigures.flat().every((cell) => !textIn(cell) || FIGURE.test(textIn(cell))) ? withFigures : [];
+  });
+  return new Set(tables.flat().flatMap((row) => row.slice(0, row.findLastIndex(textIn)).filter((cell) => !textIn(cell))));
+}
+
 /**
  * Makes the text of foreign markup fit for a field: with `keepTags` line breaks, bold, italic, underline and colours stay,
  * without it plain text remains. Words that stood apart stay apart.
@@ -36,6 +52,7 @@ export function escapeText(text: string | null | undefined, keepTags = false, st
   const content = html.includes('<') ? parseMarkup(html) : undefined;
   if (!content?.firstElementChild) return html.replace(/\r?\n/g, '<br>').replaceAll('&nbsp;', ' ');
 
+  const missing = emptyFigures(content);
   const lastParagraph = [...content.querySelectorAll('p')].at(-1);
   let result = '';
   let hasText = false;
@@ -105,7 +122,7 @@ export function escapeText(text: string | null | undefined, keepTags = false, st
       if (isBlock && hasText) endsLine = true;
       writeInside(element, false);
       if (isBlock && hasText) endsLine = true;
-      if (name === 'td' || name === 'th') writeWords(' ');
+      if (name === 'td' || name === 'th') writeWords(missing.has(element) ? '– ' : ' ');
     }
   };
   write(content, keepTags);
