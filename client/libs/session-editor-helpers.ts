@@ -206,6 +206,11 @@ function buildSection({ section: code, props = {}, fields = {} }: SectionConfig)
     const isWhole = !isCoded(field) || (typeof value === 'object' && value !== null);
     field.setValue(isWhole ? value : { value: String(value ?? ''), ids: { id: value }, props: {} });
   }
+  const element = parseElement(section.toHtml());
+  section.evaluateFields(element);
+  // What doesn't show has no default: a certificate would tell the day of a change that there was not.
+  const isUnseen = (field: Field) => !Object.hasOwn(fields, field.name) && field._elementIn(element)?.matches('.hidden');
+  for (const field of section.fields.filter(isUnseen)) field.setValue('');
   return dekurzToJSON(section.toHtml())[section.code]?.slice(0, 1) ?? [];
 }
 

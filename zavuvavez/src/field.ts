@@ -558,12 +558,23 @@ export class Field {
   // --- Markup
 
   private _valueToShow(): FieldInput {
-    if (!isNothing(this._value)) return this._value;
+    return isNothing(this._value) ? this._firstValue() : this._value;
+  }
+
+  /** With what the field of a new section begins. */
+  private _firstValue(): FieldInput {
     const last = this._useLastValue ? this.parent?.findLastValue(this.name) : undefined;
     if (last) return last;
     if (!this._forEditor) return undefined;
     const { default: initial } = this;
     return typeof initial === 'function' ? attempt(() => (initial as (field: Field) => FieldInput)(this), undefined) : initial;
+  }
+
+  /** A field that comes up later in a section begins like that of a new one, unless it holds something by then. */
+  _comeUp(section: Element): void {
+    const element = this._elementIn(section);
+    const first = element?.textContent === '' ? this._firstValue() : undefined;
+    if (!isNothing(first)) this._withNode(element, () => this.setValue(first, true));
   }
 
   /** Label and element of the field. Built as text, so that page and worker write the same. */

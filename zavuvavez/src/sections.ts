@@ -507,6 +507,7 @@ export class Section {
 
   /** Hides what the show rules hide, which is then not stored either. A rule that fails hides too. */
   evaluateFields(element: HTMLElement): void {
+    const before = new Set([...element.querySelectorAll('div.hidden')].map((field) => field.getAttribute('data-name')));
     for (const shown of element.querySelectorAll('div[data-name], label[data-for]')) shown.classList.remove('hidden');
     let read: SectionValues | undefined;
     const values = () => {
@@ -521,7 +522,14 @@ export class Section {
     }
     for (const field of this.fields) {
       const { _showIfFn: condition } = field;
-      if (!condition || attempt(() => condition.call(field, values(), field), false)) continue;
+      if (!condition) continue;
+      if (attempt(() => condition.call(field, values(), field), false)) {
+        if (before.has(field.name)) {
+          field._comeUp(element);
+          read = undefined;
+        }
+        continue;
+      }
       for (const part of element.querySelectorAll('div[data-name], label[data-for]')) {
         if ((part.getAttribute('data-name') ?? part.getAttribute('data-for')) === field.name) part.classList.add('hidden');
       }

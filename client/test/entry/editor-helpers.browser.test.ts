@@ -84,10 +84,14 @@ test('short descriptions become sections; what is none is left out', async () =>
     { json: ready },
     ready,
     { section: 'vd', fields: { id: 'J06.9' } },
+    { section: 't-preukaz-trvania-dpn', fields: { id: 'A1' } },
     { section: 'gone' },
     { fields: {} },
   ]);
-  expect(made.map(({ props }) => props.type)).toEqual(['t', 't', 'vd']);
+  expect(made.map(({ props }) => props.type)).toEqual(['t', 't', 'vd', 't-preukaz-trvania-dpn']);
+  // Without a new diagnosis it has no date.
+  const { zmena_diagnozy: isChanged, zmena_od: since, praceneschopny_do: until } = made[3]?.value ?? {};
+  expect([isChanged?.value, since, until?.value]).toEqual(['nie', { value: '', props: {} }, expect.stringMatching(/^\d/)]);
   expect(made[2]?.value.id).toMatchObject({ value: 'J06.9', props: { id: 'J06.9' } });
 });
 
