@@ -1,4 +1,4 @@
-import { doctorBlock, h, isOn, patientBlock, patientReport, signature } from './base.ts';
+import { doctorBlock, generalReport, h, isOn, patientBlock, signature } from './base.ts';
 
 const TEXT = [
   'Vyhlasujem, že ma ošetrujúci zdravotnícky pracovník zrozumiteľne, ohľaduplne a bez nátlaku poučil o mojom zdravotnom stave, o účele, povahe, následkoch a rizikách navrhovanej zdravotnej starostlivosti, o možnostiach voľby iných postupov a o rizikách odmietnutia.',
@@ -6,7 +6,7 @@ const TEXT = [
   'S poskytnutím navrhovanej zdravotnej starostlivosti súhlasím. Viem, že svoj súhlas môžem kedykoľvek slobodne odvolať.',
 ];
 
-await patientReport((given) => {
+await generalReport((given) => {
   const { patient, doctor, options } = given;
   return {
     parts: h(

@@ -1,6 +1,6 @@
-import { day, doctorBlock, field, h, isOn, patientBlock, patientReport, signature } from './base.ts';
+import { day, doctorBlock, field, generalReport, h, isOn, patientBlock, signature } from './base.ts';
 
-await patientReport((given, { printTitle }) => {
+await generalReport((given, { printTitle }) => {
   const { patient, entry, doctor, options } = given;
   // A visit at a colleague's was no check of the teeth. The day is written by hand then.
   const visit = entry?.ownerId?.split('@')[0] === doctor?.code ? entry?.time : undefined;

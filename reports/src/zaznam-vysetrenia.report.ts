@@ -5,13 +5,13 @@ import type { HrDocument } from 'shared/records';
 import {
   A4,
   doctorBlock,
+  generalReport,
   h,
   isOn,
   nameAndNumber,
   type Printed,
   pageOf,
   patientBlock,
-  patientReport,
   picture,
   withoutCode,
 } from './base.ts';
@@ -83,7 +83,7 @@ const printCard =
     if (!quickPrint) api.qvCloseWindow();
   };
 
-await patientReport((given, qvprint) => {
+await generalReport((given, qvprint) => {
   const { patient, doctor, options } = given;
   const visits = ((options.sessions ?? []) as readonly Entry[]).map((entry) => visit(entry, options));
   const posTop = Number(options.posTop) || 0;

@@ -20,7 +20,7 @@ test.each([
 test("the last height is offered again, a child's never", () => {
   const field = new Field('vyska');
   const section = new Section('zfp', 'Miery', '', [field]);
-  const summary = { zfp: [{ data: { height: 0 } }, { data: { height: 172 } }, { data: { height: 170 } }] };
+  const summary = { facts: { zfp: [{ data: { height: 0 } }, { data: { height: 172 } }, { data: { height: 170 } }] } };
   const offered = (code: string | undefined, currentPatientSummary: object | null) => {
     const identity = code && { info: { code } };
     section.setContext({ appData: { currentUserIdentity: () => identity, currentPatientSummary: () => currentPatientSummary } });

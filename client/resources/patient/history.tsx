@@ -46,7 +46,7 @@ import {
 import { toolboxDownloadRemoteFile } from '#reducers/toolbox';
 import { contextMenu } from '#resources/components/context-menu';
 import { entryMenu, refuseToEdit } from '#resources/patient/actions';
-import { byYear, useToday, Year } from '#resources/patient/history-entries.tsx';
+import { byYear, useCompared, Year } from '#resources/patient/history-entries.tsx';
 import { listHistory, maskedEntries, reportingsByEntry } from '#resources/patient/history-list';
 import { RenderedEntries } from '#resources/patient/rendered-entries';
 import { followSections } from '#resources/patient/rendered-sections';
@@ -95,7 +95,7 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
   const { showYears, focusSessionId } = useSelector(selPageHistory);
   const preferredRenderer = useSelector(selPreferredRenderer);
   const fontSize = useSelector(selFontSize);
-  const today = useToday();
+  const compared = useCompared();
   const [focusedKey, setFocusedKey] = useState<string>();
 
   const area = useRef<HTMLDivElement>(null);
@@ -307,7 +307,7 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
               itemRenderers={collection.itemRenderers}
               {...{
                 copies,
-                today,
+                compared,
                 bodies,
                 fontSize,
                 preferredRenderer,
