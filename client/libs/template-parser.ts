@@ -10,15 +10,9 @@ import type { EditorMultiCtl } from 'zavuvavez/editor-multi';
 import { parseElement, parseMarkup } from 'zavuvavez/markup';
 import { htmlOf, propOf, textOf } from 'zavuvavez/stored-texts';
 import { writeNode } from 'zavuvavez/write-html';
-import { collectItems, isSectionItem } from '#libs/expression-transforms';
+import { carryItems, isSectionItem } from '#libs/expression-transforms';
 import { evaluate, getCurrentPatientContext } from '#libs/expressions';
-import {
-  cleanupHistorySectionForInsert,
-  lookUpCodes,
-  patchHistorySections,
-  sectionsConfigToJson,
-  templateToHtml,
-} from '#libs/session-editor-helpers';
+import { lookUpCodes, patchHistorySections, sectionsConfigToJson, templateToHtml } from '#libs/session-editor-helpers';
 import { dispatch } from '#libs/store';
 import { insideOf, MARKER, unescapeHtml, withOrdinaryBlanks } from '#libs/template-markers';
 import { redAddUiMessage } from '#reducers/messages';
@@ -228,7 +222,7 @@ class Expansion {
   /** The sections of a list of them, as new ones with their codes up to date. Nothing when the value is anything else. */
   async #fromHistory(value: unknown): Promise<readonly Piece[] | undefined> {
     if (!Array.isArray(value) || !value.every(isSectionItem)) return undefined;
-    const records = await patchHistorySections(collectItems(value).map(cleanupHistorySectionForInsert));
+    const records = await patchHistorySections(carryItems(value));
     return records.map((record) => ({ html: JSONSectionToHtml(undefined, record) ?? '', isSettled: true }));
   }
 

@@ -1,5 +1,6 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
+import { carry } from 'zavuvavez/carry';
 import { catalogueSections } from 'zavuvavez/catalogue';
 import { dekurzToJSON, getNextIdAndOrder, JSONToSectionsArray } from 'zavuvavez/data';
 import type { FieldInput } from 'zavuvavez/field';
@@ -12,28 +13,13 @@ interface WithData {
   readonly data?: DekurzJSON;
 }
 
-/** The section without what its type doesn't let be copied, and with references of its own. */
-export function cleanupHistorySectionForInsert(record: DekurzSectionRecord): DekurzSectionRecord {
-  const type = catalogueSections().find(({ code }) => code === record.props.type);
-  const uncopied = (type?.fields ?? []).filter(({ name, _dontCopy }) => _dontCopy && Object.hasOwn(record.value, name));
-  const emptied = Object.fromEntries(uncopied.map(({ name }) => [name, { value: '', props: {} }]));
-  const props = Object.entries(record.props).filter(([name]) => !type?._dontCopyProps.includes(name));
-  const refs = Object.keys(type?._refs ?? {}).map((name) => [name, type?.generateRef(name)]);
-  return {
-    ...record,
-    props: { ...Object.fromEntries([...props, ...refs]), type: record.props.type },
-    value: { ...record.value, ...emptied },
-  };
-}
-
 /** Appends sections behind all others of the entry, in the given order. */
 function appendSectionsJson<E extends WithData>(entry: E, records: readonly DekurzSectionRecord[]): E {
   const data: Record<string, readonly DekurzSectionRecord[]> = { ...entry.data };
   const next = getNextIdAndOrder(entry.data ?? {});
-  records.forEach((record, index) => {
+  carry(records, 'prepared').forEach((record, index) => {
     const code = String(record.props.type);
-    const added = { ...cleanupHistorySectionForInsert(record), id: next.id + index, order: next.order + index };
-    data[code] = [...(data[code] ?? []), added];
+    data[code] = [...(data[code] ?? []), { ...record, id: next.id + index, order: next.order + index }];
   });
   return { ...entry, data };
 }

@@ -37,7 +37,7 @@ vi.mock('../sagas/apis/md-codesystem.ts', () => ({
 }));
 
 const types = getVeskSectionsForTemplates(getVeskSections());
-const editor = { options: { sections: getVeskSections() } } as unknown as EditorMultiCtl;
+const editor = { options: { sections: getVeskSections() }, getAppData: () => () => null } as unknown as EditorMultiCtl;
 type Written = readonly [code: string, fields: string | Readonly<Record<string, FieldInput>>];
 
 /** Sections as the template page stores them; a text alone goes into the first field. */

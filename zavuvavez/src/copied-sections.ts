@@ -6,8 +6,26 @@ import { letterPerByte } from 'shared/letter-per-byte';
  */
 const PASTE_PREFIX = '-vesk-';
 
-export function packCopied(html: string): string {
-  return PASTE_PREFIX + btoa(letterPerByte(new TextEncoder().encode(html)));
+/** The entry that whole sections come from: what they say of its day and patient must not pass for another one's. */
+export interface Origin {
+  readonly time?: string | undefined;
+  readonly patientId?: unknown;
+}
+/** Stands behind the sections, where nobody sees it. */
+const ORIGIN = /<!--(\{.*\})-->$/;
+
+export function packCopied(html: string, origin?: Origin): string {
+  const isWhole = origin?.time && html.startsWith('<section');
+  const text = isWhole ? `${html}<!--${JSON.stringify(origin)}-->` : html;
+  return PASTE_PREFIX + btoa(letterPerByte(new TextEncoder().encode(text)));
+}
+
+export function originOf(html: string): Origin {
+  try {
+    return JSON.parse(ORIGIN.exec(html)?.[1] ?? '{}');
+  } catch {
+    return {};
+  }
 }
 
 /** The markup in a clipboard text; nothing when the text is no copied part of an entry. */

@@ -171,6 +171,18 @@ export function JSONToSectionsArray(json: DekurzJSON): DekurzSectionRecord[] {
     .sort((a, b) => (a.order || 0) - (b.order || 0));
 }
 
+/** The lists that an entry keeps its sections in. */
+export function sectionsArrayToJSON(records: readonly DekurzSectionRecord[]): DekurzJSON {
+  const lists = new Map<string, DekurzSectionRecord[]>();
+  for (const record of records) {
+    const code = String(record.props.type);
+    const ofCode = lists.get(code);
+    if (ofCode) ofCode.push(record);
+    else lists.set(code, [record]);
+  }
+  return Object.fromEntries(lists);
+}
+
 /** Lays the source's field values over those of the target's sections with the same code and id. The target is changed. */
 export function mergeValue(target: DekurzJSON, source?: DekurzJSON | null): DekurzJSON {
   if (!source) return target;

@@ -1,6 +1,7 @@
 import type { DekurzSectionRecord, FieldValue, SectionValues, StoredFieldValue } from 'shared/entry-json';
 import { mergeDeep } from 'shared/merge-deep';
 import { attempt } from './attempt.ts';
+import type { Content } from './carry.ts';
 import { cleanHtml, htmlToLines, htmlToText } from './clean-html.ts';
 import { type AppDataProvider, type EntryEditor, type MenuEntry, raise } from './editor.ts';
 import { hideMessage, type MessageContent, showMessage, toggleMessage } from './message.ts';
@@ -96,6 +97,7 @@ export class Field {
   _ss: boolean | undefined;
   _cssClass = '';
   _dontCopy = false;
+  _holds: Content | undefined;
   _invisible = false;
   _minor = false;
   _highlight: { field: string; label: string } = { field: '', label: '' };
@@ -210,6 +212,11 @@ export class Field {
   }
   dontCopy(flag = true): this {
     this._dontCopy = flag;
+    return this;
+  }
+  /** What a copy does with its value, where class and options don't tell it. */
+  holds(content: Content): this {
+    this._holds = content;
     return this;
   }
   showOnlyInEditor(flag = true): this {

@@ -129,6 +129,20 @@ describe('texts that the program writes', () => {
   });
 });
 
+test('an earlier visit leaves what was measured then, and its prescription that was withdrawn', async () => {
+  const earlier = entryOf(['r', { id: 'A', barcode: '987' }], ['zfp', { sys: '165' }], ['o', { o: 'nález' }]);
+  const asked: FieldSearch[] = [];
+  editor.el.addEventListener('multi-editor:open-field-search-editor', (event) => asked.push((event as CustomEvent<FieldSearch>).detail));
+  editor.appData.editorHelpers = () => ({ withdrawnFor: () => ['987'] });
+  editor.load(entryOf(['zfp', { sys: '130' }], ['t', { t: '' }]));
+  editor.focusField('t', 1);
+  await userEvent.keyboard('{F9}{Enter}');
+  const payloadSlim = { props: { time: '2026-03-05T09:00:00.000Z' } };
+  asked.at(-1)?.searchSelect({ classId: 'zz_session', getDekurz: () => earlier, payloadSlim } as never);
+  await expect.poll(types).toEqual(['zfp', 'o']);
+  expect(editor.field('sys').textContent).toBe('130');
+});
+
 test('Ctrl+F5 inserts the template 5, the own one before one of a collection, and waits for templates that are still coming', async () => {
   const stored = (id: string, shortcut: string, source: string, code: string) => ({
     id,

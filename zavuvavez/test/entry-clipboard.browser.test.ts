@@ -76,6 +76,35 @@ test('of a kind that an entry has once, a pasted one goes into the one that is t
   expect(editor.shown().map(({ dataset }) => dataset.type)).toEqual(['zfp', 't']);
 });
 
+test.each([
+  ['another day is not of today', '2026-03-05T09:00:00.000Z', '2026-04-10T09:00:00.000Z', ['', '10.04.2026 11:00']],
+  [
+    'the same day stays, as when it was written for the wrong patient',
+    '2026-03-05T09:00:00.000Z',
+    '2026-03-05T10:00:00.000Z',
+    ['165', '05.03.2026 10:05'],
+  ],
+  ['a visit is nobody’s in a template', '2026-03-05T09:00:00.000Z', undefined, ['', '=dekurz']],
+])('what was measured and done on %s', async (_case, from, to, expected) => {
+  editor.remove();
+  editor = new TestEditor(getVeskSections({}, true));
+  editor.appData.refTime = () => from;
+  const datum = { value: '05.03.2026 10:05', props: { propValue: '2026-03-05T09:05:00.000Z' } };
+  const { oc, ...visit } = entryOf(['zfp', { sys: '165' }], ['oc', {}], ['z', { z: 'pokoj' }]);
+  editor.load({ ...visit, oc: (oc ?? []).map((section) => ({ ...section, value: { datum } })) });
+  const copied = listenToCopies();
+  editor.focusField('sys');
+  await userEvent.keyboard('{Control>}a{/Control}{Control>}c{/Control}');
+  editor.appData.refTime = () => to;
+  editor.load(entryOf(['t']));
+  editor.focusField('t');
+  paste(copied[0] ?? '');
+  await expect.poll(() => editor.shown()).toHaveLength(3);
+  const { zfp, oc: given } = editor.toJSON();
+  const { value, props } = given?.[0]?.value.datum ?? {};
+  expect([zfp?.[0]?.value.sys?.value, props?.expr ?? value]).toEqual(expected);
+});
+
 test('sections copied as text are lines that other programs can use', async () => {
   editor.remove();
   editor = new TestEditor(getVeskSections({}, true));

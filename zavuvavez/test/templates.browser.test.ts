@@ -237,6 +237,13 @@ test('the sections of a template come one after the other', async () => {
   expect(editor.el.querySelector('.editor-info')).toBeNull();
 });
 
+test('a template that comes section by section leaves what was measured, too', async () => {
+  editor.load(entryOf(['zfp', { sys: '165' }], ['t', {}]));
+  editor.focusField('t', 1);
+  editor.setContinueWithVzor(templates.usual as Stored);
+  expect(editor.toJSON().zfp?.map(({ value }) => [value.sys?.value, value.temp?.value])).toEqual([['165', '36,6']]);
+});
+
 test.each(['clipboard', 'print'])('what a template gives for the patient can be taken elsewhere: %s', async (place) => {
   Object.assign(editor.appData, { parseTemplate: async (html: string) => html.replace('{{p.vek}}', '40') });
   await write();

@@ -8,6 +8,8 @@ import type { Section } from 'zavuvavez/sections';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { writeNode } from 'zavuvavez/write-html';
 import { copyToClipboard } from '#libs/page-helpers';
+import { globalState } from '#libs/store';
+import { selCurrentPatient } from '#reducers/patient';
 
 /** What can be done with the sections of entries that are only read. */
 
@@ -128,7 +130,9 @@ export function followSections(area: HTMLElement): () => void {
     const html = selectedHtml();
     if (!html) return;
     event.preventDefault();
-    event.clipboardData?.setData('text/plain', packCopied(html));
+    const entry = elementOf(getSelection()?.anchorNode ?? null)?.closest('.entry');
+    const origin = { time: entry?.querySelector('time')?.dateTime, patientId: selCurrentPatient(globalState())?.id };
+    event.clipboardData?.setData('text/plain', packCopied(html, origin));
   };
   on('copy', copy);
   on('cut', copy);

@@ -174,6 +174,11 @@ export const defaultSectionShortcutMap: { readonly [code: string]: string } = {
   t: 'txt',
 };
 
+/** Sections that prescribe something. */
+export const prescriptionCodes: readonly string[] = ['r', 'r-p', 'r-ml', 'pp'];
+/** Sections that withdraw a prescription, and one that is dispensed repeatedly. */
+export const withdrawalCodes: readonly string[] = ['xr', 'xro'];
+
 /** What must be open for a print or an action. */
 export const reportPriorities = {
   global: 0,

@@ -1,7 +1,8 @@
+import { prescriptionCodes } from '../cs/entries.ts';
 import { sectionsOf, validator } from './validator.ts';
 
 export default validator('validateOpakovanyRecept', ({ helper }) =>
-  ['r', 'r-p', 'r-ml', 'pp'].flatMap((code) =>
+  prescriptionCodes.flatMap((code) =>
     sectionsOf(helper, code).flatMap((section) => {
       const { repeatCount, repeatAfter, id, title } = section.buildFieldValueMap();
       return Number(repeatCount) > 1 && !(Number(repeatAfter) > 0)

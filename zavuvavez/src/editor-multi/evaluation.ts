@@ -1,4 +1,5 @@
 import { attempt } from '../attempt.ts';
+import { DAY_OF_ENTRY } from '../day-of-entry.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
 import { parseElement } from '../markup.ts';
@@ -35,7 +36,9 @@ export function evaluateExpressions(editor: EditorMultiCtl, section: Element, dr
       const value = attempt(() => field._evalExpr(element.getAttribute('data-expr') ?? ''), false);
       if (value) field.setValue(value, true);
     });
-    if (drop || element.hasAttribute('data-bound-var')) element.removeAttribute('data-expr');
+    // A template still waits for its entry.
+    const isDue = !element.textContent && element.getAttribute('data-expr') === DAY_OF_ENTRY;
+    if ((drop && !isDue) || element.hasAttribute('data-bound-var')) element.removeAttribute('data-expr');
     element.removeAttribute('data-bound-var');
   }
 }

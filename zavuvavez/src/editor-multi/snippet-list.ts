@@ -1,11 +1,14 @@
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { carryEntry } from '../carry.ts';
+import { JSONToSectionsArray } from '../data.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { FieldAction } from '../field.ts';
 import { FieldSearch, type SearchItem } from '../fields/search.ts';
 import { CaretList } from './caret-list.ts';
 import { pasteText } from './clipboard.ts';
 import { isField, sectionOf } from './entry-dom.ts';
+import { journeyTo } from './journey.ts';
 import { mayWrite } from './typing.ts';
 
 type Snippet = (editor: EditorMultiCtl, field: HTMLElement) => void;
@@ -74,11 +77,11 @@ function insertEarlierEntry(editor: EditorMultiCtl, field: HTMLElement): void {
     const data = item?.getDekurz?.();
     if (!data) return;
     const isSameEntry = editor.rememberEntry();
+    const { time, summary } = (item?.payloadSlim?.props ?? {}) as { readonly time?: string; readonly summary?: string };
     try {
-      const html = await editor.injected.templateToHtml?.({ data }, editor);
-      if (!html || !isSameEntry()) return;
-      editor.insertHtml(html, undefined, sectionOf(field));
-      editor._fireEvent('multi-editor:template-inserted', { summary: item?.payloadSlim?.props?.summary });
+      const records = JSONToSectionsArray(carryEntry(data, 'visit', journeyTo(editor, time)));
+      await editor.insertSectionsFromHistory(records, undefined, sectionOf(field));
+      if (isSameEntry()) editor._fireEvent('multi-editor:template-inserted', { summary });
     } catch (error) {
       console.error('the earlier entry can not be inserted', error);
     }

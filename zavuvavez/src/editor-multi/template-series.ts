@@ -5,7 +5,7 @@ import { writeNode } from '../write-html.ts';
 import { toggleContinueWithSectionMode } from './continuation.ts';
 import { codeOf } from './entry-dom.ts';
 import { insertHtml } from './insert-html.ts';
-import { storedContent, type Template } from './templates.ts';
+import { storedContent, type Template, tellFailure } from './templates.ts';
 
 /** The sections of a template one after the other: each comes when the one before has been written. */
 
@@ -21,8 +21,19 @@ export function setContinueWithVzor(editor: EditorMultiCtl, template: Template |
     editor._statusBarStatus({ id: STATUS, remove: true });
     return;
   }
+  const isSameEntry = editor.rememberEntry();
+  const current = editor.injected.templateToHtml?.(template, editor);
+  if (!current) begin(editor, template, storedContent(editor, template));
+  else
+    current.then(
+      (html) => isSameEntry() && begin(editor, template, html),
+      (error) => tellFailure(editor, error),
+    );
+}
+
+function begin(editor: EditorMultiCtl, template: Template, html: string): void {
   if (editor._continueWithSection) toggleContinueWithSectionMode(editor);
-  editor._continueWithVzor = [...parseMarkup(storedContent(editor, template)).querySelectorAll('section')]
+  editor._continueWithVzor = [...parseMarkup(html).querySelectorAll('section')]
     .filter((section) => editor.typeOf(section))
     .map((section) => ({ type: codeOf(section), html: writeNode(section) }));
   editor._continueWithVzorIndex = 0;
@@ -42,7 +53,7 @@ export function continueWithVzorNext(editor: EditorMultiCtl): boolean {
     setContinueWithVzor(editor, false);
     return false;
   }
-  insertHtml(editor, next.html);
+  insertHtml(editor, next.html, undefined, undefined, { isTemplate: true });
   showProgress(editor);
   editor._continueWithVzorIndex++;
   return true;

@@ -14,10 +14,10 @@ export class SectionLabratoryResult extends Section {
   constructor() {
     super('lv', 'LV', 'Laboratórny výsledok', [
       new FieldSearch('id', '', '', ['labvys'], '@lab ').allowUserOverride().extraInfo('after', unitOf),
-      new Field('value', 'hodnota', 'nameraná hodnota'),
-      new Field('rank', 'hodnotenie', 'hodnotenie výsledku'),
-      new FieldDate('date', 'dátum', 'dátum odberu').yearFrom(yearUntilNow).showOnlyInEditor(),
-      new FieldHtml('comment', 'poznámka:', 'komentár k nameranej hodnote'),
+      new Field('value', 'hodnota', 'nameraná hodnota').holds('result'),
+      new Field('rank', 'hodnotenie', 'hodnotenie výsledku').holds('result'),
+      new FieldDate('date', 'dátum', 'dátum odberu').holds('result').yearFrom(yearUntilNow).showOnlyInEditor(),
+      new FieldHtml('comment', 'poznámka:', 'komentár k nameranej hodnote').holds('result'),
     ]);
     this.searchKeywords('Laboratórne vyšetrenie, labák');
     this.setHistoryActions([
@@ -79,7 +79,8 @@ export const findings = (): Section[] => [
     new Field('file', 'súbor', 'odkaz na originálny súbor, z ktorého sú dáta importnuté'),
   ])
     .makeGroupable()
-    .preferSections(['lv']),
+    .preferSections(['lv'])
+    .dontCopyProps(['priority']), // nobody has read them yet
   new Section('pv', 'Popis vyš.', 'Popis vyšetrenia', [
     new FieldList(
       'typ',

@@ -9,7 +9,7 @@ export class SectionOckovaciaLatka extends Section {
   constructor() {
     super('ol', 'Očkovacia látka', 'Podaná očkovacia látka', [
       new FieldSearch('id', '', '', ['liek'], '@liek ol=1 ').expandHistory('ol'),
-      new Field('sn', 'šarza'),
+      new Field('sn', 'šarza').holds('measured'), // each is vaccinated from another vial
       new FieldR('qty', 'množstvo ZVJ', 'množstvo podaného lieku v základnej vykazovacej jednotke'),
       new FieldSearch('mu', 'merná jednotka', 'vyberte mernú jednotku mnpzstva', ['merjednotka'], '@merjednotka ml'),
       new Field('text', 'poznámka'),

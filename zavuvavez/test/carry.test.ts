@@ -1,0 +1,90 @@
+import 'zavuvavez/markup-worker';
+import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { describe, expect, test } from 'vitest';
+import { carry, type Host, type Journey, type Way } from 'zavuvavez/carry';
+import 'zavuvavez/vesk-setup';
+
+const DAY = '2026-03-05T09:00:00.000Z';
+const EARLIER = '2026-03-02T11:00:00.000Z';
+const journey = { from: DAY, to: '2026-04-10T09:00:00.000Z', withdrawn: ['987'] };
+
+const text = (value: string): StoredFieldValue => ({ value, props: {} });
+const on = (time: string): StoredFieldValue => ({ value: 'vtedy', props: { propValue: time } });
+const section = (type: string, value: DekurzSectionRecord['value'], props = {}): DekurzSectionRecord => ({
+  ...{ id: 1, order: 0, value },
+  props: { type, ...props },
+});
+
+/** It knows a new name of each code, and copies each file. */
+const renamed = (record: DekurzSectionRecord, name: string, value: string): DekurzSectionRecord =>
+  record.value[name] ? { ...record, value: { ...record.value, [name]: { ...record.value[name], value } } } : record;
+const host: Host = {
+  codes: async (records) => records.map((record) => (record.props.type === 'vv' ? renamed(record, 'id', 'today’s') : record)),
+  files: async (record) => renamed(record, 'file1', 'copy'),
+};
+
+/** What has become of one of its fields: kept, empty, what stands there now; or the section is out. */
+async function fate(record: DekurzSectionRecord, name: string, way: Way, more: Journey = journey): Promise<string> {
+  const [arrived] = await carry([record], way, more, host);
+  const { value, props } = arrived?.value[name] ?? {};
+  if (!arrived) return 'out';
+  return value === record.value[name]?.value ? 'kept' : String(props?.expr ?? (value || 'empty'));
+}
+
+const drug = section('r', { id: text('[1] Liek'), barcode: text('987') });
+const ways = ['visit', 'days', 'section', 'found', 'toTemplate', 'prepared', 'paste', 'import'] as const;
+
+// biome-ignore format: a column for each way
+describe.each([
+  //                                                                                                  visit      days                section    found      template   prepared paste     import
+  ['a prescription that was withdrawn', drug, 'id',                                                   ['out',     'out',              'kept',    'out',     'out',     'kept',  'out',     'kept']],
+  ['its withdrawal',          section('xr', { barcode: text('987') }, { sent: DAY }), 'barcode',      ['out',     'out',              'out',     'out',     'out',     'kept',  'out',     'kept']],
+  ['the number of a notice',  section('pn', { id: text('A1') }), 'id',                                ['empty',   'empty',            'empty',   'empty',   'empty',   'empty', 'empty',   'kept']],
+  ['a blood pressure',        section('zfp', { sys: text('165') }), 'sys',                            ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
+  ['what a device measured',  section('ekg', { fr: text('58') }, { measurement: 'a' }), 'fr',         ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
+  ['an unborn child’s heart', section('sonogv', { BFHR: text('158') }), 'BFHR',                       ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
+  ['the batch of a vaccine',  section('ol', { sn: text('HX126') }), 'sn',                             ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
+  ['laboratory results',      section('b-lv', { lab: text('Alfa') }), 'lab',                          ['kept',    'out',              'kept',    'kept',    'out',     'kept',  'kept',    'kept']],
+  ['a quick test',            section('lv', { value: text('85') }), 'value',                          ['kept',    'empty',            'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
+  ['the day of that',         section('lv', { date: text('') }), 'date',                              ['05.03.2026', 'kept',          '05.03.2026', '05.03.2026', 'kept', 'kept', '05.03.2026', 'kept']],
+  ['when it was vaccinated',  section('oc', { datum: on(DAY) }), 'datum',                             ['=dekurz', '10.04.2026 11:00', '=dekurz', '=dekurz', '=dekurz', 'kept',  '=dekurz', 'kept']],
+  ['when an illness began',   section('pn', { date_zaciatok: on(EARLIER) }), 'date_zaciatok',         ['kept',    'kept',             'kept',    'kept',    '=dekurz', 'kept',  'kept',    'kept']],
+  ['when it was issued',      section('edpn', { datumVystavenia: on(EARLIER) }), 'datumVystavenia',   ['=dekurz', '10.04.2026',       '=dekurz', '=dekurz', '=dekurz', 'kept',  '=dekurz', 'kept']],
+  ['any other day',           section('kar', { date_end: on(EARLIER) }), 'date_end',                  ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
+  ['an appointment',          section('obj', { time: on(EARLIER) }), 'time',                          ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
+  ['which sick leave ends',   section('xpn', { id: text('A1') }), 'id',                               ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
+  ['a picture',               section('pril', { file1: text('rana') }), 'file1',                      ['copy',    'kept',             'copy',    'copy',    'out',     'copy',  'copy',    'kept']],
+  ['a performance',           section('vv', { id: text('[4] Kontrola') }), 'id',                      ['today’s', 'today’s',          'today’s', 'today’s', 'kept',    'today’s', 'today’s', 'kept']],
+  ['a text',                  section('t', { t: text('nález') }), 't',                                ['kept',    'kept',             'kept',    'kept',    'kept',    'kept',  'kept',    'kept']],
+] as const)('%s', (_what, record, name, expected) => {
+  test.each(ways.map((way, index) => [way, expected[index]] as const))('%s', async (way, outcome) => {
+    expect(await fate(record, name, way)).toBe(outcome);
+  });
+});
+
+test.each([
+  ['on the same day what was measured then stays', { ...journey, to: DAY }, section('zfp', { sys: text('165') }), 'sys', 'kept'],
+  ['and so does an appointment', { ...journey, to: DAY }, section('obj', { time: on(EARLIER) }), 'time', 'kept'],
+  ['for another patient a sick leave isn’t known', { ...journey, isOtherPatient: true }, section('xpn', { id: text('A1') }), 'id', 'empty'],
+  ['who got the prescription that was withdrawn at the wrong one', { ...journey, isOtherPatient: true }, drug, 'id', 'kept'],
+])('pasted: %s', async (_case, more, record, name, outcome) => {
+  expect(await fate(record, name, 'paste', more)).toBe(outcome);
+});
+
+test('an appointment is known by a reference of its own, wherever it comes', () => {
+  for (const way of ways) {
+    const [arrived] = carry([section('obj', {}, { objId: 'a' })], way, journey);
+    expect(arrived?.props.objId).toMatch(/^\w{8,}$/);
+  }
+});
+
+test('laboratory results keep the day of their block; what was typed behind it is of the day of the visit', () => {
+  const result = (order: number, parent?: number) => ({
+    ...section('lv', { value: text('5') }, parent === undefined ? {} : { parent }),
+    ...{ id: order + 1, order },
+  });
+  const visit = [section('b-lv', { date: on(EARLIER) }), result(1, 1), result(2)];
+  const dates = carry(visit, 'visit', journey).map(({ value }) => value.date?.value);
+  expect(dates).toEqual(['vtedy', undefined, '05.03.2026']);
+  expect(carry(visit, 'toTemplate', journey)).toHaveLength(1);
+});
