@@ -191,6 +191,12 @@ function* workPatientSwitched({ payload }: ReturnType<typeof serSwitchCurrentPat
   void qvDocumentsRefresh(patient.code ?? false);
 }
 
+/** A server that is back knows of no open patient, and what was prescribed meanwhile was told to nobody here. */
+function* workConnectedAgain(action: ReturnType<typeof primusOpen>): Generator<unknown, void> {
+  const patient = yield* select(selCurrentPatient);
+  if (patient && !action.payload?.firstConnect) yield* send('UI_PATIENT_ACTIVATED', { patient, action });
+}
+
 function* workRemoteMessage({ payload }: ReturnType<typeof remoteMessage>): Generator<unknown, void> {
   // An answer about somebody who has been left comes too late.
   if (payload.id === 'ezdravie-edpn|EDPN_STATUS' && isValidMessage(payload, globalState())) yield* call(qvEdpnRefresh, payload.data);
@@ -198,6 +204,7 @@ function* workRemoteMessage({ payload }: ReturnType<typeof remoteMessage>): Gene
 
 export default function* watchRealtimeSagas(): Generator<unknown, void> {
   yield* takeEach(serSwitchCurrentPatientDone, workPatientSwitched);
+  yield* takeEach(primusOpen, workConnectedAgain);
   yield* takeEach(docChanged, ({ payload }) => send('UI_DOC_CHANGE', payload));
   yield* takeEach(docChangedBulk, ({ payload }) => send('UI_DOC_CHANGE_BULK', payload));
   yield* takeEach(sagaRealtimeMessageSend, workSend);
