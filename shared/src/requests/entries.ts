@@ -67,6 +67,8 @@ export interface EntryRequests {
   'PUT patients/:patientId/hrs/:id': { asks: Partial<HrDocument> & SaveWishes; answers: Saved<HrDocument> };
   'GET hrs/:id': { asks: Nothing; answers: Saved<HrDocument> };
   'GET patients/:patientId/hrs/:id': { asks: Nothing; answers: Saved<HrDocument> };
+  /** Which entries there are, each with when it was last changed. */
+  'GET patients/:patientId/hrs/stamps': { asks: Nothing; answers: readonly Pick<Saved<HrDocument>, 'id' | 'mt'>[] };
   'GET patients/:patientId/hrs': { asks: WholeList; answers: readonly Saved<HrDocument>[] };
   'DELETE hrs/:id': { asks: Nothing; answers: Deleted };
   'DELETE hrs/:id/reporting': { asks: Nothing; answers: Deleted };
