@@ -2,6 +2,7 @@ import { hrAlterOperations, hrSuffix } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { get, HrHelper } from 'shared/hr-helper';
+import type { PushMessages } from 'shared/md';
 import type { HrDocument } from 'shared/records';
 import type { Unchecked } from 'shared/requests';
 import type { HrAlteration } from 'shared/requests/entries';
@@ -67,6 +68,11 @@ export function alter(entry: HrDocument, { action, sectionId, payload }: Alterat
   if (!section?.path) throw told(404, 'Sekcia, ktorú chcete zmeniť, už v dekurze nie je.');
   helper.modifySection(section.path, (record) => change(record, given));
   return altered;
+}
+
+/** What the user reads whose page has asked. The answer to its request comes first. */
+export function tellSender({ push }: Pick<Practice, 'push'>, spark: string | undefined, message: PushMessages['MESSAGE']): void {
+  setImmediate(() => push.send('MESSAGE', { severity: 5, when: new Date(), ...message }, ({ id }) => id === spark));
 }
 
 /** Tells all pages of entries that changed behind their backs; the page that wrote them itself is left out. */
