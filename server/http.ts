@@ -28,7 +28,7 @@ declare module 'fastify' {
 }
 
 /** The login of a request to a route that asks for one. */
-export function sessionOf({ session }: FastifyRequest): Session {
+export function sessionOf({ session }: Pick<FastifyRequest, 'session'>): Session {
   if (!session) throw notLoggedIn();
   return session;
 }

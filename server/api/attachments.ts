@@ -6,6 +6,7 @@ import { told } from '#errors';
 import { readForm } from '#form';
 import { innerOf, recordOf, route, textOf } from '#http';
 import type { Practice } from '#practice';
+import { checkReading } from '#rights';
 
 /** What is to be done stands in the address, with what in the body. */
 interface Managed {
@@ -29,7 +30,17 @@ function itemBelow(folder: string, path: unknown): string {
 const MOST_LEVELS = 10;
 
 /** Files of patients and of the practice. A path is one part of the address, its slashes encoded. */
-export function attachmentRoutes(api: FastifyInstance, { accounts, attachments, db }: Practice): void {
+export function attachmentRoutes(api: FastifyInstance, practice: Practice): void {
+  api.register(async (files) => {
+    files.addHook('preHandler', async (request) => {
+      const { folder, path } = innerOf(request.params);
+      checkReading(practice.accounts, request, { code: partsOf(folder ?? path)[0] });
+    });
+    fileRoutes(files, practice);
+  });
+}
+
+function fileRoutes(api: FastifyInstance, { accounts, attachments, db }: Practice): void {
   route(api, 'GET attachments/list/:folder', async ({ params, query }) =>
     attachments.list(params.folder, Math.min(Number(query.depth) || 1, MOST_LEVELS)),
   );
