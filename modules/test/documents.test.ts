@@ -65,6 +65,15 @@ test('the same file three times: three documents, numbered, none replaced', asyn
   expect(message).not.toHaveBeenCalled();
 });
 
+test('who gets another number has his documents there, and the next one with the former number has none of them', async () => {
+  await upload({ data: [source('scan.pdf')] });
+  const follow = (patientId: string) => page.call('documents-follow', { former: '4711', code: '4712', patientId });
+  await follow('another');
+  expect(names()).toEqual(['__id', 'scan.pdf']);
+  await follow('p1');
+  expect([existsSync(folder()), readdirSync(join(base, 'docs', '4712')).sort()]).toEqual([false, ['__id', 'scan.pdf']]);
+});
+
 test.each([
   ['scan.pdf', ['scan.pdf', 'scan#005.pdf'], 'scan#006.pdf'],
   ['scan.pdf', ['scan#002.pdf'], 'scan.pdf'],

@@ -29,6 +29,8 @@ export interface HostChannels {
   'md-login-success': HandedLogin;
   'documents-refresh': { readonly code: string };
   'documents-open-folder': DocumentsOwner;
+  /** The patient has another code now. */
+  'documents-follow': DocumentsOwner & { readonly former: string };
   'documents-upload': DocumentsUpload;
   'data-safenet': { readonly action: string; readonly data: Readonly<Record<string, unknown>>; readonly id?: unknown };
 
