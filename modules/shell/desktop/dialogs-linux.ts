@@ -92,11 +92,14 @@ const kdeFilters = (filters: readonly FileFilter[] = []) =>
 /** Dialogs of the user's desktop, by whichever of the usual programs is installed. */
 export function createLinuxDialogs({ environment, run }: System): DialogMaker {
   const helpers = environment.XDG_CURRENT_DESKTOP?.includes('KDE') ? [kdialog, zenity] : [zenity, kdialog];
+  // On a desktop with plain letters alone they refuse a text with any other.
+  const locale = environment.LC_ALL || environment.LC_CTYPE || environment.LANG || '';
+  const letters = /utf-?8/i.test(locale) ? {} : { environment: { LC_ALL: 'C.UTF-8' } };
 
   const show = async (args: (helper: Helper) => readonly string[]): Promise<{ helper: Helper; end: ProgramEnd }> => {
     for (const helper of helpers) {
       try {
-        const end = await run(helper.program, args(helper));
+        const end = await run(helper.program, args(helper), letters);
         // Without a screen the program ends with the code of a cancelled dialog.
         if (end.code < 0 || end.code > 2 || /cannot open display|could not connect to display/i.test(end.errors))
           throw new Error(`Dialóg sa nedá zobraziť: ${end.errors.trim() || `${helper.program} skončil s kódom ${end.code}`}`);
