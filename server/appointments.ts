@@ -1,7 +1,9 @@
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import { newId } from 'shared/new-id';
+import type { PatientRecord } from 'shared/records';
 import type { StoredAppointment as Appointment } from 'shared/requests/appointments';
 import { foldText } from 'shared/search-text';
 import type { Database } from '#database';
@@ -39,6 +41,11 @@ export class Appointments {
   find(id: string): Appointment | undefined {
     const row = this.#db.get<Row>('SELECT record FROM appointment WHERE id = ?1 OR objId = ?1', id);
     return row && read(row);
+  }
+
+  /** Whether an appointment has come from a file before. Who was called off doesn't come back with it. */
+  hadImported(objId: string): boolean {
+    return Boolean(this.find(objId) ?? this.#db.get('SELECT objId FROM removedImport WHERE objId = ?', objId));
   }
 
   get(id: string): Appointment {
@@ -113,6 +120,22 @@ export class Appointments {
   move(from: string, to: string): void {
     for (const appointment of this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ?', from).map(read))
       this.put({ ...appointment, ref: { ...appointment.ref, patientId: to } }, appointment.id);
+  }
+
+  /** Who has another name now bears it on his coming appointments, too. What somebody has typed there himself stays. */
+  rename(former: PatientRecord, now: PatientRecord & { readonly id: string }): void {
+    const namesOf = (patient: PatientRecord) => [{ ...patient, title: '' }, patient].map(buildFullNameFromPatientDoc);
+    const [before, after] = [namesOf(former), namesOf(now)];
+    if (String(before) === String(after)) return;
+    const moment = new Date().toISOString();
+    const coming = this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ? AND start > ?', now.id, moment).map(read);
+    for (const appointment of coming) {
+      const index = before.indexOf(appointment.patient ?? '');
+      const [was = '', is = ''] = [before[index], after[index]];
+      if (!was || was === is) continue;
+      const title = appointment.title?.startsWith(was) ? is + appointment.title.slice(was.length) : appointment.title;
+      this.put({ ...appointment, title, patient: is }, appointment.id);
+    }
   }
 
   removeOf(patientId: string): string[] {

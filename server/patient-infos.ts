@@ -124,6 +124,7 @@ export function followPatients(practice: Practice): void {
   appointments.onChange((patientId) => note(patientId));
   records.onChange(({ kind, former, record }) => {
     if (kind === 'patient' && former) note(former.id, stored); // of a new one nobody knows anything else
+    if (kind === 'patient' && former && record) appointments.rename(former, record);
     const isMoved = former && record && former.patientId !== record.patientId;
     const isSame = !isMoved && registrationIn(former) === registrationIn(record) && isInBin(former) === isInBin(record);
     if (kind !== 'hr' || isSame) return;

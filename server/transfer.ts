@@ -269,6 +269,7 @@ export function mergePatients(practice: Practice, targetId: string, sourceIds: r
       moved.push(...move('hr', source.id).flatMap((entry) => (isMemo(entry) ? [] : entry.id)));
       move('reporting', source.id);
       appointments.move(source.id, target.id);
+      appointments.rename(source, target);
       patientInfos.move(String(source.code), String(target.code));
       const told = "UPDATE audit SET patientId = ?, record = json_set(record, '$.patientId', ?) WHERE patientId = ?";
       db.run(told, target.id, target.id, source.id);

@@ -46,7 +46,7 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
     /** `source` tells a term from others when the same file comes again. Answers whether it is a new one. */
     put(source: readonly unknown[], read: () => Term): boolean {
       const objId = idOfSource(...source);
-      if (appointments.find(objId)) return false;
+      if (appointments.hadImported(objId)) return false;
       const { start, end, patient, name, description, type: typeText = '', cal: calText = '', isAbsence } = read();
       const cal = calText ? keys.find((key) => isNamed(calText, [key, cals[key]?.label])) : usualCal;
       if (calText && !cal) throw new Unreadable(`kalendár ${calText} nie je nastavený`);
@@ -128,7 +128,8 @@ function patientFinder({ db, records }: Practice, { nameFirst, createPatient }: 
       const found = db.all<{ id: string }>(`SELECT id FROM patientName WHERE name = ?1 OR name LIKE ?1 || ' %'`, name);
       if (found.length > 0) return found.length === 1 ? records.find('patient', found[0]?.id ?? '') : undefined;
     }
-    if (createPatient !== true) return undefined;
+    // Whatever else stands in a calendar, such as a meeting, is nobody's name.
+    if (createPatient !== true || !words.every((word) => /^\p{Lu}/u.test(word))) return undefined;
     const patient = { ...prepareDummyPatient(lastName), firstName, ...(rc && rcToFields(rc)) };
     return records.create('patient', { ...patient }, { spark: undefined }, (next) => next);
   };
