@@ -63,7 +63,8 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
   route(api, 'GET appointments/export-ockovania', async (request) => {
     const day = readDay(textOf(request.query.date) ?? '');
     if (!day) throw told(400, 'Chýba dátum očkovania.');
-    const content = await vaccinationsOf(practice, day, textOf(request.query.site) ?? '');
+    const { code: provider } = identityOf(accounts, request).identity.info.pzs;
+    const content = await vaccinationsOf(practice, day, { provider, site: textOf(request.query.site) ?? '' });
     const { name, path } = await attachments.storeTemporary({ name: `ockovania-${formatDate(day, 'YYYY-MM-DD')}.xlsx`, content });
     return { fn: name, fnUrl: path };
   });
