@@ -108,7 +108,7 @@ const activity: Report = {
     type Entry = { time: string; type: string | null; ownerId: string | null; patientId: string; performances: number | null };
     for await (const entries of db.slices<Entry>(list, from))
       for (const { time, type, ownerId, patientId, performances } of entries) {
-        if (!isHrTypeNormalAndNotDeleted(type ?? '')) continue;
+        if (type === hrTypes.default || !isHrTypeNormalAndNotDeleted(type ?? '')) continue; // a note is no visit
         const month = formatDate(new Date(time), 'YYYY-MM');
         const key = `${month} ${ownerId}`;
         const known = months.get(key) ?? { month, ownerId: ownerId ?? '', patients: new Set(), entries: 0, performances: 0 };
