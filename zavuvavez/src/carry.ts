@@ -148,21 +148,19 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
   }
 
   /** Nobody opens what is stored on other days: their dates are written out. */
-  const dayOfEntry = (field: Field): StoredFieldValue =>
-    way === 'days' ? storedDate(field as FieldDateTime, new Date(to)) : { value: '', props: { expr: DAY_OF_ENTRY } };
+  const dayOfEntry = (field: FieldDateTime): StoredFieldValue =>
+    way === 'days' ? storedDate(field, new Date(to)) : { value: '', props: { expr: DAY_OF_ENTRY } };
 
   function carried(field: Field, content: Content, record: DekurzSectionRecord): StoredFieldValue | undefined {
     const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
-    const mustBeDated = content === 'result' && fateOf(content, way) === 'dated' && !isSame && !blockOf(lists, record);
-    if (mustBeDated && field instanceof FieldDateTime && !textOf(record, field.name)) return storedDate(field, new Date(from));
-    if (!stored) return undefined;
-    if (field instanceof FieldDateTime && (!stored.value || stored.props?.expr)) return stored; // it is of no day
-    if (content === 'today' || content === 'issued') {
-      const fate = fateOf(content, way);
-      const isMoved = fate === 'anew' || (fate === 'follows' && !isSame && isSameDay(stored.props.propValue, from));
-      return isMoved ? dayOfEntry(field) : stored;
+    const fate = fateOf(content, way);
+    if (field instanceof FieldDateTime) {
+      const isUndated = !textOf(record, field.name) && !blockOf(lists, record);
+      if (fate === 'dated' && isUndated && !isSame) return storedDate(field, new Date(from));
+      if (!stored?.value || stored.props.expr) return stored; // of no day
+      if (fate === 'anew' || (fate === 'follows' && !isSame && isSameDay(stored.props.propValue, from))) return dayOfEntry(field);
     }
-    return comes(content, record) ? stored : EMPTY;
+    return stored && !comes(content, record) ? EMPTY : stored;
   }
 
   const arrived = records.flatMap((record): DekurzSectionRecord[] => {
