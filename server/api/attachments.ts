@@ -34,7 +34,9 @@ export function attachmentRoutes(api: FastifyInstance, practice: Practice): void
   api.register(async (files) => {
     files.addHook('preHandler', async (request) => {
       const { folder, path } = innerOf(request.params);
-      checkReading(practice.accounts, request, { code: partsOf(folder ?? path)[0] });
+      const [code] = partsOf(folder ?? path);
+      if (!code && folder !== undefined) throw told(400, 'Chýba priečinok.'); // with all others in it
+      checkReading(practice.accounts, request, { code });
     });
     fileRoutes(files, practice);
   });
