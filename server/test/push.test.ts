@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import Primus from 'primus';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { exitOf, newFolder, page, type RunningServer, runServer, startServer } from './server-process.ts';
+import { exitOf, newFolder, page, type RunningServer, runServer, startServer, upload } from './server-process.ts';
 
 const Client = Primus.createSocket({ transformer: 'websockets', pathname: '/primus' });
 
@@ -179,6 +179,20 @@ test('pages learn at once what others write of a patient, with whom he is regist
   await vi.waitFor(async () =>
     expect(await told('PATIENT_INFO_CHANGED')).toMatchObject({ patientCode: '2', data: { kapLog: [{ s: 'kp' }] } }),
   );
+});
+
+test('who takes over a patient whose files stayed with the sender learns of it', async () => {
+  const server = await startServer(newFolder());
+  const { id: token } = await server.login();
+  const { frames, connected } = connect(server, token);
+  const spark = await connected();
+  const file = (name: string) => ({ value: name, props: { propF0_path: `md://1/${name}`, propF0_thumb: `md://1/thumb-${name}` } });
+  const pril = [{ id: 1, order: 0, props: { type: 'pril' }, value: { file1: file('nález.png'), file2: file('sken.png') } }];
+  const data = { code: '1', lastName: 'Malá', __: { hrs: { data: [{ time: '2026-01-05T08:00:00.000Z', data: { pril } }] } } };
+  await upload(server, token, 'attachments/upload/1', { file: new File(['sken'], 'sken.png') });
+  await server.call('POST', '/api/patients/import', { token, headers: { spark }, body: { data, handlePatient: 1, handleHr: 2 } });
+  await vi.waitFor(() => expect(frames).toContainEqual(expect.objectContaining({ type: 'MESSAGE' })));
+  expect(frames.find(({ type }) => type === 'MESSAGE')?.payload.text).toContain('Ich počet: 1.');
 });
 
 test('what a company bills is told to the pages of its administrators alone', async () => {
