@@ -98,7 +98,10 @@ export interface Journey {
   readonly types?: readonly Section[] | undefined;
 }
 
-/** Who has what the sections don't hold themselves. */
+/**
+ * Who has what the sections don't hold themselves. Whoever hands them to the editor of an entry needs none: that asks for it when they
+ * come in.
+ */
 export interface Host {
   /** The sections with codes and prices as they are today. */
   readonly codes: (records: readonly DekurzSectionRecord[]) => Promise<readonly DekurzSectionRecord[]>;
@@ -155,8 +158,8 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
     const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
     const fate = fateOf(content, way);
     if (field instanceof FieldDateTime) {
-      const isUndated = !textOf(record, field.name) && !blockOf(lists, record);
-      if (fate === 'dated' && isUndated && !isSame) return storedDate(field, new Date(from));
+      const mustTellDay = fate === 'dated' && !isSame && !textOf(record, field.name) && !blockOf(lists, record);
+      if (mustTellDay) return storedDate(field, new Date(from));
       if (!stored?.value || stored.props.expr) return stored; // of no day
       if (fate === 'anew' || (fate === 'follows' && !isSame && isSameDay(stored.props.propValue, from))) return dayOfEntry(field);
     }
