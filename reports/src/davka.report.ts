@@ -75,10 +75,10 @@ await generalReport(({ options }) => {
   const nameOf = (code: string) => names[code]?.name ?? code;
   /** Who works under several codes is told apart by them. */
   const hasNamesake = (code: string) => doctors.some(({ doctor = code }) => doctor !== code && nameOf(doctor) === nameOf(code));
-  const doctorsOf = ({ doctor, targetLekarList }: Batch) =>
-    doctor
-      ? [nameOf(doctor), hasNamesake(doctor) && doctor].filter(Boolean).join(' ')
-      : (targetLekarList?.map(nameOf).join(', ') ?? 'všetci lekári');
+  const doctorsOf = ({ doctor, targetLekarList }: Batch) => {
+    if (doctor) return [nameOf(doctor), hasNamesake(doctor) && doctor].filter(Boolean).join(' ');
+    return targetLekarList ? [...new Set(targetLekarList.map(nameOf))].join(', ') : 'všetci lekári';
+  };
 
   const button = (label: string, run: () => void) => {
     const element = h('button', label) as HTMLButtonElement;
