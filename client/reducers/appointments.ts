@@ -154,6 +154,9 @@ export const redSetCalendarEditMode = action<boolean>('RED_SET_CALENDAR_EDIT_MOD
 export const redSetPlannedVv = action<PlannedVv>('RED_SET_PLANNED_VV');
 export const redSetAppointmentAction = action<CalendarAction | false>('RED_SET_APPOINTMENT_ACTION');
 
+export const isSameRange = (one: DateRange | null | undefined, other: DateRange | null | undefined): boolean =>
+  Number(one?.start) === Number(other?.start) && Number(one?.end) === Number(other?.end);
+
 function holidaysAround(year = new Date().getFullYear()): readonly string[] {
   return [-1, 0, 1, 2].flatMap((distance) => Object.keys(getHolidaysForRange(year + distance)));
 }
@@ -225,6 +228,9 @@ export const selAppointmentCals = (state: StoreState) => state.appointments.cals
 export const selAppointmentSelectedCals = (state: StoreState) => state.appointments.selectedCals;
 export const selCalendarDateRange = (state: StoreState) => state.appointments.calendarDateRange;
 export const selDataDateRange = (state: StoreState) => state.appointments.dataDateRange;
+/** Whether the time on screen is the one whose appointments are here. */
+export const selIsCalendarLoaded = ({ appointments }: StoreState): boolean =>
+  isSameRange(appointments.dataDateRange, appointments.calendarDateRange);
 export const selHolidays = (state: StoreState) => state.appointments.holidays;
 export const selAppointmentToMove = (state: StoreState) => state.appointments.appointmentToMove;
 export const selAppointmentPatientSearch = (state: StoreState) => state.appointments.patientSearch;

@@ -1,7 +1,7 @@
 import { buffers } from 'redux-saga';
 import { cleanAppointmentTypes } from 'shared/clever-utils/practice';
 import { isTempSessionId } from 'shared/cleverData';
-import { formatDate } from 'shared/dates';
+import { formatDate, startOf } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { Appointment } from 'shared/md';
 import type { AppointmentOfEntry } from 'shared/requests/appointments';
@@ -21,6 +21,8 @@ import {
   defaultsOfType,
   filterTypesByEditMode,
   forNewAppointments,
+  isPeriod,
+  isSameRange,
   redChangeDefaultPatient,
   redSetAppointmentAction,
   redSetAppointmentCals,
@@ -98,9 +100,6 @@ function* workPatientSaved({ payload: { patientId } }: ReturnType<typeof redPati
 // --- The calendar ---------------------------------------------------------------------------------------------------
 
 type Load = NonNullable<ReturnType<typeof sagaFetchAppointments>['payload']>;
-
-const isSameRange = (one: DateRange | null | undefined, other: DateRange | null | undefined) =>
-  Number(one?.start) === Number(other?.start) && Number(one?.end) === Number(other?.end);
 
 function* rangeOf({ dateRange }: Load): Generator<unknown, DateRange | null> {
   return dateRange ?? (yield* select(selCalendarDateRange));
@@ -219,6 +218,13 @@ function tellOfReplaced(data: Appointment, former: Appointment, stored: Appointm
   dispatch(redAddUiMessage({ id: `replaced|${stored.id}`, text: escapeHtml(text), severity: 5, modal: ONLY_TOLD }));
 }
 
+/** Whoever has turned back to an earlier week may take it for a coming one. */
+function tellOfPast(appointment: Appointment): void {
+  if (isPeriod(appointment) || !(termOf(appointment).start < startOf(new Date(), 'd').getTime())) return;
+  const text = `Tento termín už bol: ${shownAs(appointment)}`;
+  dispatch(redAddUiMessage({ id: 'calendar-past', text: escapeHtml(text), severity: 5, modal: ONLY_TOLD }));
+}
+
 /** The calendar has no place for messages: whoever works in it would only see that there is one more. */
 const ONLY_TOLD = { hasOk: true, hasCancel: false };
 
@@ -230,6 +236,7 @@ async function saveInCalendar({ data, former }: CalendarChange): Promise<Appoint
     const answer = await mdUpsertAppointment(whole, 'calendar');
     if (!('err' in answer)) {
       if (stored && former) tellOfReplaced(data, former, stored);
+      if (termOf(whole).start !== termOf(stored ?? {}).start) tellOfPast(whole);
       lastSaved = answer;
       return answer;
     }
@@ -249,7 +256,11 @@ function* tellSaved(payload: CalendarChange, answer: Appointment | ErrorRecord):
   const { former: _former, ...others } = payload;
   const [again, message, okText] = isGone(failure)
     ? [{ ...others, data }, `Termín medzitým niekto zmazal: ${shownAs(data)}`, 'Objednať znova']
-    : [payload, `Termín sa neuložil: ${shownAs(data)} (${failure.message})`, 'Skúsiť znova'];
+    : [
+        payload,
+        `${isDecided(failure) ? 'Termín sa neuložil' : 'Nevedno, či sa termín uložil'}: ${shownAs(data)} (${failure.message})`,
+        'Skúsiť znova',
+      ];
   const sendAgain = () => {
     dispatch(redAddUiMessage({ id: normalRefKey(key), text: true }));
     dispatch(sagaSaveAppointment(again));

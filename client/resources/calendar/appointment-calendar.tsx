@@ -1,7 +1,7 @@
 import './appointment-calendar.css';
 import type { CalendarOptions, EventDisplayInfo, EventInput } from '@fullcalendar/react';
 import { type Ref, useState } from 'react';
-import { formatDate } from 'shared/dates';
+import { formatDate, startOf } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { globalState } from '#libs/store';
 import { selHolidays } from '#reducers/appointments';
@@ -44,10 +44,11 @@ function PeriodContent({ event }: EventDisplayInfo) {
   );
 }
 
-/** Marks public holidays among the days that a calendar view draws. */
-export function markHolidays(): CalendarOptions {
+/** Marks public holidays, and what is over, among the days that a calendar view draws. */
+export function markDays(): CalendarOptions {
   const holidays = new Set(selHolidays(globalState()));
-  const mark = ({ date }: { readonly date: Date }) => (holidays.has(formatDate(date, 'YYYY-M-D')) ? 'holiday' : '');
+  const mark = ({ date }: { readonly date: Date }) =>
+    holidays.has(formatDate(date, 'YYYY-M-D')) ? 'holiday' : date < startOf(new Date(), 'd') ? 'over' : '';
   return { dayCellClass: mark, dayLaneClass: mark };
 }
 
@@ -55,7 +56,7 @@ export function markHolidays(): CalendarOptions {
 function usualOptions(): CalendarOptions {
   const { minTime, maxTime, slot, hasAllLabels, weekends } = calendarSettings(globalState());
   return {
-    ...markHolidays(),
+    ...markDays(),
     weekends,
     headerToolbar: false,
     allDaySlot: false,

@@ -9,7 +9,7 @@ import { createCbUpsertAppo } from '#libs/callback-repo';
 import { globalState } from '#libs/store';
 import { selCalendarDateRange, selForPatient } from '#reducers/appointments';
 import { selCurrentUserIdentity } from '#reducers/current-user';
-import { markHolidays } from '#resources/calendar/appointment-calendar.tsx';
+import { markDays } from '#resources/calendar/appointment-calendar.tsx';
 import { momentOf } from '#resources/calendar/appointments';
 import { bookedAppointment, byStart, doctorCode, nearestDay, reservationOf, viewOf } from '#resources/calendar/booking';
 import Calendar from '#resources/components/calendar.tsx';
@@ -120,7 +120,7 @@ export function PromptTvkReservation({ dialog }: DialogProps<undefined, never>) 
   const { from, until, step, offered, message } = view;
   const options = useMemo(
     (): CalendarOptions => ({
-      ...markHolidays(),
+      ...markDays(),
       initialView: 'agendaWeek',
       initialDate: date,
       headerToolbar: false,

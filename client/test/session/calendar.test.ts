@@ -86,6 +86,7 @@ test('a change that fails is told, undone and never stored later; one that arriv
   line.fate = ({ method }) => (method === 'PUT' ? 'lost' : 'answered');
   store.dispatch(sagaSaveAppointment({ data: moved, former, source: 'calendar' }));
   await vi.waitFor(() => expect(messages()).toHaveLength(1));
+  expect(state().messages.items[messages()[0] ?? '']?.text).toMatch(/^Nevedno, či sa termín uložil: 03\.01\. 08:00/);
   expect(state().appointments.events).toEqual([former]);
   expect(state().appointments.events[0]).not.toBe(moved);
 
@@ -109,6 +110,21 @@ test('a change that fails is told, undone and never stored later; one that arriv
   store.dispatch(sagaSaveAppointment({ data: { ...noticed, style: 2 }, former: noticed, source: 'calendar' }));
   await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ style: 2, description: 'poobede' }]));
   expect(messages()).toEqual([]);
+});
+
+test('who books a day that is over reads so', async () => {
+  const { store, state } = await openCalendar();
+  const told = () => state().messages.items['calendar-past']?.text;
+  const on2020 = (display: number) => on(2, { display, start: '2020-01-02T07:00:00Z', end: '2020-01-02T07:10:00Z' });
+  const saves = [on(3), on2020(100), on2020(1)];
+  for (const data of saves) {
+    expect(told()).toBeUndefined();
+    store.dispatch(
+      sagaSaveAppointment({ data: { ...data, ref: { source: 'calendar', objId: String(saves.indexOf(data)) } }, source: 'calendar' }),
+    );
+    await new Promise((done) => setTimeout(done, 300));
+  }
+  await vi.waitFor(() => expect(told()).toBe('Tento termín už bol: 02.01. 08:00 2.'));
 });
 
 test('of two who change one appointment each keeps what he has changed, also where it hangs together', async () => {

@@ -145,6 +145,7 @@ test('a week to which the user turned without the server is loaded as soon as th
   store.dispatch(primusOpen());
   store.dispatch(primusClose());
   await expect.element(page.getByText('Malá Eva - Kontrola')).toBeVisible();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Termíny sa nenačítali');
   const before = loads();
   store.dispatch(primusOpen());
   await vi.waitFor(() => expect(loads()).toBe(before + 1));
