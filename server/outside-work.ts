@@ -18,7 +18,7 @@ export type Answer = DekurzSectionRecord['value'];
 
 export interface Outcome {
   /** Asked once for each prescription that was to be sent. Missing: nobody knows what has become of them. */
-  readonly answer?: () => Answer;
+  readonly answer?: (section: DekurzSectionRecord) => Answer;
   /** Asked for each notice, request, message and cancellation of the entry: what it gets. Missing: none has gone out. */
   readonly receipt?: (section: DekurzSectionRecord) => Pick<DekurzSectionRecord, 'props' | 'value'>;
   /** Why the services refuse the entry: it stays open. */
@@ -37,9 +37,13 @@ const refusal =
   (error: string): NonNullable<Outcome['receipt']> =>
   ({ props }) => ({ props, value: withdrawalCodes.includes(String(props.type)) ? {} : { error: field(error) } });
 
-/** A practice without any service: nothing was sent, and nothing says that it was. */
+/** What a prescription says on paper. */
+export const printedAs = ({ value }: DekurzSectionRecord): string =>
+  ['id', 'title', 'schedule', 'qty', 'repeatCount'].map((name) => value[name]?.value ?? '').join('|');
+
+/** A practice without any service: nothing was sent, and nothing says that it was. The doctor is told to print it, once. */
 const nothingConnected: Outcome = {
-  answer: () => ({ status: field(receptStatuses.notSent.val) }),
+  answer: (section) => ({ status: { ...field(receptStatuses.notSent.val), props: { propPrintedAs: printedAs(section) } } }),
   receipt: refusal('Neodoslané: k serveru nie sú pripojené služby mimo ambulancie.'),
   isUnsent: true,
 };
