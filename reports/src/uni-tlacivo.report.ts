@@ -10,6 +10,7 @@ await report((given) => {
   const { patient, entry, doctor, options } = given;
   const forms = records(entry?.data, 'tl').map(({ record }) => record);
   const parts = forms.map((record) => {
+    const [isSigned, isStamped] = ['podpis', 'peciatka'].map((name) => isOn(propOf(record, name, 'propValue')));
     const header = String(propOf(record, 'hlavicka', 'propValue') ?? '1');
     return h(
       'section.sheet.letter',
@@ -18,7 +19,7 @@ await report((given) => {
       h('h2', rich(htmlOf(record, 'podnadpis'))),
       header === '2' ? patientBlock(patient, { isSafe: isOn(options.safeRC) }) : h('p', patientName(patient)),
       rich(htmlOf(record, 'obsah')),
-      isOn(propOf(record, 'podpis', 'propValue')) && signature(given),
+      (isSigned || isStamped) && signature(given, { withName: isSigned, withStamp: isStamped }),
     );
   });
   return { paper: papers[String(propOf(forms[0], 'pageFormat', 'propValue'))] ?? A4, footer: patientName(patient), parts };

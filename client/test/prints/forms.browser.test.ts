@@ -141,6 +141,8 @@ test('a prescription brings the doctors who recommended something, whatever for'
 test('letters show the practice in their header unless it is switched off', async () => {
   expect(await collected('uni-tlacivo')).toMatchObject({ tlacICO: 'x', tlacNameShort: 'x', tlacNameDoctor: '', autoprint: '' });
   expect(await collected('uni-tlacivo', {}, false)).toMatchObject({ tlacICO: 1, tlacNameDoctor: 0, safeRC: false });
+  const stamped = entry({ tl: sections('tl', { podpis: {} }, { peciatka: { propValue: 1 } }) });
+  expect([await collected('uni-tlacivo'), await collected('uni-tlacivo', stamped)]).toMatchObject([{ tlacSign: '' }, { tlacSign: 'x' }]);
   expect(await collected('nalez')).toMatchObject({ format: '', tlacHeaderAlign: 'left', vzor: '', informovanySuhlas: 0 });
 });
 
