@@ -64,6 +64,8 @@ export function giveUp(returnsFocus: boolean): void {
     return;
   }
   closeSearch();
+  // Who has read the help looks for a patient next.
+  if (currentSearch().query.trim().startsWith('@?')) dispatch(sagaSearchEmit({ query: '' }));
   if (!returnsFocus) return;
   // On the start page there is no other place to type: there the next text takes the place of this one.
   if (isHomePage(globalState())) dispatch(redSearchSaveUi({ focusEditor: FOCUS_SELECT }));

@@ -208,6 +208,14 @@ test('the manual answers questions in any writing, and its pages can be read', a
   expect(found[0]?.itemId).toBe('uzavierka');
   expect((await asked('AKO PREDPISAT LIEK'))[0]?.itemId).toBe('recept');
   expect(await asked('blabla xyz')).toEqual([]);
+  const first = {
+    PN: 'pn',
+    'výmenný lístok': 'vymenny-listok',
+    'obnoviť zmazaný dekurz': 'zmazanie',
+    'nesprávny pacient': 'iny-pacient',
+    cenník: 'ceny',
+  };
+  for (const [question, slug] of Object.entries(first)) expect((await asked(question))[0]?.itemId, question).toBe(slug);
   expect(await (await fetch(`${server.url}/${found[0]?.detail.url}`)).text()).toContain('<h1>Ako uzavriem mesiac</h1>');
   expect((await fetch(`${server.url}/public/manual/nothing.html`)).status).toBe(404);
 });

@@ -127,6 +127,14 @@ test('on the start page a name that is typed after another one takes its place',
   await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
 });
 
+test('the help leaves nothing in the search when it is closed', async () => {
+  using search = await showSearch();
+  search.store.dispatch(sagaSearchEmit({ query: '@? recept', isOpen: true, focusEditor: true }));
+  await expect.element(field).toHaveTextContent('@? recept');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(field).toHaveTextContent(/^$/);
+});
+
 test('a workflow that takes the focus between two letters takes none of them away', async () => {
   using search = await showSearch();
   search.store.dispatch(appNavigationSuccess({ name: 'home' }));
