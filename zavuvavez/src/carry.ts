@@ -6,6 +6,7 @@ import { beginsWithToday, DAY_OF_ENTRY, isSameDay, storedDate } from './day-of-e
 import type { Field } from './field.ts';
 import { FieldDateTime } from './fields/date.ts';
 import { FieldFiles } from './fields/files.ts';
+import { FieldHtml } from './fields/html.ts';
 import { FieldSearch, FieldSearchHistory } from './fields/search.ts';
 import type { Section } from './sections.ts';
 import { blockOf, textOf } from './stored-texts.ts';
@@ -64,6 +65,8 @@ const table = {
   reference:   ['anew',     'anew',     'anew',     'anew',     'anew',     'anew',     'anew',         'anew'],
   /** What was found on the patient, or read off a vial. */
   measured:    ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameDay',      'stays'],
+  /** What was concluded from that. In a template it is what is usual. */
+  conclusion:  ['sameDay',  'goes',     'sameDay',  'sameDay',  'stays',    'stays',    'sameDay',      'stays'],
   /** The same where the section can say of which day it is, as a quick test. */
   result:      ['dated',    'goes',     'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
   /** A day that begins with the present one, as of a vaccination. */
@@ -112,10 +115,11 @@ export interface Host {
 type Records = readonly DekurzSectionRecord[];
 
 /** The kind that the catalogue tells of a field. */
-function contentOf(type: Section, field: Field, { props }: DekurzSectionRecord): Content {
+function contentOf(type: Section, field: Field, record: DekurzSectionRecord): Content {
   if (field._dontCopy) return 'own';
-  if (type.isMeasured || props.measurement !== undefined) return 'measured'; // `measurement`: a device has written all of it
+  if (record.props.measurement !== undefined) return 'measured'; // a device has written all of it
   if (field._holds) return field._holds;
+  if (type.isMeasured) return field instanceof FieldHtml ? 'conclusion' : 'measured';
   if (field instanceof FieldFiles) return 'files';
   if (beginsWithToday(field)) return field._lock ? 'issued' : 'today';
   if (field instanceof FieldDateTime) return 'day';

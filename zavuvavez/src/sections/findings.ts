@@ -49,7 +49,7 @@ const valuesOf = (ear: Ear): Field[] =>
 export class SectionAudiogram extends Section {
   constructor() {
     super('audiogram', 'Audiogram', '', [...marksOf('l'), ...valuesOf('l'), ...marksOf('r'), ...valuesOf('r')]);
-    this.collapsible();
+    this.collapsible().measured();
   }
 
   override _toHtmlFields(parts: string[]): void {
@@ -140,7 +140,7 @@ export const findings = (): Section[] => [
     new Field('cfPWV', 'cfPWV:'),
     new Field('RbaPWV', 'RbaPWV:', 'Rýchlosť šírenia pulzovej vlny vpravo'),
     new Field('LbaPWV', 'LbaPWV:', 'Rýchlosť šírenia pulzovej vlny vľavo'),
-  ]),
+  ]).measured(),
   new Section('holter', 'Tlakový Holter', '24 hodinové meranie krvného tlaku', [
     new FieldLabel('celkovy', 'Celkový priemer:').onNextLine(),
     new Field('c_sys', 'SYS:'),
@@ -154,7 +154,7 @@ export const findings = (): Section[] => [
     new FieldLabel('rozdiel', 'Rozdiel priemerných tlakov:').onNextLine(),
     new Field('r_sys', 'SYS:'),
     new Field('r_dia', 'DIA:'),
-  ]),
+  ]).measured(),
   new Section('ekg', 'EKG vyšetrenie', '', [
     new Field('rytmus', 'Rytmus:'),
     new Field('fr', 'FR(TF) (/min):'),
@@ -169,13 +169,17 @@ export const findings = (): Section[] => [
     new Field('t', 'T:'),
     new Field('poznamka', 'Poznámka:'),
     new FieldHtml('zaver', 'Záver:'),
-  ]).useLastValue(),
+  ])
+    .measured()
+    .useLastValue(),
   new Section('usg-karotid', 'USG Karotíd', '', [
     new FieldR('imt', 'imt:'),
     new FieldBool('plak', 'plak:'),
     new Field('poznamka', 'Poznámka:'),
-    new Field('zaver', 'Záver:'),
-  ]).useLastValue(),
+    new Field('zaver', 'Záver:').holds('conclusion'),
+  ])
+    .measured()
+    .useLastValue(),
   new Section('dekubity-norton', 'Nortonova škála na hodnotenie rizika vzniku dekubitov', '', [
     new FieldList('spolupraca', 'Schopnosť spolupráce:', '', choices(['1', 'žiadna'], ['2', 'čiastočná'], ['3', 'malá'], ['4', 'úplná'])),
     new FieldList('vek', 'Vek:', '', choices(['1', 'nad 60r'], ['2', 'do 60r'], ['3', 'do 30r'], ['4', 'do 10r'])),

@@ -55,7 +55,7 @@ export const specialties = (): Section[] => [
     new Field('EF', 'EF (v %)'),
     new FieldBool('DDF', 'DDF(diastol. dysfunkcia)'),
     new FieldHtml('zaver', 'záver').onNextLine(),
-  ]),
+  ]).measured(),
   new Section(
     'sonogv',
     'Tehotenské SONO',
