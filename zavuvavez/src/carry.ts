@@ -67,8 +67,8 @@ const table = {
   measured:    ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameDay',      'stays'],
   /** What was concluded from that. In a template it is what is usual. */
   conclusion:  ['sameDay',  'goes',     'sameDay',  'sameDay',  'stays',    'stays',    'sameDay',      'stays'],
-  /** The same where the section can say of which day it is, as a quick test. */
-  result:      ['dated',    'goes',     'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
+  /** A single result, as of a quick test, which can say of which day it is. In a whole visit the next one is written there. */
+  result:      ['sameDay',  'goes',     'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
   /** A day that begins with the present one, as of a vaccination. */
   today:       ['follows',  'follows',  'follows',  'follows',  'anew',     'stays',    'follows',      'stays'],
   /** One that nobody can change: the day on which a notice was issued. */

@@ -49,8 +49,8 @@ describe.each([
   ['an unborn child’s heart', section('sonogv', { BFHR: text('158') }), 'BFHR',                       ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
   ['the batch of a vaccine',  section('ol', { sn: text('HX126') }), 'sn',                             ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
   ['laboratory results',      section('b-lv', { lab: text('Alfa') }), 'lab',                          ['kept',    'out',              'kept',    'kept',    'out',     'kept',  'kept',    'kept']],
-  ['a quick test',            section('lv', { value: text('85') }), 'value',                          ['kept',    'empty',            'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
-  ['the day of that',         section('lv', { date: text('') }), 'date',                              ['05.03.2026', 'kept',          '05.03.2026', '05.03.2026', 'kept', 'kept', '05.03.2026', 'kept']],
+  ['a quick test',            section('lv', { value: text('85') }), 'value',                          ['empty',   'empty',            'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
+  ['the day of that',         section('lv', { date: text('') }), 'date',                              ['kept',    'kept',             '05.03.2026', '05.03.2026', 'kept', 'kept', '05.03.2026', 'kept']],
   ['when it was vaccinated',  section('oc', { datum: on(DAY) }), 'datum',                             ['=dekurz', '10.04.2026 11:00', '=dekurz', '=dekurz', '=dekurz', 'kept',  '=dekurz', 'kept']],
   ['when an illness began',   section('pn', { date_zaciatok: on(EARLIER) }), 'date_zaciatok',         ['kept',    'kept',             'kept',    'kept',    '=dekurz', 'kept',  'kept',    'kept']],
   ['when it was issued',      section('edpn', { datumVystavenia: on(EARLIER) }), 'datumVystavenia',   ['=dekurz', '10.04.2026',       '=dekurz', '=dekurz', '=dekurz', 'kept',  '=dekurz', 'kept']],
@@ -88,7 +88,7 @@ test('laboratory results keep the day of their block; what was typed behind it i
     ...{ id: order + 1, order },
   });
   const visit = [section('b-lv', { date: on(EARLIER) }), result(1, 1), result(2)];
-  const dates = carry(visit, 'visit', journey).map(({ value }) => value.date?.value);
+  const dates = carry(visit, 'section', journey).map(({ value }) => value.date?.value);
   expect(dates).toEqual(['vtedy', undefined, '05.03.2026']);
   expect(carry(visit, 'toTemplate', journey)).toHaveLength(1);
 });
