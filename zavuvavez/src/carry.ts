@@ -69,6 +69,8 @@ const table = {
   conclusion:  ['sameDay',  'goes',     'sameDay',  'sameDay',  'stays',    'stays',    'sameDay',      'stays'],
   /** A single result, as of a quick test, which can say of which day it is. In a whole visit the next one is written there. */
   result:      ['sameDay',  'goes',     'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
+  /** The day of an examination that is described; left empty it is that of the entry. */
+  examined:    ['dated',    'dated',    'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
   /** A day that begins with the present one, as of a vaccination. */
   today:       ['follows',  'follows',  'follows',  'follows',  'anew',     'stays',    'follows',      'stays'],
   /** One that nobody can change: the day on which a notice was issued. */
@@ -118,7 +120,7 @@ type Records = readonly DekurzSectionRecord[];
 function contentOf(type: Section, field: Field, record: DekurzSectionRecord): Content {
   if (field._dontCopy) return 'own';
   if (record.props.measurement !== undefined) return 'measured'; // a device has written all of it
-  if (field._holds) return field._holds;
+  if (field._holds) return typeof field._holds === 'function' ? field._holds(record) : field._holds;
   if (type.isMeasured) return field instanceof FieldHtml ? 'conclusion' : 'measured';
   if (field instanceof FieldFiles) return 'files';
   if (beginsWithToday(field)) return field._lock ? 'issued' : 'today';
@@ -145,11 +147,13 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
     return fate === 'unsent' ? !record.props.sent : fate !== 'goes';
   }
 
+  const isOfLaboratory = (record: DekurzSectionRecord) => record.props.type === 'lv' && blockOf(lists, record) !== undefined;
+
   function isLeftOut(record: DekurzSectionRecord, type: Section | undefined): boolean {
     const code = String(record.props.type);
     if (withdrawalCodes.includes(code)) return !comes('withdrawal', record);
     if (record.props.withdrawn || isWithdrawn(record, withdrawn)) return !comes('withdrawn', record);
-    if (code === 'b-lv' || (code === 'lv' && blockOf(lists, record))) return !comes('laboratory', record);
+    if (code === 'b-lv' || isOfLaboratory(record)) return !comes('laboratory', record);
     const holdsFiles = type && type.fields.length > 0 && type.fields.every((field) => field instanceof FieldFiles);
     return Boolean(holdsFiles) && !comes('files', record);
   }
@@ -162,7 +166,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
     const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
     const fate = fateOf(content, way);
     if (field instanceof FieldDateTime) {
-      const mustTellDay = fate === 'dated' && !isSame && !textOf(record, field.name) && !blockOf(lists, record);
+      const mustTellDay = fate === 'dated' && !isSame && !textOf(record, field.name) && !isOfLaboratory(record);
       if (mustTellDay) return storedDate(field, new Date(from));
       if (!stored?.value || stored.props.expr) return stored; // of no day
       if (fate === 'anew' || (fate === 'follows' && !isSame && isSameDay(stored.props.propValue, from))) return dayOfEntry(field);

@@ -97,7 +97,7 @@ export class Field {
   _ss: boolean | undefined;
   _cssClass = '';
   _dontCopy = false;
-  _holds: Content | undefined;
+  _holds: Content | ((section: DekurzSectionRecord) => Content) | undefined;
   _invisible = false;
   _minor = false;
   _highlight: { field: string; label: string } = { field: '', label: '' };
@@ -215,7 +215,7 @@ export class Field {
     return this;
   }
   /** What a copy does with its value, where class and options don't tell it. */
-  holds(content: Content): this {
+  holds(content: NonNullable<Field['_holds']>): this {
     this._holds = content;
     return this;
   }

@@ -31,7 +31,7 @@ export function lvTypeOf({ value: { id } }: DekurzSectionRecord): string | false
   const { id: test, propLabTestId } = id?.props ?? {};
   return String(test || propLabTestId || codeIn(textIn(id?.value)) || '') || false;
 }
-const pvTypeOf = ({ value: { typ } }: DekurzSectionRecord): string => String(typ?.props.propValue || textIn(typ?.value));
+export const pvTypeOf = ({ value: { typ } }: DekurzSectionRecord): string => String(typ?.props.propValue || textIn(typ?.value));
 
 type Typed<T> = Readonly<Record<string, (section: T) => string | false>>;
 const typesOfElements: Typed<Element> = { lv: lvTypeFromSection, pv: pvTypeFromSection };

@@ -2,7 +2,7 @@ import { yearUntilNow } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { Field, type FieldInput, type ValueRecord } from '../field.ts';
 import { FieldBool, FieldDate, FieldHtml, FieldLabel, FieldList, FieldN, FieldR, FieldSearch, FieldSwitchX } from '../fields.ts';
-import { lvTypeOf } from '../section-masks.ts';
+import { lvTypeOf, pvTypeOf } from '../section-masks.ts';
 import { Section } from '../sections.ts';
 import { choices } from './definitions.ts';
 
@@ -67,6 +67,12 @@ export class SectionAudiogram extends Section {
   }
 }
 
+/**
+ * What is looked at whenever the patient comes is of the day of the visit, also when that begins with the last one's words. These
+ * examinations are of the day on which they were done.
+ */
+const seldomDone = /^(CT|MR|RTG|USG|SONO|ECHO|EKG|Holter|Ergometria|Denzitometria|OFT|G_F|KOLONO)/i;
+
 /** Examinations and what they found. */
 export const findings = (): Section[] => [
   new SectionLabratoryResult(),
@@ -130,7 +136,10 @@ export const findings = (): Section[] => [
     )
       .highlight()
       .allowUserOverride(true),
-    new FieldDate('date', 'dátum vyšetrenia', 'dátum realizácie vyšetrenia, ak je iný ako dátum tohto dekurzu').yearFrom(yearUntilNow).ss(),
+    new FieldDate('date', 'dátum vyšetrenia', 'dátum realizácie vyšetrenia, ak je iný ako dátum tohto dekurzu')
+      .holds((section) => (seldomDone.test(pvTypeOf(section)) ? 'examined' : 'day'))
+      .yearFrom(yearUntilNow)
+      .ss(),
     new FieldSwitchX('me', 'mnou vyžiadané', 'označte, pokiaľ tento výsledok ste inicioval vy').ss(),
     new FieldHtml('popis', 'popis:'),
   ]),
