@@ -32,6 +32,12 @@ export function checkReading(accounts: Accounts, reader: Reader, { code }: Incom
   if (isHidden(accounts, reader, code)) throw told(403, 'Faktúry ambulancie vidí len jej správca.');
 }
 
+/** Who works for other companies on this server alone: what they do there, and so earn, stands in no book or overview of the user's. */
+export function strangersTo(accounts: Accounts, reader: Reader): readonly string[] {
+  const own = new Set(Object.values(accounts.identities(sessionOf(reader).account)).map(({ info }) => info.pzs.ico));
+  return accounts.allIdentities().flatMap(({ code, info }) => (own.has(info.pzs.ico) ? [] : [code]));
+}
+
 const typeOf = ({ type }: Incoming) => hrOrigType(String(type ?? '')); // a deleted entry is still what it was
 
 /** What the user of a request may do with entries. */
