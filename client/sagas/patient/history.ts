@@ -97,15 +97,21 @@ export function* workHistoryExpandSessions({
   } else if (autoChoice) yield* put(redToggleSessionExpanded({ patientId, autoChoice }));
 }
 
+/** Has the history stand at an entry of the open patient, however old: what is printed or cancelled next is that one. */
+export function* workMarkInHistory(sessionId: string): Generator<unknown, void> {
+  const entry = yield* select(selSession, yield* select(selCurrentPatientId), sessionId);
+  if (!entry) return;
+  const { outOfScope, setShowYears } = yield* select(selTestFilterScopeByYears, entry);
+  if (outOfScope) yield* put(redSetPageHistoryShowYears({ set: setShowYears }));
+  yield* workHistoryExpandSessions({ sessionId });
+}
+
 /** Brings an entry of the open patient into view, wherever the user is. */
 export function* workSagaNavigateToHR({ payload }: ReturnType<typeof sagaNavigateToHr>): Generator<unknown, void> {
   const { sessionId, forceMode } = payload;
   const patientId = yield* select(selCurrentPatientId);
-  const entry = yield* select(selSession, patientId, sessionId);
-  if (!patientId || !entry) return;
-  const { outOfScope, setShowYears } = yield* select(selTestFilterScopeByYears, entry);
-  if (outOfScope) yield* put(redSetPageHistoryShowYears({ set: setShowYears }));
-  yield* workHistoryExpandSessions({ sessionId });
+  if (!patientId || !(yield* select(selSession, patientId, sessionId))) return;
+  yield* workMarkInHistory(sessionId);
   const mode = yield* select(selCurrentPatientMode);
   const isHistoryShown =
     (yield* select(selRouteName)) === 'patient' && (mode === patientModes.MODE_HISTORY || mode === patientModes.MODE_SPLIT);

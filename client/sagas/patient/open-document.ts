@@ -1,3 +1,4 @@
+import { patientModes } from 'shared/cs/entries';
 import { call, put, select } from 'typed-redux-saga';
 import { extendError, isGone } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
@@ -9,6 +10,8 @@ import { serSwitchCurrentPatient } from '#reducers/patient';
 import { redStoreDismissChange } from '#reducers/store-changes';
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import type { CallerRef } from '#sagas/application-sagas';
+import { findStoreKey } from '#sagas/patient/empty-entry';
+import { workMarkInHistory } from '#sagas/patient/history';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
@@ -51,6 +54,9 @@ export function* workSerOpenDocById({ payload }: ReturnType<typeof serOpenDocByI
     const changeMode = (targetMode as PatientMode | undefined) ?? (yield* select(selPreferredPatientMode));
     // At once, and not behind what is queued: who has chosen the next patient meanwhile isn't led back from him.
     yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ ...place, changeMode, allowEditClosed: false }));
+    // The user may have gone on in the history since he opened the same entry before.
+    const entry = place.sessionId && (yield* findStoreKey(place.patientId, place.sessionId));
+    if (entry && changeMode === patientModes.MODE_HISTORY) yield* workMarkInHistory(entry);
   } finally {
     Busy.off();
   }

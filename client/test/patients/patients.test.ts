@@ -524,6 +524,14 @@ test('entries of the history: what is closed, old or filtered opens as the docto
   await page.open(patientId, { changeMode: 'session', sessionId: foreign });
   (await page.dialog()).cancel();
   expect(page.at()).toBe('patient/history');
+  // From a list, such as the ambulatory book, entries are read: the history stands at them, and prints them.
+  const { redSetPageHistoryFocusSessionId, serOpenDocById } = await import('../../reducers/app.ts');
+  for (const read of [closed, closed, foreign]) {
+    page.store.dispatch(redSetPageHistoryFocusSessionId(null));
+    page.store.dispatch(serOpenDocById({ docId: read, targetMode: 'history' }));
+    await vi.waitFor(() => expect(page.state().app.pageHistory.focusSessionId).toBe(read));
+  }
+  expect(openDialogs()).toEqual([]);
 
   // Whoever only looks at a closed entry leaves it closed.
   const shown = () => page.state().patient.sessions[patientId]?.items[closed]?.state;
