@@ -1,5 +1,5 @@
 import { formatDate } from 'shared/dates';
-import { h, isOn, patientBlock, report, signature } from './base.ts';
+import { h, insurerThen, isOn, patientBlock, report, signature } from './base.ts';
 import { consent } from './consent.ts';
 import { pick, sections } from './entry.ts';
 import { codesOf } from './hidden-sections.ts';
@@ -13,7 +13,7 @@ await report((given) => {
   const isShown = (code: string) => !hidden.has(code) && !(isOn(options.skryDiagnozy) && DIAGNOSES.includes(code));
   const transcript = h(
     'article.sheet.letter',
-    patientBlock(patient, { isSafe: isOn(options.safeRC), withPhone: isOn(options.tlacTel) }),
+    patientBlock(patient, { isSafe: isOn(options.safeRC), withPhone: isOn(options.tlacTel), paidBy: insurerThen(given) }),
     isOn(options.tlacDatum) && Boolean(entry?.time) && h('h2', formatDate(new Date(entry?.time ?? ''), 'DD.MM.YYYY HH:mm')),
     h('div.entry', sections(pick(entry?.data, isShown))),
     signature(given),
