@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { fixCode } from 'shared/cleverData';
 import { analyzePatientCode, mergeHrReporting } from 'shared/cleverUtils';
 import { hrModes, hrStates, hrTypes } from 'shared/cs/entries';
 import type { DekurzSectionRecord } from 'shared/entry-json';
@@ -45,7 +46,9 @@ export function queryRoutes(api: FastifyInstance, { accounts, db, patientInfos, 
     conditions.oneOf(`record ->> 'ownerId'`, query.ownerId);
     conditions.oneOf('patientId', query.patientId);
     const rc = textOf(query.patientRc);
-    if (rc) conditions.add(`patientId IN (SELECT id FROM patient WHERE ? IN (record ->> 'rc', record ->> 'code'))`, rc);
+    // Insurers ask for visits by the code that was billed, which may have been corrected since.
+    const isHis = `patientId IN (SELECT id FROM patient WHERE ? IN (record ->> 'rc', record ->> 'code'))`;
+    if (rc) conditions.add(`(${isHis} OR record ->> 'code' = ?)`, rc, fixCode(rc));
     const state = textOf(query.hrState);
     if (state) conditions.add(`(coalesce(record ->> 'state', 0) & ${hrStates.closed}) = ?`, isTrue(state) ? hrStates.closed : 0);
     // A month has thousands of entries. Most go out as they are stored, without being read.

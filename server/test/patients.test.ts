@@ -357,6 +357,7 @@ test('lists show with whom a patient is registered, his terms and his last visit
   };
   await make('hrs', {
     patientId: patient.id,
+    code: patient.code,
     ownerId: user.ci,
     billTo: '25',
     type: 'examination',
@@ -398,6 +399,9 @@ test('lists show with whom a patient is registered, his terms and his last visit
   const found = async (query: string) => (await call('GET', `hrs/query?patientRc=7501011111&${query}`)).body.length;
   expect([await found('hrState=0&filterSections[]=kp'), await found('hrState=1'), await found('filterSections[]=vd')]).toEqual([1, 0, 0]);
   expect((await call('GET', 'hrs/query?patientId[]=')).body).toEqual([]); // nobody
+  await call('PUT', `patients/${patient.id}`, { code: '7551011111' });
+  expect(await found('type[]=examination')).toBe(1); // an insurer asks for what was billed under the former code
+  await call('PUT', `patients/${patient.id}`, { code: '7501011111' });
 
   const section = (value: object) => [{ id: 1, order: 0, props: {}, value }];
   const surgery = {
