@@ -6,6 +6,7 @@ import { templateTransforms } from '#libs/expression-transforms';
 import { buildRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
 import { withOrdinaryBlanks } from '#libs/template-markers';
+import { pushEditorsToModel } from '#libs/view-models';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import {
   selCurrentPatient,
@@ -58,6 +59,7 @@ export interface CurrentPatientContext extends ExpressionContext {
  * moment: whoever evaluates later takes a new one.
  */
 export function getCurrentPatientContext(): CurrentPatientContext | undefined {
+  pushEditorsToModel(); // a dose is worked out from the weight that was typed a moment ago
   const state = globalState();
   const patient = selCurrentPatient(state);
   if (!patient) return undefined;
