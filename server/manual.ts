@@ -81,7 +81,7 @@ export const manual: readonly ManualPage[] = [
       'V histórii pacienta kliknite na dekurz pravým tlačidlom a zvoľte „Zmazať dekurz“.',
       `Zmazaný nájdete cez ${kbd('Alt+Shift+A')} a „Zobraz vymazané dekurzy“. Pravé tlačidlo na ňom ponúkne „Zruš vymazanie(obnov)“.`,
       `K ostatným dekurzom sa vrátite cez ${kbd('Alt+Shift+A')} a „Zruš zobrazenie vymazaných dekurzov“.`,
-    )}<p>Uzavretý dekurz sa nemaže, ale stornuje: označte ho v histórii, stlačte ${kbd('Alt+Shift+A')} a zvoľte „Stornovať dekurz“.</p>`,
+    )}<p>Uzavretý dekurz, ktorý má ostať v histórii ako neplatný, stornujte: označte ho, stlačte ${kbd('Alt+Shift+A')} a ${kbd('F2')} a zvoľte „Stornovať dekurz“.</p>`,
   },
   {
     slug: 'iny-pacient',
@@ -89,8 +89,8 @@ export const manual: readonly ManualPage[] = [
     words: 'nesprávny iný cudzí pacient omyl zámena presunúť preniesť dekurz vyšetrenie',
     text: `${steps(
       `Otvorte dekurz, stlačte ${kbd('Ctrl+A')} a ${kbd('Ctrl+C')}.`,
-      `Otvorte správneho pacienta, začnite mu dekurz a stlačte ${kbd('Ctrl+V')}. Skontrolujte, čo sa prenieslo: namerané hodnoty a odoslané predpisy treba zapísať znova.`,
-      'Vráťte sa k nesprávnemu pacientovi a dekurz uňho zmažte, uzavretý stornujte.',
+      `Otvorte správneho pacienta, začnite mu dekurz a stlačte ${kbd('Ctrl+V')}. Skontrolujte, čo sa prenieslo.`,
+      'Vráťte sa k nesprávnemu pacientovi a dekurz uňho zmažte, alebo ak je uzavretý, stornujte.',
     )}<p>Recepty a PN, ktoré už odišli, zrušte u nesprávneho pacienta ešte predtým.</p>`,
   },
   {
