@@ -9,8 +9,8 @@ import {
 } from '../reducers/appointments.ts';
 import { dblclickAction, dblclickHint, endAtSlot, minutesOf, quickAppointment, usualCalendar } from '../resources/calendar/appointments.ts';
 import { describePackages } from '../resources/calendar/packages.ts';
-import { shownAppointments } from '../resources/calendar/shown.ts';
-import { loggedIn, reduce } from './store.ts';
+import { calendarsOf, shownAppointments } from '../resources/calendar/shown.ts';
+import { identity, loggedIn, reduce } from './store.ts';
 
 const at = (hour: number, minute = 0) => new Date(2035, 0, 3, hour, minute);
 const types = [
@@ -58,6 +58,18 @@ test('a new appointment goes into the usual calendar, and its type stays when th
   const state = reduce(loggedIn(), redSetAppointmentTypes(types), redSetAppointmentCals(cals), redChangeDefaultPatient({ type: 'K' }));
   expect(usualCalendar(state)).toBe('a');
   expect(usualCalendar(reduce(state, redSetAppointmentCals({ ...cals, b: { label: 'Béčko', default: true } })))).toBe('b');
+});
+
+test('who works for two companies books with the one where he stands, and reads whose the other calendars are', () => {
+  const at = (provider: string, doctor: string, key: string) =>
+    identity(`S20731020@${provider}`, ['sestra'], {
+      parentLekar: { code: key, name: doctor, pzs: { code: provider } },
+      config: { appointmentCals: { [key]: { label: 'Ambulancia', default: true } } },
+    });
+  const [first, second] = [at('P1', 'MUDr. Novák', 'a'), at('P2', 'MUDr. Horváthová', 'b')];
+  const cals = calendarsOf([second, first, second]);
+  expect(cals).toMatchObject({ b: { label: 'Ambulancia' }, a: { label: 'Ambulancia, MUDr. Novák' } });
+  expect(usualCalendar(reduce(loggedIn(), redSetAppointmentCals(cals)))).toBe('b');
 });
 
 test('who stops editing periods makes appointments again, wherever he is', () => {

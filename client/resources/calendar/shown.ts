@@ -1,11 +1,36 @@
 import type { EventInput } from '@fullcalendar/react';
 import { getAppoType } from 'shared/clever-utils/practice';
-import type { Appointment } from 'shared/md';
-import { type AppointmentType, type CalendarMode, isPeriod, type SelectedCals } from '#reducers/appointments';
+import type { Appointment, Identity } from 'shared/md';
+import {
+  type AppointmentsState,
+  type AppointmentType,
+  type Calendar,
+  type CalendarMode,
+  isPeriod,
+  type SelectedCals,
+} from '#reducers/appointments';
 
 export interface NamedCalendar {
   readonly key: string;
   readonly label: string;
+}
+
+/**
+ * The calendars of all identities of a user, first those of the one under which he works: there his new appointments go. Companies call
+ * their own ones alike, so who works for several reads whose the others are.
+ */
+export function calendarsOf(identities: readonly Identity[]): AppointmentsState['cals'] {
+  const cals: Record<string, Calendar> = {};
+  for (const { info } of identities) {
+    const [known, whose] = [Object.values(cals), info.parentLekar?.name ?? info.pzs.name];
+    for (const [key, calendar] of Object.entries((info.config.appointmentCals ?? {}) as AppointmentsState['cals']))
+      cals[key] ??= {
+        ...calendar,
+        label: known.some(({ label }) => label === calendar.label) ? `${calendar.label}, ${whose}` : calendar.label,
+        default: calendar.default && !known.some((each) => each.default),
+      };
+  }
+  return cals;
 }
 
 /** The calendars by their names. */
