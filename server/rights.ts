@@ -38,6 +38,17 @@ export function strangersTo(accounts: Accounts, reader: Reader): readonly string
   return accounts.allIdentities().flatMap(({ code, info }) => (own.has(info.pzs.ico) ? [] : [code]));
 }
 
+/** Calendars in which only strangers have their patients: these would pass for the user's own. */
+export function calendarsOfStrangers(accounts: Accounts, reader: Reader): ReadonlySet<string> {
+  const strangers = strangersTo(accounts, reader);
+  const calendars = (isTheirs: boolean) =>
+    accounts
+      .allIdentities()
+      .flatMap(({ code, info }) => (strangers.includes(code) === isTheirs ? Object.keys(info.config.appointmentCals ?? {}) : []));
+  const own = calendars(false);
+  return new Set(calendars(true).filter((key) => !own.includes(key)));
+}
+
 const typeOf = ({ type }: Incoming) => hrOrigType(String(type ?? '')); // a deleted entry is still what it was
 
 /** What the user of a request may do with entries. */

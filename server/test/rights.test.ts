@@ -237,7 +237,7 @@ test('what a company has billed is for its administrators, however others come a
   ]);
 });
 
-test('what is done at another company on the server is in no book and no count of work, but in the records of common patients', async () => {
+test('what is done at another company on the server is in no book, calendar or count of work, but in the records of common patients', async () => {
   const data = newFolder();
   const nurse = (doctor: string) => ({ name: 'Eva Hrubá', code: `S20731${doctor.slice(-3)}`, roles: ['sestra'], doctor });
   const companies = {
@@ -252,16 +252,19 @@ test('what is done at another company on the server is in no book and no count o
   await novak.make('hrs', { ...visit, id: 'first', ownerId: 'A12345020@P11111020101' });
   await horvath.make('hrs', { ...visit, id: 'second', ownerId: 'A67890001@P22222001101' });
   await horvath.make('hrs', { ...visit, id: 'unowned' });
+  for (const cal of ['A12345', 'A67890', undefined]) await hruba.make('appointments/calendar', { start: '2035-01-03T08:00:00.000Z', cal });
 
   const seen = [novak, horvath, hruba].map(async ({ call }) => {
     const ids = async (path: string) => (await call('GET', path)).body.map(({ id }: { id: string }) => id).sort();
     const { data: table } = (await call('GET', 'dashboard/sheet-to-grid?file=prehlady&sheet=cinnost')).body;
     const doctors = table.data.map(({ doctor }: { doctor: string }) => doctor).sort();
-    return [await ids('hrs/query'), doctors, (await ids(`patients/${patientId}/hrs`)).length];
+    const { body: booked } = await call('GET', 'appointments/query?dateFrom=2035-01-03&dateTo=2035-01-04');
+    const cals = booked.map(({ cal = '' }) => cal).sort();
+    return [await ids('hrs/query'), doctors, cals, (await ids(`patients/${patientId}/hrs`)).length];
   });
   expect(await Promise.all(seen)).toEqual([
-    [['first', 'unowned'], ['', 'Novák'], 3],
-    [['second', 'unowned'], ['', 'Horváth'], 3],
-    [['first', 'second', 'unowned'], ['', 'Horváth', 'Novák'], 3],
+    [['first', 'unowned'], ['', 'Novák'], ['', 'A12345'], 3],
+    [['second', 'unowned'], ['', 'Horváth'], ['', 'A67890'], 3],
+    [['first', 'second', 'unowned'], ['', 'Horváth', 'Novák'], ['', 'A12345', 'A67890'], 3],
   ]);
 });
