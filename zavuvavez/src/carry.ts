@@ -41,6 +41,8 @@ type Fate =
   /** Stays, and says of which day it is. */
   | 'dated'
   | 'samePatient'
+  /** Stays with the same patient on the same day. */
+  | 'sameBody'
   /** It was withdrawn because it belongs to this one. */
   | 'otherPatient'
   /** Stays unless it was sent: then it would be sent twice. */
@@ -65,6 +67,8 @@ const table = {
   reference:   ['anew',     'anew',     'anew',     'anew',     'anew',     'anew',     'anew',         'anew'],
   /** What was found on the patient, or read off a vial. */
   measured:    ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameDay',      'stays'],
+  /** How big the body is: a new section begins with the patient's last figures, which are no other one's. */
+  size:        ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameBody',     'stays'],
   /** What was concluded from that. In a template it is what is usual. */
   conclusion:  ['sameDay',  'goes',     'sameDay',  'sameDay',  'stays',    'stays',    'sameDay',      'stays'],
   /** A single result, as of a quick test, which can say of which day it is. In a whole visit the next one is written there. */
@@ -143,6 +147,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
     const fate = fateOf(content, way);
     if (fate === 'sameDay') return isSame;
     if (fate === 'samePatient') return !isOtherPatient;
+    if (fate === 'sameBody') return isSame && !isOtherPatient;
     if (fate === 'otherPatient') return isOtherPatient;
     return fate === 'unsent' ? !record.props.sent : fate !== 'goes';
   }

@@ -68,9 +68,11 @@ describe.each([
   });
 });
 
+const today = { ...journey, to: DAY };
 test.each([
-  ['on the same day what was measured then stays', { ...journey, to: DAY }, section('zfp', { sys: text('165') }), 'sys', 'kept'],
-  ['and so does an appointment', { ...journey, to: DAY }, section('obj', { time: on(EARLIER) }), 'time', 'kept'],
+  ['on the same day what was measured then stays', today, section('zfp', { sys: text('165') }), 'sys', 'kept'],
+  ['and so does an appointment', today, section('obj', { time: on(EARLIER) }), 'time', 'kept'],
+  ['what the other patient weighs', { ...today, isOtherPatient: true }, section('zfp', { weight: text('86') }), 'weight', 'empty'],
   ['for another patient a sick leave isn’t known', { ...journey, isOtherPatient: true }, section('xpn', { id: text('A1') }), 'id', 'empty'],
   ['who got the prescription that was withdrawn at the wrong one', { ...journey, isOtherPatient: true }, drug, 'id', 'kept'],
 ])('pasted: %s', async (_case, more, record, name, outcome) => {
