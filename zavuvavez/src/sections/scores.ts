@@ -10,14 +10,14 @@ const yesOrNo = choices([1, 'áno'], [0, 'nie']);
 const patientOf = (field: Field) => field.getAppData('currentPatient')() as PatientRecord | null | undefined;
 
 const ageGroup = () =>
-  new FieldSwitch('vek', 'Vek', '', choices([2, '>= 75r'], [1, '>= 65r'], [0, '<= 64r'])).setDefault((field: Field) => {
+  new FieldSwitch('vek', 'Vek', '', choices([2, '>= 75r'], [1, '>= 65r'], [0, '<= 64r'])).holds('person').setDefault((field: Field) => {
     const { birthDate } = patientOf(field) ?? {};
     if (!birthDate) return undefined;
     const age = getAge(new Date(birthDate));
     return age >= 75 ? 2 : age >= 65 ? 1 : 0;
   });
 const sex = () =>
-  new FieldSwitch('pohlavie', 'Pohlavie', '', choices([1, 'Žena'], [0, 'Muž'])).setDefault((field: Field) => {
+  new FieldSwitch('pohlavie', 'Pohlavie', '', choices([1, 'Žena'], [0, 'Muž'])).holds('person').setDefault((field: Field) => {
     const { gender } = patientOf(field) ?? {};
     return gender ? Number(gender === 'female') : undefined;
   });
