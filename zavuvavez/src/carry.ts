@@ -71,6 +71,8 @@ const table = {
   measured:    ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameDay',      'stays'],
   /** How big the body is: a new section begins with the patient's last figures, which are no other one's. */
   size:        ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameBody',     'stays'],
+  /** What holds of him for longer than a visit, such as his allergies: summaries believe the last entry that tells it. */
+  anamnesis:   ['stays',    'stays',    'stays',    'stays',    'goes',     'stays',    'stays',        'stays'],
   /** What the patient's birth and sex say: points for his age. */
   person:      ['begins',   'stays',    'begins',   'begins',   'begins',   'begins',   'begins',       'stays'],
   /** What was concluded from that. In a template it is what is usual. */

@@ -48,6 +48,7 @@ describe.each([
   ['the heart’s ejection',    section('echog', { EF: text('37') }), 'EF',                             ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
   ['the day of an ultrasound', section('pv', { typ: text('ECHO'), date: text('') }), 'date',           ['05.03.2026', '05.03.2026',    '05.03.2026', '05.03.2026', 'kept', 'kept', '05.03.2026', 'kept']],
   ['of a heart listened to',  section('pv', { typ: text('Srdce'), date: text('') }), 'date',          ['kept',    'kept',             'kept',    'kept',    'kept',    'kept',  'kept',    'kept']],
+  ['what he is allergic to',  section('aa', { text: text('penicilín') }), 'text',                     ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['points for his age',      section('cha2ds2vacs', { vek: text('1') }), 'vek',                      ['empty',   'kept',             'empty',   'empty',   'empty',   'empty', 'empty',   'kept']],
   ['an unborn child’s heart', section('sonogv', { BFHR: text('158') }), 'BFHR',                       ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
   ['the batch of a vaccine',  section('ol', { sn: text('HX126') }), 'sn',                             ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],

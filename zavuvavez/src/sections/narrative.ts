@@ -37,14 +37,16 @@ export const anamneses = (): Section[] => [
   ])
     .once()
     .useLastValue()
+    .lasting()
     .searchKeywords('Rodinná anamnéza'),
-  new Section('oa', 'OA', 'Osobná anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Osobná anamnéza'),
-  new Section('la', 'LA', 'Lieková anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Lieková anamnéza'),
+  new Section('oa', 'OA', 'Osobná anamnéza', [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords('Osobná anamnéza'),
+  new Section('la', 'LA', 'Lieková anamnéza', [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords('Lieková anamnéza'),
   new Section('aa', 'AA', 'Alergologická anamnéza', [new FieldHtml('text')])
     .once()
     .useLastValue()
+    .lasting()
     .searchKeywords('Alergologická anamnéza alergicka'),
-  new Section('sa', 'SA', 'Sociálna anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Sociálna anamnéza'),
+  new Section('sa', 'SA', 'Sociálna anamnéza', [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords('Sociálna anamnéza'),
   new Section('ga', 'GA', 'Gynekologická anamnéza', [
     new FieldHtml('text'),
     new Field('prvamen', 'prvá menštruácia', 'dátum prvej menštruácie'),
@@ -60,14 +62,32 @@ export const anamneses = (): Section[] => [
   ])
     .once()
     .useLastValue()
+    .lasting()
     .searchKeywords('Gynekologická anamnéza'),
-  new Section('ua', 'UA', 'Urologická anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Urologická anamnéza'),
-  new Section('gna', 'GNA', 'Genetická anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Genetická anamnéza'),
-  new Section('da', 'DA', 'Doplnková anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Doplnková anamnéza'),
-  new Section('ca', 'CA', 'Cestovateľská anamnéza', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Cestovateľská anamnéza'),
+  new Section('ua', 'UA', 'Urologická anamnéza', [new FieldHtml('text')])
+    .once()
+    .useLastValue()
+    .lasting()
+    .searchKeywords('Urologická anamnéza'),
+  new Section('gna', 'GNA', 'Genetická anamnéza', [new FieldHtml('text')])
+    .once()
+    .useLastValue()
+    .lasting()
+    .searchKeywords('Genetická anamnéza'),
+  new Section('da', 'DA', 'Doplnková anamnéza', [new FieldHtml('text')])
+    .once()
+    .useLastValue()
+    .lasting()
+    .searchKeywords('Doplnková anamnéza'),
+  new Section('ca', 'CA', 'Cestovateľská anamnéza', [new FieldHtml('text')])
+    .once()
+    .useLastValue()
+    .lasting()
+    .searchKeywords('Cestovateľská anamnéza'),
   new Section('ea', 'EA', 'Epidemiologická anamnéza', [new FieldHtml('text')])
     .once()
     .useLastValue()
+    .lasting()
     .searchKeywords('Epidemiologická anamnéza'),
   new Section('ps', 'PS', 'Prítomný stav', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Prítomný stav'),
   new Section('abol', 'Anamnéza bolesti', 'Anamnéza bolesti', [

@@ -135,7 +135,8 @@ export const patientStatus = (): Section[] => [
     new Field('drogypoznamka', 'poznámka').showIf(isAbove('drogy', 0)),
   ])
     .once()
-    .useLastValue(),
+    .useLastValue()
+    .lasting(),
   new Section('h-score', 'KV SCORE', 'Kardiovaskulárne riziko', [
     new FieldN('score', 'SCORE', 'hodnota podľa platnej SCORE tabuľky'),
     new FieldR('x', 'koeficient', 'koeficient zvýšenia rizika (napr. pri diabetikovi)').setDefault(1).decimals(1),
@@ -149,5 +150,7 @@ export const patientStatus = (): Section[] => [
   new Section('ks', 'Krvná skupina', '', [
     new FieldList('typ', 'typ', '', choices('O', 'A', 'B', 'AB')),
     new FieldList('rh', 'Rh', '', choices('+', '-')),
-  ]).once(),
+  ])
+    .once()
+    .lasting(),
 ];
