@@ -1,5 +1,6 @@
 import { toDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
+import { isRecord } from 'shared/is-record';
 import type { OpenNewPatient } from 'shared/md';
 import { outsideMessage } from '#libs/outside-message';
 import { runNamed } from '#libs/search-actions';
@@ -20,7 +21,6 @@ interface Payload {
   readonly params?: Data;
 }
 
-const isRecord = (value: unknown): value is Data => typeof value === 'object' && value !== null && !Array.isArray(value);
 const listOf = (given: unknown): readonly unknown[] => (Array.isArray(given) ? given : given ? [given] : []);
 
 const timeOf = (value: unknown) => (typeof value === 'number' ? new Date(value) : toDate(value));
