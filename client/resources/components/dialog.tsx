@@ -66,6 +66,8 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
   useEffect(() => {
     const element = box.current as HTMLElement;
     focusDialog(element);
+    // A click that leaves a field may have opened it, and leads to where it was made only after this.
+    const afterClick = setTimeout(() => openDialogs().at(-1)?.dialog === dialog && focusDialog(element));
 
     const step = (list: readonly HTMLElement[], by: 1 | -1) =>
       list.at((list.indexOf(document.activeElement as HTMLElement) + by) % list.length)?.focus();
@@ -111,6 +113,7 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
     document.addEventListener('keydown', look, { capture: true });
     document.addEventListener('keydown', onKey);
     return () => {
+      clearTimeout(afterClick);
       element.removeEventListener('focusin', remember);
       document.removeEventListener('keydown', look, { capture: true });
       document.removeEventListener('keydown', onKey);
