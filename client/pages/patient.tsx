@@ -86,16 +86,17 @@ function activate({ mode: asked }: RouteParams): void {
   }
   let mode = (asked ?? selPreferredPatientMode(state)) as PatientMode;
   if (writes(asked)) {
-    const entry = selCurrentPatientSession(state);
+    const [sessionId, entry] = [selCurrentPatientSessionId(state), selCurrentPatientSession(state)];
     if (!selCurrentPatient(state)?.id) {
       warn('Je potrebné najprv doplniť demografické údaje.');
       dispatch(serChangeCurrentPatientMode({ mode: MODE_DEMOGRAPHICS }));
       return;
     }
-    if (entry && testHrState(entry.state, hrStates.closed) && !mayEditClosed) {
+    if (sessionId && entry && testHrState(entry.state, hrStates.closed) && !mayEditClosed) {
       warn('Aktuálny dekurz je už uzatvorený. Nie je možné ho priamo upravovať.');
       mode = MODE_HISTORY;
-      dispatch(serSwitchCurrentPatient({ patientId, changeMode: mode }));
+      // What he opens again or prints there is this one.
+      dispatch(serSwitchCurrentPatient({ patientId, changeMode: mode, focusSessionId: sessionId }));
     }
   }
   mayEditClosed = false;

@@ -120,7 +120,7 @@ test('who is refused an entry of the history reads on with the keys', async () =
 
 test('who may not write in a closed entry is told so when he tries', async () => {
   const closed = { ...day(0), state: 1 };
-  const { handle, dispatched } = await showHistory([
+  const { handle, dispatched, render, store } = await showHistory([
     { ...closed, ownerId: 'B10000001@P2' },
     { ...day(1), state: 1 },
   ]);
@@ -131,6 +131,10 @@ test('who may not write in a closed entry is told so when he tries', async () =>
   handle.current?.focusEntry('e0');
   await userEvent.keyboard('{Alt>}{Enter}{/Alt}');
   expect(asked()).toMatchObject([{ payload: { sessionId: 'e0' } }]); // answered with the reason
+  // Who comes from a list to write in it finds it in the history, and not the newest one.
+  store.dispatch(redSwitchCurrentSession({ sessionId: 'e1' }));
+  render(<Patient params={{ mode: 'session' }} />);
+  await vi.waitFor(() => expect(asked()[1]).toMatchObject({ payload: { changeMode: 'history', focusSessionId: 'e1' } }));
 });
 
 test('a header says whether the entry was sent; Alt with a double click opens nothing that is closed', async () => {
