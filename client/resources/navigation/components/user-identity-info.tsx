@@ -1,9 +1,9 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
-import { shortenLekar } from 'shared/cleverData';
+import { cleanUpLekarName, shortenLekar } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
 import type { Identity } from 'shared/md';
-import { describeIdentity } from '#libs/identity-info';
+import { describeIdentity, type KnownIdentityDisplay } from '#libs/identity-info';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { cuChangeIdentity, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
@@ -52,10 +52,20 @@ function identityItems(): readonly (DropdownItem & { readonly id: string })[] {
     });
 }
 
+/** How the user's identity is marked. Where two of his would have the same mark, it tells for whom he works: what he writes is billed there. */
+function markOf(identity: Identity, all: readonly Identity[]): KnownIdentityDisplay {
+  const mark = describeIdentity(identity);
+  const same = all.map((each) => describeIdentity(each)).filter(({ line1, line2 }) => line1 === mark.line1 && line2 === mark.line2);
+  if (same.length < 2) return mark;
+  const { name, parentLekar, pzs } = identity.info;
+  return { ...mark, line1: `${cleanUpLekarName(parentLekar?.name ?? name)}-${pzs.code.slice(1, 6)}` };
+}
+
 /** The mark of the identity under which the user works. It leads to his other ones. */
 export function UserIdentityInfo() {
   const identity = useSelector(selCurrentUserIdentity);
-  const shown = useMemo(() => identity && describeIdentity(identity), [identity]);
+  const { identities } = useSelector(selCurrentUser);
+  const shown = useMemo(() => identity && markOf(identity, Object.values(identities ?? {})), [identity, identities]);
   const button = useRef<HTMLButtonElement>(null);
   // The first page doesn't wait for the reader of markup.
   const [isPointedAt, setPointedAt] = useState(false);
