@@ -19,7 +19,7 @@ import { isWithdrawn } from './withdrawn.ts';
 
 const ways = [
   'visit', // a whole visit, into the entry that is written
-  'days', // a whole visit, stored on other days
+  'days', // a whole visit, stored on other days: no editor opens it
   'section', // chosen in the patient's history
   'found', // looked for there by a template
   'toTemplate', // a template is made of a visit
@@ -30,24 +30,25 @@ const ways = [
 export type Way = (typeof ways)[number];
 
 type Fate =
-  | 'stays'
-  | 'goes'
+  | 'comes'
+  /** It is left where it was. */
+  | 'left'
   /** It has its own there: a day, a reference, a price, a file. */
   | 'anew'
   /** It begins like that of a new section. */
   | 'begins'
   /** Written on the day of its entry, it is written on the day of the other one. */
   | 'follows'
-  /** Stays on the same day: nothing was measured on another one. */
+  /** Comes on the same day: nothing was measured on another one. */
   | 'sameDay'
-  /** Stays, and says of which day it is. */
+  /** Comes, and says of which day it is. */
   | 'dated'
   | 'samePatient'
-  /** Stays with the same patient on the same day. */
+  /** Comes for the same patient on the same day. */
   | 'sameBody'
   /** It was withdrawn because it belongs to this one. */
   | 'otherPatient'
-  /** Stays unless it was sent: then it would be sent twice. */
+  /** Comes unless it was sent: then it would be sent twice. */
   | 'unsent';
 
 type Row<Ways> = { readonly [way in keyof Ways]: Fate };
@@ -57,44 +58,44 @@ const table = {
   //            visit       days        section     found       toTemplate  prepared    paste           import
   // Whole sections
   /** A prescription that was withdrawn, as for a wrong dose. Who chooses it in the history reads there that it was. */
-  withdrawn:   ['goes',     'goes',     'stays',    'goes',     'goes',     'stays',    'otherPatient', 'stays'],
+  withdrawn:   ['left',     'left',     'comes',    'left',     'left',     'comes',    'otherPatient', 'comes'],
   /** What withdraws one. */
-  withdrawal:  ['goes',     'goes',     'goes',     'goes',     'goes',     'stays',    'unsent',       'stays'],
+  withdrawal:  ['left',     'left',     'left',     'left',     'left',     'comes',    'unsent',       'comes'],
   /** A laboratory's results, which bear days of their own. */
-  laboratory:  ['stays',    'goes',     'stays',    'stays',    'goes',     'stays',    'stays',        'stays'],
+  laboratory:  ['comes',    'left',     'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
   // Fields
   /** What was given to this section alone: the number of a paper, a barcode, the answers of services, whom it was for. */
-  own:         ['goes',     'goes',     'goes',     'goes',     'goes',     'goes',     'goes',         'stays'],
+  own:         ['left',     'left',     'left',     'left',     'left',     'left',     'left',         'comes'],
   /** By which others know the section, such as the calendar its appointment. */
   reference:   ['anew',     'anew',     'anew',     'anew',     'anew',     'anew',     'anew',         'anew'],
   /** What was found on the patient, or read off a vial. */
-  measured:    ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameDay',      'stays'],
+  measured:    ['sameDay',  'left',     'sameDay',  'sameDay',  'left',     'comes',    'sameDay',      'comes'],
   /** How big the body is: a new section begins with the patient's last figures, which are no other one's. */
-  size:        ['sameDay',  'goes',     'sameDay',  'sameDay',  'goes',     'stays',    'sameBody',     'stays'],
+  size:        ['sameDay',  'left',     'sameDay',  'sameDay',  'left',     'comes',    'sameBody',     'comes'],
   /** What holds of him for longer than a visit, such as his allergies: summaries believe the last entry that tells it. */
-  anamnesis:   ['stays',    'stays',    'stays',    'stays',    'goes',     'stays',    'stays',        'stays'],
+  anamnesis:   ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
   /** What the patient's birth and sex say: points for his age. */
-  person:      ['begins',   'stays',    'begins',   'begins',   'begins',   'begins',   'begins',       'stays'],
+  person:      ['begins',   'comes',    'begins',   'begins',   'begins',   'begins',   'begins',       'comes'],
   /** What was concluded from that. In a template it is what is usual. */
-  conclusion:  ['sameDay',  'goes',     'sameDay',  'sameDay',  'stays',    'stays',    'sameDay',      'stays'],
+  conclusion:  ['sameDay',  'left',     'sameDay',  'sameDay',  'comes',    'comes',    'sameDay',      'comes'],
   /** A single result, as of a quick test, which can say of which day it is. In a whole visit the next one is written there. */
-  result:      ['sameDay',  'goes',     'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
+  result:      ['sameDay',  'left',     'dated',    'dated',    'left',     'comes',    'dated',        'comes'],
   /** The day of an examination that is described; left empty it is that of the entry. */
-  examined:    ['dated',    'dated',    'dated',    'dated',    'goes',     'stays',    'dated',        'stays'],
+  examined:    ['dated',    'dated',    'dated',    'dated',    'left',     'comes',    'dated',        'comes'],
   /** A day that begins with the present one, as of a vaccination. */
-  today:       ['follows',  'follows',  'follows',  'follows',  'anew',     'stays',    'follows',      'stays'],
+  today:       ['follows',  'follows',  'follows',  'follows',  'anew',     'comes',    'follows',      'comes'],
   /** One that nobody can change: the day on which a notice was issued. */
-  issued:      ['anew',     'anew',     'anew',     'anew',     'anew',     'stays',    'anew',         'stays'],
+  issued:      ['anew',     'anew',     'anew',     'anew',     'anew',     'comes',    'anew',         'comes'],
   /** Any other day. */
-  day:         ['stays',    'stays',    'stays',    'stays',    'goes',     'stays',    'stays',        'stays'],
+  day:         ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
   /** When the patient comes next: he is booked for it already. */
-  appointment: ['goes',     'goes',     'goes',     'goes',     'goes',     'stays',    'sameDay',      'stays'],
+  appointment: ['left',     'left',     'left',     'left',     'left',     'comes',    'sameDay',      'comes'],
   /** The number of another section of the patient, such as of the sick leave that ends. */
-  number:      ['stays',    'stays',    'stays',    'stays',    'goes',     'stays',    'samePatient',  'stays'],
-  files:       ['anew',     'stays',    'anew',     'anew',     'goes',     'anew',     'anew',         'stays'],
+  number:      ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'samePatient',  'comes'],
+  files:       ['anew',     'comes',    'anew',     'anew',     'left',     'anew',     'anew',         'comes'],
   /** Out of a code list, with its price. */
-  code:        ['anew',     'anew',     'anew',     'anew',     'stays',    'anew',     'anew',         'stays'],
-  text:        ['stays',    'stays',    'stays',    'stays',    'stays',    'stays',    'stays',        'stays'],
+  code:        ['anew',     'anew',     'anew',     'anew',     'comes',    'anew',     'anew',         'comes'],
+  text:        ['comes',    'comes',    'comes',    'comes',    'comes',    'comes',    'comes',        'comes'],
 } satisfies Readonly<Record<string, Row<typeof ways>>>;
 export type Content = keyof typeof table;
 
@@ -106,7 +107,7 @@ export interface Journey {
   readonly from?: string | Date | undefined;
   /** When the other one is; now, unless it is given. */
   readonly to?: string | Date | undefined;
-  /** Barcodes of what was withdrawn. */
+  /** Barcodes of what was withdrawn; without them nothing was, but for what bears the mark. */
   readonly withdrawn?: readonly string[] | undefined;
   readonly isOtherPatient?: boolean | undefined;
   /** The kinds of sections that are known there; all of them, unless they are given. */
@@ -126,7 +127,11 @@ export interface Host {
 
 type Records = readonly DekurzSectionRecord[];
 
-/** The kind that the catalogue tells of a field. */
+/**
+ * The kind of a field, as its definition tells it: `dontCopy` of what was given to the section alone, `measured` of a section that says
+ * what was found on the patient, and `holds` where neither these nor the field's class do, or wrongly. Props are told by `dontCopyProps`
+ * and `addRef`.
+ */
 function contentOf(type: Section, field: Field, record: DekurzSectionRecord): Content {
   if (field._dontCopy) return 'own';
   if (record.props.measurement !== undefined) return 'measured'; // a device has written all of it
@@ -155,7 +160,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
     if (fate === 'samePatient') return !isOtherPatient;
     if (fate === 'sameBody') return isSame && !isOtherPatient;
     if (fate === 'otherPatient') return isOtherPatient;
-    return fate === 'unsent' ? !record.props.sent : fate !== 'goes';
+    return fate === 'unsent' ? !record.props.sent : fate !== 'left';
   }
 
   const isOfLaboratory = (record: DekurzSectionRecord) => record.props.type === 'lv' && blockOf(lists, record) !== undefined;

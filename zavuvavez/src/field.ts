@@ -214,7 +214,7 @@ export class Field {
     this._dontCopy = flag;
     return this;
   }
-  /** What a copy does with its value, where class and options don't tell it. */
+  /** The kind of its content, by which copies of a section go: a row of the table in `carry.ts`. */
   holds(content: NonNullable<Field['_holds']>): this {
     this._holds = content;
     return this;
