@@ -8,7 +8,9 @@ import type { HrDocument } from './records.ts';
 import { chosen, codeOf, textIn } from './summary/_collectors.ts';
 
 // Who pays for what was done, and how much: price tables, papers, receipts, checks and the month ask here. A new insurer or office is a
-// line in `cs/care.ts`. Whether a doctor has a contract with the patient's insurer is asked once, when an entry begins: `payerFor`.
+// line in `cs/care.ts`; the code list of performances tells by its column "type" what an office pays for, and by "P24cena" or "Psoccena"
+// prices of their own. Customers are named by the practice. Whether a doctor has a contract with the patient's insurer is asked once, when
+// an entry begins: `payerFor`.
 
 interface Entry {
   readonly billTo?: string | null | undefined;
@@ -66,6 +68,9 @@ function askedFor(section: DekurzSectionRecord, { billTo, customer, assessedFor 
   if (customer) return { by: 'customer', payer: customer };
   return billTo && !jeSamoplatca(billTo) ? { by: 'insurer', payer: billTo } : PATIENT;
 }
+
+/** Whether a column of a code list has points or prices of a single payer. */
+export const isOwnWorth = (column: string): boolean => /^P[a-z\d]+(?:body|cena)$/.test(column);
 
 /** What a performance is worth. A payer may have points and a price of his own beside the usual ones. */
 function worthFor(payer: string, { value }: DekurzSectionRecord): Pick<Payment, 'points' | 'price'> {

@@ -13,7 +13,7 @@ const ordered = { odberatel: [{ ...section('odberatel', {}), value: { id: { valu
 const assessed = (office: string, propValue: unknown) => ({ 't-posudzovaci-nalez': [section('', {}, { upsvartyp: [office, propValue] })] });
 
 const examination = section('vv', { propBody: 250, propCena: 7.12, propP25body: 260, propP25cena: 7.4, 'prop-P24cena': 0 });
-const ofOffice = (type: string) => section('vv', { propBody: 40, propCena: 1.14, propType: type });
+const ofOffice = (type: string) => section('vv', { propBody: 40, propCena: 1.14, propPupsvarcena: 1.2, propType: type });
 const wanted = section('vv', { propBody: 150, propCena: 4.28 }, { count: ['2'], mode: ['VYZI', 'soc/VYZI'] });
 const paper = section('vv', { propCena: 15, propP25cena: 0 }, { count: ['3'] });
 const unknown = section('vv', {});
@@ -49,7 +49,7 @@ test.each<Row>([
   ['for who has no insurer, too', ofOffice('soc'), '0', {}, 'office', 'soc', 40, 114],
   ['and beside a customer', ofOffice('soc'), '25', ordered, 'office', 'soc', 40, 114],
   ['it pays for others when it asks for them', wanted, '25', ordered, 'office', 'soc', 150, 856],
-  ['the labour office pays for assessments', ofOffice('upsvar'), '25', assessed('UPSVaR', 'upsvar'), 'office', 'upsvar', 40, 114],
+  ['the labour office pays for assessments', ofOffice('upsvar'), '25', assessed('UPSVaR', 'upsvar'), 'office', 'upsvar', 40, 120],
   ['unless a municipality has ordered one', ofOffice('upsvar'), '25', assessed('Obec Krupina', 1), 'office', 'Obec Krupina', 40, 114],
   ['which pays for nothing else', examination, '27', assessed('Obec Krupina', 1), 'insurer', '27', 250, 712],
 
