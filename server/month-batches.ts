@@ -16,8 +16,9 @@ import { plainText } from '#plain-text';
 //
 // - The ordinary batch bills what the closed entries of the month say: 8.56 €. One that is made anew says all of it again.
 // - An additive one bills what came too late for that. In April somebody adds a 5702 (3.71 €), or finds a visit that was left open: the
-//   copy for additions has all of the visit, the batch 3.71 €, or the visit that was forgotten. An ordinary batch that is made anew
-//   after it leaves that out.
+//   copy for additions has all of the visit, the batch 3.71 €, or the visit that was forgotten. Whichever comes first bills it: once the
+//   addition is closed, an ordinary batch that is made anew still says 8.56 €; made anew before that it says 12.27 €, and nothing is left
+//   to add. Who writes the 5702 into the copy alone leaves the visit as it was: there it stands "beside" that.
 // - A corrective one tells how something reads that was billed otherwise. The 4 was a slip: it names the 10 once and the 4 no times. It
 //   comes without an invoice, as a credit or debit note belongs to the first one.
 
