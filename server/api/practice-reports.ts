@@ -98,7 +98,7 @@ const activity: Report = {
     performances: { label: 'Výkony', align: 'right' },
   },
   async rows({ accounts, db }, strangers) {
-    const counted = `SELECT sum(coalesce(nullif(value ->> '$.value.count.value', ''), 1)) FROM json_each(record, '$.data.vv')`;
+    const counted = `SELECT sum(coalesce(value ->> '$.value.count.value', 1)) FROM json_each(record, '$.data.vv')`;
     const list = {
       from: 'hr',
       columns: `record ->> 'time' AS time, record ->> 'type' AS type, record ->> 'ownerId' AS ownerId, patientId, (${counted}) AS performances`,

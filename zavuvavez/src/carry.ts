@@ -14,7 +14,7 @@ import { isWithdrawn } from './withdrawn.ts';
 
 /**
  * What comes along when a piece of a record goes somewhere else. Each way there is a column, each kind of content a row: whoever adds
- * one of them says here what becomes of it.
+ * one of them says here what becomes of it. With what a section begins that is new is said by its type: `useLastValue`, `setDefault`.
  */
 
 const ways = [
