@@ -45,7 +45,8 @@ type Look = (before: Version | undefined, after: Version | undefined) => readonl
 /** Tells for one month of a company which payers know something else of an entry. Nothing as long as none of its batches is closed. */
 function lookInto(months: Months, closing: Closing): Look | undefined {
   const batches = months.batches(closing, [cAll]);
-  if (!batches.some(({ _final }) => _final)) return undefined;
+  const additions = months.batches({ ...closing, mode: hrModes.rAdditive }, [cAll]);
+  if (![...batches, ...additions].some(({ _final }) => _final)) return undefined;
   /** A payer without a batch gets none any more once all others are closed. */
   const isClosedFor = (zp: string, doctor: string | undefined) => {
     const its = batches.filter((batch) => doctor && concerns(batch, [doctor]));
@@ -59,7 +60,9 @@ function lookInto(months: Months, closing: Closing): Look | undefined {
     const entry = after?.entry ?? before?.entry;
     const isSame = ([one, other]: readonly ReadonlyMap<string, string>[]) =>
       JSON.stringify([...(one ?? [])]) === JSON.stringify([...(other ?? [])]);
-    if (!entry || isSame([billsOf(before), billsOf(after)])) return [];
+    // One that is taken back out of the bin may have changed there.
+    const isBack = before && after && !isCounted(before.entry) && isCounted(after.entry);
+    if (!entry || (!isBack && isSame([billsOf(before), billsOf(after)]))) return [];
     closed ??= { ...months.billedWith(closing), known: months.known(closing) };
     const { doctorOf, known } = closed;
     const its = ({ hrId }: Performed) => hrId === entry.id;

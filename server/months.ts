@@ -205,22 +205,17 @@ export class Months {
     const ofEntry = new Map(billed.flatMap(({ hrId, doctor }) => (own.has(doctor) ? [[hrId, doctor]] : [])));
     const helpers = new Set([...own].flatMap(([code, { parentLekar, formerDoctors }]) => (parentLekar || formerDoctors ? code : [])));
     const ofOwner = new Map([...own.keys()].map((code) => [code, accounts.doctorOf(code)]));
-    if (helpers.size > 0) {
-      const owners = db.all<{ id: string; owner: string }>(
-        `SELECT id, record ->> 'ownerId' AS owner FROM hr
-         WHERE id IN (SELECT value FROM json_each(?)) AND owner IN (SELECT value FROM json_each(?))`,
-        ...[JSON.stringify([...ofEntry.keys()]), JSON.stringify([...helpers])],
+    for (const [code, { formerDoctors = [] }] of own) {
+      if (formerDoctors.length === 0) continue;
+      const hers = db.all<{ id: string }>(
+        `SELECT id FROM hr WHERE record ->> 'ownerId' = ? AND id IN (SELECT value FROM json_each(?))`,
+        ...[code, JSON.stringify([...ofEntry.keys()])],
       );
-      const counts = new Map<string, number>();
-      for (const { id, owner } of owners) {
-        const pair = `${owner} ${ofEntry.get(id)}`;
-        counts.set(pair, (counts.get(pair) ?? 0) + 1);
-      }
-      // A single entry may have been given to somebody else since.
-      for (const [pair] of [...counts].sort(([, one], [, other]) => one - other)) {
-        const [owner = '', doctor = ''] = pair.split(' ');
-        ofOwner.set(owner, doctor);
-      }
+      const countOf = (doctor: string) => hers.filter(({ id }) => ofEntry.get(id) === doctor).length;
+      const [most = code] = [accounts.doctorOf(code), ...formerDoctors.map((doctor) => doctor.code)].sort(
+        (one, other) => countOf(other) - countOf(one),
+      );
+      ofOwner.set(code, most);
     }
     /** None of an entry that is another company's. */
     const doctorOf = ({ id, ownerId }: Pick<HrDocument, 'id' | 'ownerId'>, mode: string): string | undefined => {
@@ -290,22 +285,18 @@ export class Months {
   /** What of the entries, or of their copies, is to be billed. */
   #due(closing: Closing, version: number, performed: readonly Performed[]): readonly Performed[] {
     const { mode } = closing;
-    if (mode === hrModes.rProper) {
-      const additive = this.#told(closing, 'mode = ?', hrModes.rAdditive);
-      return ordinaryOf(
-        performed,
-        additive.flatMap((told) => told.performed),
-      );
-    }
     const known = this.known(closing, version);
+    if (mode === hrModes.rProper) return ordinaryOf(performed, known);
     if (mode === hrModes.rAmend)
       return correctionsOf(performed, known, this.#since(closing, [...known.billed, ...known.added, ...performed]));
-    const entries = [...new Set(performed.map(({ hrId }) => hrId))].flatMap((hrId) => this.#practice.records.find('hr', hrId) ?? []);
-    return additionsOf(
-      performed,
-      entries.flatMap((entry) => performedIn({ entry: onceClosed(entry), doctor: '' }).performed),
-      known,
-    );
+    const { records } = this.#practice;
+    const entries = [...new Set(performed.map(({ hrId }) => hrId))].flatMap((hrId) => records.find('hr', hrId) ?? []);
+    const linesOf = (all: readonly HrDocument[]) => all.flatMap((entry) => performedIn({ entry: onceClosed(entry), doctor: '' }).performed);
+    const begun = entries.map((entry) => {
+      const copy = records.list('reporting', 'hrId', entry.id).find((each) => each.mode === mode);
+      return { ...entry, data: { ...entry.data, ...copy?.begun } };
+    });
+    return additionsOf(performed, { now: linesOf(entries), begun: linesOf(begun) }, known);
   }
 
   /** What has become of entries since they were billed for a month. */

@@ -45,7 +45,10 @@ export function hrReportingRoutes(api: FastifyInstance, practice: Practice): voi
     async (request) => {
       const copy = recordOf(request.body);
       allowFor(request)(copy);
-      return changeOf(request, String(copy.originHrId), () => records.create('reporting', copy, senderOf(request), check));
+      const entryId = String(copy.originHrId);
+      const { vv = [], pl = [], oblast = [] } = records.find('hr', entryId)?.data ?? {};
+      const begun = copy.mode === hrModes.rAdditive && { begun: { vv, pl, oblast } };
+      return changeOf(request, entryId, () => records.create('reporting', { ...copy, ...begun }, senderOf(request), check));
     },
     documents,
   );

@@ -31,6 +31,7 @@ const WORK = {
   POT: { propCena: 15 },
 } as const;
 const DRUG = 4.2;
+const EXTRA = '4';
 
 interface Visit {
   readonly id: string;
@@ -43,7 +44,12 @@ interface Visit {
   municipality: string;
   work: Record<string, number>;
   drug: number;
+  /** So many more of a performance stand in the copy for additions alone. */
+  extra: number;
 }
+
+const withExtra = (visit: Visit): Visit =>
+  visit.extra ? { ...visit, work: { ...visit.work, [EXTRA]: (visit.work[EXTRA] ?? 0) + visit.extra } } : visit;
 
 /** Who owes how many cents for a visit. */
 function owedFor({ fate, payer, customer, municipality, work, drug }: Visit): Map<string, number> {
@@ -173,7 +179,8 @@ async function live(seed: number): Promise<readonly string[]> {
   });
   /** The user writes the copies that he is asked for, and keeps those that he has up to date. */
   const report = (visit: Visit, mode: string) => {
-    const copy = { ...entryOf(visit), type: 'reporting', mode, originHrId: visit.id };
+    const reported = mode === hrModes.rAdditive ? withExtra(visit) : visit;
+    const copy = { ...entryOf(visit), data: dataOf(reported), type: 'reporting', mode, originHrId: visit.id };
     const id = `${mode}-${visit.id}`;
     if (records.find('reporting', id)) records.update('reporting', id, copy, options, any);
     else records.create('reporting', { ...copy, id }, options, any);
@@ -194,6 +201,7 @@ async function live(seed: number): Promise<readonly string[]> {
       ) as StoredEntry;
       tellOfClosedMonth(practice, months, undefined, [{ before, after }]);
       for (const copy of copies) report(visit, String(copy.split('-')[0]));
+      if (visit.extra > 0) report(visit, hrModes.rAdditive);
     }
     await pause();
     for (const id of told.splice(0)) {
@@ -237,7 +245,15 @@ async function live(seed: number): Promise<readonly string[]> {
     municipality: '',
     work: { [one(Object.keys(WORK))]: 1 + below(2) },
     drug: below(4) === 0 ? 1 + below(3) : 0,
+    extra: 0,
   });
+  const isPaid = (visit: Visit) => owedFor({ ...visit, fate: 'closed' }).has(visit.customer || visit.payer);
+  /** As it is now, whatever was added to it. */
+  const isBilled = (visit: Visit) => {
+    const [ico, payer] = [COMPANIES['11111111'].includes(visit.owner) ? '11111111' : '22222222', visit.customer || visit.payer];
+    const billed = payers.owedBy(payer, ico, visit.month, visit.id);
+    return isPaid(visit) && (visit.extra > 0 || billed === owedFor(visit).get(payer));
+  };
   const changes: Readonly<Record<string, (visit: Visit) => Partial<Visit>>> = {
     close: () => ({ fate: 'closed' }),
     cancel: () => ({ fate: 'cancelled' }),
@@ -271,8 +287,17 @@ async function live(seed: number): Promise<readonly string[]> {
       await save(visit);
     } else if (what < 5) {
       const [name, visit] = [one(Object.keys(changes)), one(left)];
-      Object.assign(visit, changes[name]?.(visit));
+      const next = { ...visit, ...changes[name]?.(visit) };
+      // What was added stands beside the same as before.
+      const isLess = (next.work[EXTRA] ?? 0) < (visit.work[EXTRA] ?? 0);
+      if (next.extra === 0 || (isPaid(next) && !isLess)) Object.assign(visit, next);
       log.push(`${name} ${JSON.stringify(visit)}`);
+      await save(visit);
+    } else if (what < 6 && left.some(isBilled)) {
+      // Who finds a performance missing in a closed month writes it into the copy for additions alone.
+      const visit = one(left.filter(isBilled));
+      visit.extra++;
+      log.push(`an addition in its copy ${JSON.stringify(visit)}`);
       await save(visit);
     } else if (what < 7) {
       const wanted = PAYERS.filter(() => below(2) === 0);
@@ -308,7 +333,7 @@ async function live(seed: number): Promise<readonly string[]> {
   for (const mode of modes) for (const ico of Object.keys(COMPANIES)) for (const month of MONTHS) await close({ ico, month, mode }, [ALL]);
 
   const wrong = visits.flatMap((visit) => {
-    const owed = owedFor(visit);
+    const owed = owedFor(withExtra(visit));
     return [...PAYERS, 'soc', 'upsvar', EMPLOYER, MUNICIPALITY].flatMap((payer) => {
       return Object.entries(COMPANIES).flatMap(([ico, people]) =>
         MONTHS.flatMap((month) => {

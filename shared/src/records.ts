@@ -114,4 +114,6 @@ export interface HrReportingDocument {
   readonly ownerId: string | null;
   readonly state?: number;
   readonly data?: DekurzJSON;
+  /** What the entry had when a copy for additions was begun. */
+  readonly begun?: DekurzJSON;
 }
