@@ -1,6 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { parseSequenceComponents } from 'shared/clever-sequence';
-import { isForeignHr, prepareNewHr } from 'shared/cleverData';
+import { jeSamoplatca } from 'shared/clever-utils/patient-codes';
+import { isForeignHr, payerFor, prepareNewHr } from 'shared/cleverData';
 import { hrAlterOperations, hrStates, hrTypes } from 'shared/cs/entries';
 import type { DekurzJSON, StoredFieldValue } from 'shared/entry-json';
 import type { Unchecked } from 'shared/requests';
@@ -205,7 +206,7 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
       const template = recordOf(hrTemplate);
       if (!Array.isArray(dates) || dates.some((date) => Number.isNaN(Date.parse(String(date))))) throw told(400, 'Chýbajú dátumy.');
       const rights = rightsOf(accounts, request);
-      const own = rights.mayWriteFor(template) ? {} : ownerFor(request, String(template.patientId));
+      const own = rights.mayWriteFor(template) ? payerOf(template) : ownerFor(request, String(template.patientId));
       const { id: _id, mt: _mt, state: _state, state_: _former, ...written } = template;
       const { carryEntry, withdrawnIn } = await import('#stored-entries');
       const withdrawn = withdrawnIn(records.list('hr', 'patientId', String(template.patientId)));
@@ -223,6 +224,12 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     },
     documents,
   );
+
+  /** Who pays for an entry that is begun again: the patient may have another insurer by now. Who has paid himself goes on doing so. */
+  function payerOf({ billTo, ownerId, patientId }: Incoming): Incoming {
+    if (jeSamoplatca(textOf(billTo))) return {};
+    return { billTo: payerFor(accounts.identityInfo(textOf(ownerId)), records.find('patient', String(patientId))?.billTo) };
+  }
 
   /** Whose an entry is that the user begins for a patient, and who pays it. */
   function ownerFor(request: FastifyRequest, patientId: string): Incoming {

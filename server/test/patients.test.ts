@@ -177,6 +177,18 @@ test('a visit that was written for the wrong patient goes to the insurer of the 
   ]);
 });
 
+test('a visit that is copied to other days is paid by the insurer whom the patient has now', async () => {
+  const { call, make } = await page(await startServer(newFolder()));
+  const { id: patientId } = await make('patients', { code: '1', billTo: '25' });
+  const payers: unknown[] = [];
+  for (const billTo of ['24', '0']) {
+    const hrTemplate = await make('hrs', { patientId, billTo, time: '2025-12-05T08:00:00.000Z', data: written('členok') });
+    const { created } = (await call('POST', 'hrs/multiply', { dates: ['2026-01-05T08:00:00Z'], hrTemplate })).body;
+    payers.push((await call('GET', `hrs/${created[0]}`)).body.billTo);
+  }
+  expect(payers).toEqual(['25', '0']); // who has paid himself goes on doing so
+});
+
 test('what a colleague wrote between two exports arrives, also when the first is imported late, and comes back as nothing new', async () => {
   const [here, there] = await Promise.all([startServer(newFolder()), startServer(newFolder())]);
   const [from, to] = [await page(here), await page(there)];
