@@ -299,7 +299,7 @@ interface Origins {
 
 /**
  * What the copies for additions have beyond what is known. Such a copy begins as the whole entry, and goes on growing. Only who has taken
- * some of that out, and has put nothing in, has left what he wants to add.
+ * some of that out, and has put nothing in, has left what he wants to add: who deletes the 4 there has the 10 billed once more.
  */
 export function additionsOf(copies: readonly Performed[], { now, begun }: Origins, { billed, added }: Known): Performed[] {
   // Two doctors have billed it as long as a correction tells of the right one, and that of the other isn't closed.
