@@ -42,6 +42,8 @@ export type FindPrint = (name: string) => Promise<PrintWindow | undefined>;
 /** What moves the printout on a printer's paper are margins of page and body. They belong on that paper only. */
 const WITHOUT_OFFSETS = `@page { margin-top: 0mm !important; margin-left: 0mm !important }
   @media print { body { margin-top: 0 !important; margin-left: 0 !important } }`;
+/** Patients get PDFs. Beside their copy of a sheet stands the one that only the practice may read. */
+const WITHOUT_OWN_SHEETS = '@media print { .__no_pdf { display: none !important } }';
 
 /** Waits in the page until its report is drawn. One that can't be drawn leaves no element in the body, at most an excuse. */
 export const whenDrawn = (patience: number) =>
@@ -58,14 +60,17 @@ export const whenDrawn = (patience: number) =>
 /** What a print window shows, as a PDF that isn't meant for a printer. */
 async function printWindowToPdf({ window, options }: PrintWindow): Promise<Buffer> {
   const { printerProfile } = options;
-  if ('qvprint' in options) await window.evaluate(`(${whenDrawn})(${PDF_PATIENCE_MS})`);
-  if (!printerProfile || !(printerProfile.x || printerProfile.y)) return window.pdf({ preferCssPageSize: true });
-  const style = `Object.assign(document.createElement('style'), { id: 'without-offsets', textContent: \`${WITHOUT_OFFSETS}\` })`;
+  const isReport = 'qvprint' in options;
+  if (isReport) await window.evaluate(`(${whenDrawn})(${PDF_PATIENCE_MS})`);
+  const isMoved = printerProfile && (printerProfile.x || printerProfile.y);
+  const look = `${isMoved ? WITHOUT_OFFSETS : ''}${isReport ? WITHOUT_OWN_SHEETS : ''}`;
+  if (!look) return window.pdf({ preferCssPageSize: true });
+  const style = `Object.assign(document.createElement('style'), { id: 'as-pdf', textContent: \`${look}\` })`;
   await window.evaluate(`void document.head.append(${style})`);
   try {
     return await window.pdf({ preferCssPageSize: true });
   } finally {
-    await window.evaluate(`document.getElementById('without-offsets').remove()`);
+    await window.evaluate(`document.getElementById('as-pdf').remove()`);
   }
 }
 

@@ -271,8 +271,10 @@ describe.skipIf(!hasCups)('print windows', () => {
 
   test('a page gets the PDF of a window that nobody sees, and the window is gone', async () => {
     const window = await open('Žltý', { visible: false });
+    await until(async () => expect(await window.evaluate('document.body.textContent')).toContain('Pacient Žltý'));
+    await window.evaluate(`document.body.insertAdjacentHTML('beforeend', '<p class="__no_pdf">len pre ambulanciu</p>')`);
     const pdf = await call<string>('qvPrintGeneratePdf', { name: 'print' });
-    expect(textOf(Buffer.from(pdf, 'latin1'))).toContain('Pacient Žltý');
+    expect(textOf(Buffer.from(pdf, 'latin1')).trim()).toBe('Pacient Žltý');
     expect(window.closed).toBe(true);
     expect(await call('qvPrintGeneratePdf', { name: 'print' })).toBe(false);
 
