@@ -9,6 +9,7 @@ import { isOpen } from '#libs/place';
 import { allIdsOf, firstIdOf } from '#libs/record-ids';
 import { buildRef } from '#libs/ref-helpers';
 import { dispatch, globalState } from '#libs/store';
+import { untilTyped } from '#libs/type-ahead';
 import { getVmRef } from '#libs/view-models';
 import { type SavedFile, sagaMetaAction, sagaSaveFiles, selBusy, serOpenDocById } from '#reducers/app';
 import { serQuit } from '#reducers/current-user';
@@ -240,7 +241,7 @@ const windowFunctions = {
   qvAddSectionToDekurz: (sections: unknown, target?: SectionTarget) => qvAddSectionToDekurz(sections, target, false),
   /** Called by the host before the program ends. True says that the page saves and answers by itself. */
   safeQuit(): true {
-    dispatch(serQuit());
+    void untilTyped().then(() => dispatch(serQuit()));
     return true;
   },
 };

@@ -6,6 +6,7 @@ import { sessionInfo } from '#configs/session-info';
 import { createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
+import { keepTyping, leadOn } from '#libs/type-ahead';
 import { unsavedTemplates } from '#libs/unsaved-templates';
 import { blurActiveElement } from '#libs/view-models';
 import { changeLayout, sagaSetSpeedDialItems } from '#reducers/app';
@@ -51,7 +52,12 @@ export default function TemplatePage({ params }: { readonly params: RouteParams 
   }, []);
   useEffect(() => {
     let isLeft = false;
-    void openTemplate(params.id).then((model) => isLeft || setOpened({ params, model }));
+    const opened = openTemplate(params.id).then((model) => {
+      if (!isLeft) setOpened({ params, model });
+      return undefined;
+    });
+    leadOn();
+    keepTyping(opened);
     return () => {
       isLeft = true;
     };

@@ -138,6 +138,8 @@ export const serNavigateTo = action<{
   readonly route: string;
   readonly params?: Readonly<Record<string, unknown>>;
   readonly forced?: boolean;
+  /** Is told at once whether the page is shown; `cbDone` waits until it has settled. */
+  readonly onShown?: (isShown: boolean) => void;
   readonly cbDone?: (error: unknown, result?: unknown) => void;
   readonly dbgRef?: unknown;
 }>('SER_NAVIGATE_TO');

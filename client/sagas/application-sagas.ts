@@ -224,9 +224,15 @@ export function* workSerNavigateTo(
   { payload }: ReturnType<typeof serNavigateTo>,
   ref: CallerRef = { ref: 'workSerNavigateTo' },
 ): Generator<unknown, void> {
-  const { route, params, cbDone } = payload;
+  const { route, params, onShown, cbDone } = payload;
   const stayed = () => createError(`${route} was not opened`, { mute: true });
-  if (!(yield* flushBeforeLeaving(payload, ref))) {
+  let mayLeave = false;
+  try {
+    mayLeave = yield* flushBeforeLeaving(payload, ref);
+  } finally {
+    if (!mayLeave) onShown?.(false);
+  }
+  if (!mayLeave) {
     cbDone?.(stayed());
     return;
   }
@@ -236,10 +242,12 @@ export function* workSerNavigateTo(
     if (!isInUse()) yield* put(redSearchSaveUi({ isOpen: false }));
     const { isShown } = yield* race({ isShown: call(navigateToRoute, route, params), isLate: delay(LONGEST_NAVIGATION) });
     if (isShown === undefined) throw createError(LOST_CONNECTION, { context: 'no-answer' });
+    onShown?.(isShown);
     if (!isShown)
       failure = stayed(); // the user went elsewhere meanwhile
     else if (cbDone) yield* delay(PAGE_SETTLES);
   } catch (error) {
+    onShown?.(false);
     failure = isUnloaded(error) ? createError(LOST_CONNECTION, { context: 'no-answer' }) : error;
     if (!cbDone) throw failure;
   } finally {

@@ -28,7 +28,6 @@ import {
   remoteSagaSessionRWarning,
   sagaCalculatePatientBilance,
   sagaCalculatePatientSummary,
-  sagaCreatePatientDone,
   sagaCreatePatientMd,
   sagaDevFixHrs,
   sagaEditorEmpty,
@@ -111,7 +110,6 @@ import {
   isTypingCode,
   workPatientChangeZpOrCode,
   workSagaCreatePatient,
-  workSagaCreatePatientDone,
   workSagaCreatePatientMd,
   workSerChangeZpOrCode,
   workSerPatientDataChanged,
@@ -313,7 +311,6 @@ const registrationWaits = ({ payload }: Action) =>
 
 export default function* patientSagas(): Generator<unknown, void> {
   yield* takeEach(sagaNavigateToHr, workSagaNavigateToHR);
-  yield* takeEach(sagaCreatePatientDone, workSagaCreatePatientDone);
   yield* takeEach(sagaCreatePatientMd, workSagaCreatePatientMd);
   yield* takeEach(cuIdentityChanged, workIdentityChanged);
   yield* takeEach(remotePatientInfoChanged, workPatientInfoChanged);

@@ -28,7 +28,7 @@ vi.mock('#sagas/apis/templates', () => ({
     }),
   },
 }));
-vi.mock('#libs/type-ahead', () => ({ keepTypingFor: () => {} }));
+vi.mock('#libs/type-ahead', () => ({ keepTyping: () => {}, focusOn: () => {} }));
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
@@ -190,24 +190,22 @@ test('a patient who is looked for from a table is opened with what the table wan
   vi.stubGlobal('document', { activeElement: null });
   const { store, dispatched } = page({});
   const patient = { classId: 'pacient', itemId: 'b' };
-  const open = async (context: string | null, contextParams: object | null) => {
+  const open = (context: string | null, contextParams: object | null) => {
     store.dispatch(redSearchSaveUi({ isOpen: true, context, contextParams }));
     const action = searchBarConfig.getDefaultActionFor(patient, { focusedIndex: 0 });
     action?.callback([patient], { focusedIndex: 0, token: null });
     // The closed search bar forgets for whom it looked.
     store.dispatch(redSearchSaveUi({ context: null, contextParams: null }));
-    const before = dispatched.length;
-    await vi.waitFor(() => expect(dispatched.slice(before).some(({ type }) => type === serSwitchCurrentPatient.type)).toBe(true));
     return dispatched.findLast(serSwitchCurrentPatient.match)?.payload;
   };
 
   const sections = { type: 'dismissChange', sessionId: 'e', data: 1 };
-  expect(await open('grid-view-patient', sections)).toMatchObject({
+  expect(open('grid-view-patient', sections)).toMatchObject({
     patientId: 'b',
     sessionId: 'e',
     applyDekurz: sections,
     forcePrepareNewSession: true,
   });
-  expect(await open('grid-view-patient', sections)).not.toHaveProperty('dismissChange');
-  expect(await open(null, sections)).toMatchObject({ patientId: 'b', reload: true });
+  expect(open('grid-view-patient', sections)).not.toHaveProperty('dismissChange');
+  expect(open(null, sections)).toMatchObject({ patientId: 'b', reload: true });
 });

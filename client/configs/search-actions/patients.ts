@@ -11,11 +11,11 @@ import {
   createCbGotoPatient,
   createCbNavigateTo,
   createCbSearchTerms,
+  keepTypingForCard,
 } from '#libs/callback-repo';
 import { tellReason } from '#libs/open-from-stack';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
-import { keepTypingFor, keepTypingForAddress } from '#libs/type-ahead';
 import { selRouteName } from '#reducers/app';
 import { type ForPatient, forNewAppointments, redChangeDefaultPatient } from '#reducers/appointments';
 import { selCurrentUser, selPreferredPatientMode, selUserPrefs } from '#reducers/current-user';
@@ -40,12 +40,7 @@ function closeSearch(focusedIndex: number): void {
 /** Closes the search bar and then opens the patient. */
 function openPatient(item: SearchItem, focusedIndex: number, mode?: PatientMode, { sessionId, ...options }: SwitchPatient = {}) {
   closeSearch(focusedIndex);
-  const end = keepTypingFor(item.itemId);
-  const cbDone = (error?: unknown) => {
-    end(error);
-    options.cbDone?.(error);
-  };
-  setTimeout(createCbGotoPatient(item.itemId, mode, sessionId || undefined, { ...options, cbDone }));
+  createCbGotoPatient(item.itemId, mode, sessionId || undefined, options)();
 }
 
 const sessionMode = () =>
@@ -182,7 +177,7 @@ const actions: readonly ResultAction[] = [
     keyShortcut: hotkeyMap.sbAddToCakaren,
     callback: ([item], { focusedIndex }) => {
       closeSearch(focusedIndex);
-      setTimeout(createCbAddToStackAndShow(buildPersonFromSearch(item as unknown as FoundPerson)));
+      createCbAddToStackAndShow(buildPersonFromSearch(item as unknown as FoundPerson))();
     },
   },
   ...ofCalendar,
@@ -239,10 +234,12 @@ export const patients: SearchActions = {
         keyShortcut: hotkeyMap.sbCreateNew,
         callback: (query) => {
           const errand = errandOf(GRID);
-          if (!errand) keepTypingForAddress(); // else his entry may be what is opened
+          // Who is new is completed in his card, unless an entry of his is to be written.
+          const cbDone = keepTypingForCard(() => false);
           dispatch(serSwitchCurrentPatient({ patientId: null }));
           dispatch(
             serCreatePatient({
+              cbDone,
               query: textOf(query),
               ...(errand && { ...inHand(errand, 'applyDekurz'), changeMode: sessionMode() }),
               ...(errand?.data?.patientData && { patientData: errand.data.patientData }),

@@ -177,7 +177,13 @@ export const sagaReportingReset = action('SAGA_REPORTING_RESET');
 // --- Patients -------------------------------------------------------------------------------------------------------
 
 export const serCreatePatient = action<
-  AfterOpening & { readonly query?: string; readonly patientData?: PatientRecord; readonly changeMode?: PatientMode }
+  AfterOpening & {
+    readonly query?: string;
+    readonly patientData?: PatientRecord;
+    readonly changeMode?: PatientMode;
+    /** Once the caret is in the card, or with an error. */
+    readonly cbDone?: Done;
+  }
 >('SER_CREATE_PATIENT');
 export const sagaCreatePatientMd = action<{ readonly query: string }>('SAGA_CREATE_PATIENT_MD');
 export const sagaCreatePatientDone = action<{ readonly patientId: string }>('SAGA_CREATE_PATIENT_DONE');

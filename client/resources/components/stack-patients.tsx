@@ -233,6 +233,7 @@ export function StackPatients({ noteOf, visit, ref }: StackPatientsProps) {
   useLayoutEffect(() => {
     const note = awaited.current && list.current?.querySelector<HTMLElement>(`[data-patient="${CSS.escape(awaited.current)}"] input`);
     if (!note) return;
+    if (rowOf(note)?.hidden) return setWrittenFor(awaited.current); // the filter leaves him out
     awaited.current = undefined;
     note.focus();
   });

@@ -224,7 +224,7 @@ export function Demographics({ hidden }: { readonly hidden: boolean }) {
     };
     setVmRef('demog', { viewModel: { pushEditorToModel } });
     const focus = (field: string) => {
-      if (field === 'address' || field === 'telephone') setTimeout(() => document.getElementById(field)?.focus(), FOCUS);
+      if (field === 'address' || field === 'telephone') focusField(field);
       else console.error(`Focus of field ${field} is not supported in demographics`);
     };
     const stops = [
@@ -288,4 +288,3 @@ export function Demographics({ hidden }: { readonly hidden: boolean }) {
     </Held>
   );
 }
-const FOCUS = 100;

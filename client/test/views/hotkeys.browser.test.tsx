@@ -32,7 +32,9 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   // Before any workflow runs: letters that are typed until then must not be selected.
   expect(store.getState().search).toMatchObject({ isOpen: true, focusEditor: 'sel' });
   await press('{Alt>}kh{/Alt}');
-  expect(asked().slice(1)).toMatchObject([{ payload: { patientId: 'a', changeMode: 'history' } }]);
+  const [opening] = asked().slice(1);
+  expect(opening).toMatchObject({ payload: { patientId: 'a', changeMode: 'history' } });
+  (opening as unknown as { payload: { cbDone(error: unknown): void } }).payload.cbDone(null); // further keys wait until it is open
   await press('{Alt>}kxh{/Alt}');
   expect(asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
 });

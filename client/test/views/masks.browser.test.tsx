@@ -8,7 +8,13 @@ import { blurEditors } from '../../libs/view-models.ts';
 import MaskPage from '../../pages/mask.tsx';
 import { appNavigationSuccess, showMaskPanel, toggleMaskPanelModes } from '../../reducers/app.ts';
 import { redDetailChangeMask } from '../../reducers/detail.ts';
-import { redSetSessionRenderer, redToggleSessionExpanded, redUpsertPatient, type SessionRecord } from '../../reducers/patient.ts';
+import {
+  redSetSessionRenderer,
+  redToggleSessionExpanded,
+  redUpsertPatient,
+  type SessionRecord,
+  serSwitchCurrentPatient,
+} from '../../reducers/patient.ts';
 import { MaskPanel } from '../../resources/navigation/components/mask-panel.tsx';
 import { RightPanel } from '../../resources/navigation/right-panel.tsx';
 import masks from '../../sagas/apis/masks.ts';
@@ -81,7 +87,7 @@ const shownEntries = () =>
 const lab = (test: string, order = 0) => section('lv', order, { id: field(`[${test}] test`), value: field('5') });
 
 test('the history shows one test alone, and all again once the user wants that', async () => {
-  const { store, handle } = await showHistory([
+  const { store, handle, dispatched } = await showHistory([
     day(0),
     { ...day(1), data: { lv: [lab('GLU'), lab('CRP', 1)] } },
     { ...day(2), data: { lv: [lab('CRP')] } },
@@ -93,6 +99,7 @@ test('the history shows one test alone, and all again once the user wants that',
   await expect.element(result.first()).toBeVisible();
   await userEvent.click(result.first(), { button: 'right' });
   await userEvent.click(page.getByText('historické záznamy'));
+  dispatched().find(serSwitchCurrentPatient.match)?.payload.cbDone?.(null);
   await vi.waitFor(() => expect(shownEntries()).toEqual(['e1', 'e3']));
   await vi.waitFor(() => expect(document.querySelectorAll('.entry:not([hidden]) section:not(._dh)')).toHaveLength(2));
   handle.current?.focusEntry('e1');

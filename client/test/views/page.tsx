@@ -10,6 +10,7 @@ import { Provider } from 'react-redux';
 import type { HelloUser } from 'shared/md';
 import { afterEach, vi } from 'vitest';
 import { createPageStore } from '../../libs/page-store.ts';
+import { keepTyping } from '../../libs/type-ahead.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { actionDropdown } from '../../resources/components/action-dropdown.ts';
 import { contextMenu } from '../../resources/components/context-menu.ts';
@@ -52,6 +53,8 @@ export async function show(view: ReactNode, members?: Partial<HelloUser>) {
 }
 
 afterEach(() => {
+  // Without workflows nothing has come of what was to be opened.
+  if (end) keepTyping(new Promise(() => {}))();
   abortAllDialogs();
   actionDropdown.dropdown.close();
   contextMenu.dropdown.close();

@@ -8,7 +8,7 @@ import { validSourceTags } from '#configs/search-tags';
 import { loadPart } from '#libs/report-error';
 import { currentSearch, forgetField, giveUp, isHomePage, isInUse, noteUse } from '#libs/search-end';
 import { dispatch, globalState } from '#libs/store';
-import { keepTyping, keepTypingForNextField } from '#libs/type-ahead';
+import { focusOn, keepTyping } from '#libs/type-ahead';
 import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
 import { setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
@@ -108,6 +108,8 @@ export function SearchBar() {
   const keys = useRef<(event: globalThis.KeyboardEvent) => boolean>(undefined);
   /** Enter came before the answer to what is typed. */
   const wantsFirst = useRef(false);
+  /** What is typed behind such an Enter waits for what is chosen. Without a choice it goes on in the line, or has no place. */
+  const endWait = useRef<(goesOn: boolean) => void>(undefined);
   /** The program gives the focus: that alone doesn't open the results. */
   const isByProgram = useRef(false);
   const lastPress = useRef(0);
@@ -153,11 +155,13 @@ export function SearchBar() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: Enter was for who asked then
   useLayoutEffect(() => {
     wantsFirst.current = false;
+    if (isOpen) endWait.current?.(false);
   }, [token]);
   // Whoever closes it: what the next search finds is for nobody who asked before.
   useEffect(() => {
     if (isOpen) return;
     wantsFirst.current = false;
+    endWait.current?.(false);
     const isOutdated = currentSearch().results.some(({ classId }) => holdsData.includes(classId));
     const ended = { context: null, contextParams: null, token: null, collapseState: false };
     dispatch(redSearchSaveUi(isOutdated ? { ...ended, clear: true } : ended));
@@ -190,20 +194,20 @@ export function SearchBar() {
 
   /**
    * Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search, unless nothing
-   * could be searched yet.
+   * could be searched yet: it belongs to the field behind the one that asked, or to what is opened by the choice.
    */
   const waitForAnswer = () => {
     if (!text.trim()) return;
     wantsFirst.current = true;
-    let hasFound = false;
-    (token ? keepTypingForNextField : keepTyping)(() => {
-      const { isOpen, results, sources, error, token: asks } = currentSearch();
-      if (wantsFirst.current || (token && !isOpen)) return 'wait';
-      if (!isOpen || asks !== token) return 'drop';
-      hasFound ||= results.length > 0;
-      if (hasFound) return 'choose';
-      return sources.length > 0 && !error ? 'drop' : 'type';
+    const goesOn = new Promise<undefined>((done) => {
+      endWait.current = (isMeant) => {
+        if (isMeant) done(undefined);
+        // A field that has its answer, or was left, has led the caret on.
+        else if (!token || currentSearch().token === token) giveUpTyping();
+      };
     });
+    const isAtNext = () => (currentSearch().isOpen ? currentSearch().token !== token : !bar.current?.contains(document.activeElement));
+    const giveUpTyping = keepTyping(token ? Promise.race([goesOn, focusOn(':not(body)', isAtNext)]) : goesOn);
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
   };
@@ -303,6 +307,7 @@ export function SearchBar() {
           keys={keys}
           wantsFirst={wantsFirst}
           waitForAnswer={waitForAnswer}
+          endWait={(goesOn) => endWait.current?.(goesOn)}
           onLeave={() => {
             giveUp(false);
             blurActiveElement();

@@ -12,6 +12,7 @@ import { searchBarConfig } from '#configs/searchBarConfig';
 import { openPrompt } from '#libs/dialogs';
 import { answerField, closeSearch, currentSearch, giveUp, noteUse } from '#libs/search-end';
 import { dispatch } from '#libs/store';
+import { leadOn } from '#libs/type-ahead';
 import { asRow, type UserAction } from '#libs/user-action';
 import { blurActiveElement } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
@@ -129,6 +130,7 @@ export function runAction(action: BulkAction, items: readonly SearchItem[], foll
   const [first, ...others] = items;
   if (!first) return;
   noteUse(false);
+  leadOn();
   const failed = (error: unknown) => {
     console.error(`"${action.label}" failed`, error);
     dispatch(redAddUiMessage({ text: `Akcia "${action.label}" sa nepodarila.`, severity: 10, autoremove: 10_000 }));

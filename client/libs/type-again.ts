@@ -1,0 +1,50 @@
+import { isCommand } from 'shared/keys';
+
+// Keys that waited are typed as if they were pressed now: the page hears of them, and what the browser does by itself is done here.
+
+const FOCUSABLE = 'a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]';
+
+const ownWork: Readonly<Record<string, string>> = { Enter: 'insertLineBreak', Backspace: 'delete', Delete: 'forwardDelete' };
+const ownCommands: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy', x: 'cut', y: 'redo', z: 'undo' };
+const moves: Readonly<Record<string, readonly [direction: string, by: string, withCtrl: string]>> = {
+  Home: ['backward', 'lineboundary', 'documentboundary'],
+  End: ['forward', 'lineboundary', 'documentboundary'],
+  ArrowLeft: ['backward', 'character', 'word'],
+  ArrowRight: ['forward', 'character', 'word'],
+};
+
+function toNextField({ shiftKey }: KeyboardEvent): void {
+  const fields = [...document.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (field) =>
+      field === document.activeElement || (field.tabIndex >= 0 && !field.matches(':disabled, [inert] *') && field.checkVisibility()),
+  );
+  const next = fields.at((fields.indexOf(document.activeElement as HTMLElement) + (shiftKey ? -1 : 1)) % fields.length);
+  next?.focus();
+  if (next instanceof HTMLInputElement) next.select();
+}
+
+async function paste(): Promise<void> {
+  const text = await navigator.clipboard.readText();
+  document.execCommand('insertText', false, text);
+}
+
+/** Answers whether anybody has taken it. */
+export async function typeAgain(press: KeyboardEvent): Promise<boolean> {
+  const { key, code, keyCode, shiftKey } = press;
+  const isText = key.length === 1 && !isCommand(press);
+  const { ctrlKey, altKey, metaKey } = isCommand(press) ? press : { ctrlKey: false, altKey: false, metaKey: false };
+  const init = { key, code, keyCode, shiftKey, ctrlKey, altKey, metaKey, bubbles: true, cancelable: true, composed: true };
+  const tell = (type: string) => document.activeElement?.dispatchEvent(new KeyboardEvent(type, init));
+  let isTaken = true;
+  if (tell('keydown') && (!(isText || key === 'Enter') || tell('keypress'))) {
+    const move = moves[key];
+    const command = ctrlKey ? ownCommands[key] : ownWork[key];
+    if (isText) isTaken = document.execCommand('insertText', false, key);
+    else if (key === 'Tab') toNextField(press);
+    else if (ctrlKey && key === 'v') await paste();
+    else if (command) isTaken = document.execCommand(command);
+    else if (move) getSelection()?.modify(shiftKey ? 'extend' : 'move', move[0], ctrlKey ? move[2] : move[1]);
+  }
+  tell('keyup');
+  return isTaken;
+}
