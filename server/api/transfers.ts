@@ -5,7 +5,7 @@ import type { ImportAnswer } from 'shared/md';
 import { readCodeList } from '#code-lists';
 import { told } from '#errors';
 import { readForm } from '#form';
-import { identityOf, innerOf, needAdminAccount, needAdminRole, route, sessionOf, textOf } from '#http';
+import { identityOf, innerOf, needAdminAccount, route, sessionOf, textOf } from '#http';
 import { importEntries } from '#imports/entries';
 import { importPatients } from '#imports/patients';
 import { readDay, readTable } from '#imports/table';
@@ -34,7 +34,7 @@ export function transferRoutes(api: FastifyInstance, practice: Practice): void {
     const { name, content } = files.file;
     switch (type) {
       case 'codelist': {
-        needAdminRole(accounts, request);
+        needAdminAccount(request); // all companies on this server have their prices from it
         const { list } = params;
         if (!/^[a-z]{1,20}$/.test(String(list))) throw told(400, 'Chýba názov číselníka.');
         const items = readCodeList(String(list), decodeText(content));
