@@ -260,7 +260,10 @@ export function History({ hidden, ref }: { readonly hidden: boolean; readonly re
           onKeyDown={onKeyDown}
           onClick={({ target, shiftKey }) => {
             const key = (target as Element).closest<HTMLElement>('input.tick')?.dataset.entry;
-            if (key) tick(key, shiftKey);
+            if (key) {
+              tick(key, shiftKey);
+              headerOf(key)?.focus({ preventScroll: true }); // else the next print is of another one
+            }
             const file = fileAt(target);
             if (file) openFile(file);
             // Whoever reads an entry goes on with the keys from there.
