@@ -88,6 +88,8 @@ const table = {
   issued:      ['anew',     'anew',     'anew',     'anew',     'anew',     'comes',    'anew',         'comes'],
   /** Any other day. */
   day:         ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
+  /** Until when a paper holds, counted from the day on which it is written. */
+  validity:    ['begins',   'begins',   'begins',   'begins',   'begins',   'begins',   'begins',       'comes'],
   /** When the patient comes next: he is booked for it already. */
   appointment: ['left',     'left',     'left',     'left',     'left',     'comes',    'sameDay',      'comes'],
   /** The number of another section of the patient, such as of the sick leave that ends. */
@@ -181,7 +183,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
   function carried(field: Field, content: Content, record: DekurzSectionRecord): StoredFieldValue | undefined {
     const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
     const fate = fateOf(content, way);
-    if (fate === 'begins') return undefined;
+    if (fate === 'begins' && !stored?.props.expr) return undefined;
     if (field instanceof FieldDateTime) {
       const mustTellDay = fate === 'dated' && !isSame && !textOf(record, field.name) && !isOfLaboratory(record);
       if (mustTellDay) return storedDate(field, new Date(from));

@@ -57,7 +57,7 @@ export const certificates = (): Section[] => [
       '(napr. 5.01 pre C, 5.01, 6.01 pre C, CE) pre zoznam kodov stlačte Ctrl+i',
     ).info(restrictedLicenceCodes),
     new FieldDate('datum', 'Dátum vyhotovenia dokladu').setDefault(now),
-    new FieldDate('platny', 'Platnosť do').yearFrom(yearAhead).setDefault(inFiveYears),
+    new FieldDate('platny', 'Platnosť do').holds('validity').yearFrom(yearAhead).setDefault(inFiveYears),
     new FieldSequence('EC', 'Evidenčne číslo', '', { name: 'sposobilost-vodica', defaultPattern: '{RRRR}{MM}-{NNN}' }),
     new FieldLabel('info', 'Informacie potrebné pre Čestné vyhlásenia').heading(),
     new Field('ziadana_skupina', 'Žiadam o udelenie vodičského oprávnenia skupiny', licenceGroups),

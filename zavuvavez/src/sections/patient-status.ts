@@ -22,7 +22,7 @@ const ofFigures =
 export const patientStatus = (): Section[] => [
   new Section('k', 'Kontrola', 'odporúčanie ďalšieho termínu sledovania zdravotného stavu', [
     new FieldList('by', '', '', choices(['me', 'u mňa'], ['O', 'obvodný/detský lekár'])),
-    new FieldDate('after', 'najskôr dňa').yearFrom(yearAhead),
+    new FieldDate('after', 'najskôr dňa').holds('appointment').yearFrom(yearAhead),
   ]).once(),
   new Section(
     'vyrad',

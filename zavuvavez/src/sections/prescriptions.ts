@@ -49,7 +49,7 @@ const isRecommended = isFilled('recommendedBy');
 const repeatFields = () => [
   new FieldN('repeatAfter', 'dní medzi výberom').setDefault(30).showIf(isRepeated),
   new FieldDate('repeatLast', 'posledný výber').yearFrom(yearAhead).showIf(isRepeated).setCalc(['repeatCount'], lastWithdrawal),
-  new FieldDate('repeatFixedUntil', 'predpis vydrží do').yearFrom(yearAhead).showIf(isRepeated),
+  new FieldDate('repeatFixedUntil', 'predpis vydrží do').dontCopy().yearFrom(yearAhead).showIf(isRepeated),
 ];
 
 /** The repeats are set in the dialog of the dosage. */
