@@ -32,10 +32,13 @@ export function checkReading(accounts: Accounts, reader: Reader, { code }: Incom
   if (isHidden(accounts, reader, code)) throw told(403, 'Faktúry ambulancie vidí len jej správca.');
 }
 
-/** Who works for other companies on this server alone: what they do there, and so earn, stands in no book or overview of the user's. */
-export function strangersTo(accounts: Accounts, reader: Reader): readonly string[] {
-  const own = new Set(Object.values(accounts.identities(sessionOf(reader).account)).map(({ info }) => info.pzs.ico));
-  return accounts.allIdentities().flatMap(({ code, info }) => (own.has(info.pzs.ico) ? [] : [code]));
+/**
+ * Who works for other companies on this server than the user, or than the ones that are meant: what they do there, and so earn, stands
+ * in no book or overview of his.
+ */
+export function strangersTo(accounts: Accounts, reader: Reader, meant?: readonly string[]): readonly string[] {
+  const own = meant ?? Object.values(accounts.identities(sessionOf(reader).account)).map(({ info }) => info.pzs.ico);
+  return accounts.allIdentities().flatMap(({ code, info }) => (own.includes(info.pzs.ico) ? [] : [code]));
 }
 
 /** Calendars in which only strangers have their patients: these would pass for the user's own. */

@@ -269,6 +269,11 @@ test('what is done at another company on the server is in no book, calendar or c
   expect(await Promise.all(seen)).toEqual([
     [['first', 'unowned'], ['', 'Novák'], ['', 'A12345'], 3],
     [['second', 'unowned'], ['', 'Horváth'], ['', 'A67890'], 3],
-    [['first', 'second', 'unowned'], ['', 'Horváth', 'Novák'], ['', 'A12345', 'A67890'], 3],
+    [['first', 'unowned'], ['', 'Horváth', 'Novák'], ['', 'A12345', 'A67890'], 3],
   ]);
+  // Who works for both prints the book of each by itself.
+  const book = async (headers: Record<string, string>, more = '') =>
+    (await server.call('GET', `/api/hrs/query${more}`, { token: hruba.token, headers })).body.map(({ id }: { id: string }) => id).sort();
+  expect(await book({ identity: 'S20731001@P22222001101' })).toEqual(['second', 'unowned']);
+  expect(await book({}, '?ownerId=A67890001@P22222001101')).toEqual(['second']);
 });
