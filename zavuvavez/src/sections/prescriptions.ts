@@ -298,15 +298,25 @@ export class SectionPredpisanaPomocka extends Section {
 /** The search knows the three codes together, whatever shortcuts the user gave them. */
 const SENT = ['r,pp,r-ml'];
 
+const valuesIn = ({ payloadSlim }: SearchItem): Partial<DekurzSectionRecord['value']> =>
+  (payloadSlim?.props?.section as DekurzSectionRecord | undefined)?.value ?? {};
+
 /** The prescription's barcode, and whether it was to be dispensed again. */
 function barcodeIn(item: SearchItem): SearchItem {
-  const { section } = (item.payloadSlim?.props ?? {}) as { readonly section?: DekurzSectionRecord };
-  const { barcode, repeatCount } = section?.value ?? {};
+  const { barcode, repeatCount } = valuesIn(item);
   return {
     value: barcode?.value ?? '',
     payloadSlim: { props: { opakovany: Number(htmlToText(repeatCount?.value ?? '') || 1) > 1 } },
     classId: item.classId,
   };
+}
+
+const NOT_SENT = 'Vybraný predpis nebol odoslaný, nemá čiarový kód a storno ho nezruší. Odstráňte ho v dekurze, v ktorom je.';
+
+/** A prescription on paper has no barcode, and the cancellation stays empty: the drug would go on being one that the patient takes. */
+function tellUnsent(item: SearchItem, { editor }: Field): void {
+  if (item.classId === 'zz_section' && !valuesIn(item).barcode?.value)
+    editor?.uiMessage({ id: 'prescription-not-sent', text: NOT_SENT, severity: 5, patient: true });
 }
 
 /** Cancels a prescription that was sent. */
@@ -316,6 +326,7 @@ export class SectionReceptX extends Section {
       new FieldSearchHistory('barcode', 'čiarový kód', '', SENT, ['zz_section'], barcodeIn)
         .allowUserOverride(true)
         .setSearchContext('recept-storno')
+        .onSearchSelect(tellUnsent)
         .setNoToken(),
     ]);
     this.trackId().iconHandlers(cancellationIcons).dontCopyProps(['sent']);
@@ -326,7 +337,7 @@ export class SectionReceptX extends Section {
 export class SectionReceptXO extends Section {
   constructor() {
     super('xro', 'Zneplatniť repetetur', 'do poľa zadajte čiarový kód repetetur predpisu(opakovaný predpis)', [
-      new FieldSearchHistory('barcode', 'čiarový kód', '', SENT).allowUserOverride(true),
+      new FieldSearchHistory('barcode', 'čiarový kód', '', SENT).allowUserOverride(true).onSearchSelect(tellUnsent),
     ]);
     this.trackId().iconHandlers(cancellationIcons).dontCopyProps(['sent']);
   }
