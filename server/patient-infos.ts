@@ -226,14 +226,19 @@ export class PatientInfos {
     };
   }
 
-  /**
-   * With whom patients are registered now in a doctor's specialisation, by the patient's id. `patients` is a query for the ids
-   * of those who matter.
-   */
-  registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, Agreement>> {
-    return this.registeredOn(new Date(), doctor, patients, ...values);
+  /** Who is registered now in a doctor's specialisation with him or a colleague of his company. Others on the server have their own. */
+  async registered(doctor: string, patients: string, ...values: Value[]): Promise<Map<string, Agreement>> {
+    const identities = this.#accounts.allIdentities();
+    const ico = identities.find(({ code }) => code === doctor)?.info.pzs.ico;
+    const colleagues = new Set(identities.flatMap(({ code, info }) => (info.pzs.ico === ico ? [code] : [])));
+    const registered = await this.registeredOn(new Date(), doctor, patients, ...values);
+    return new Map([...registered].filter(([, { ownerId }]) => colleagues.has(ownerId)));
   }
 
+  /**
+   * With whom patients are registered on a day in a doctor's specialisation, by the patient's id. `patients` is a query for the ids
+   * of those who matter.
+   */
   async registeredOn(date: Date, doctor: string, patients: string, ...values: Value[]): Promise<Map<string, Agreement>> {
     const specialization = getSpecLekara(doctor);
     const day = isoDate2YYYYMMDD(date);
