@@ -265,11 +265,11 @@ export function initDocuments({ shell, desktop, config, log }: Pick<Host, 'shell
   });
 
   /** Whoever gets his former code next must not find them there. */
-  shell.handle('documents-follow', async ({ former, code, patientId }) => {
+  shell.handle('documents-follow', async ({ former, code, patientId, formerId = patientId }) => {
     if (!isUsableCode(former) || !isUsableCode(code)) return;
     const [from, to] = [join(root, former), join(root, code)];
     const owner = await readFile(join(from, ID_FILE), 'utf8').catch(() => null);
-    if (!owner || owner !== patientId) return;
+    if (!owner || owner !== formerId) return;
     try {
       await openFolder(code, patientId);
       for (const name of await readdir(from)) if (name !== ID_FILE) await rename(join(from, name), join(to, await numberedName(to, name)));

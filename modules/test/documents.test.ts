@@ -65,13 +65,16 @@ test('the same file three times: three documents, numbered, none replaced', asyn
   expect(message).not.toHaveBeenCalled();
 });
 
-test('who gets another number has his documents there, and the next one with the former number has none of them', async () => {
+test('who gets another number, or is merged, has his documents there, and the next one with the former number has none of them', async () => {
   await upload({ data: [source('scan.pdf')] });
-  const follow = (patientId: string) => page.call('documents-follow', { former: '4711', code: '4712', patientId });
+  const follow = (patientId: string, more = {}) => page.call('documents-follow', { former: '4711', code: '4712', patientId, ...more });
   await follow('another');
   expect(names()).toEqual(['__id', 'scan.pdf']);
   await follow('p1');
   expect([existsSync(folder()), readdirSync(join(base, 'docs', '4712')).sort()]).toEqual([false, ['__id', 'scan.pdf']]);
+  await upload({ data: [source('scan.pdf')] });
+  await follow('p2', { formerId: 'p1' });
+  expect(readdirSync(join(base, 'docs', '4712')).sort()).toEqual(['__id', 'scan#002.pdf', 'scan.pdf']);
 });
 
 test.each([

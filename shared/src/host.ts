@@ -29,8 +29,8 @@ export interface HostChannels {
   'md-login-success': HandedLogin;
   'documents-refresh': { readonly code: string };
   'documents-open-folder': DocumentsOwner;
-  /** The patient has another code now. */
-  'documents-follow': DocumentsOwner & { readonly former: string };
+  /** The patient has another code now, or what another record had, by whose id the folder is known. */
+  'documents-follow': DocumentsOwner & { readonly former: string; readonly formerId?: string };
   'documents-upload': DocumentsUpload;
   'data-safenet': { readonly action: string; readonly data: Readonly<Record<string, unknown>>; readonly id?: unknown };
 

@@ -18,8 +18,13 @@ export function* workSerMergePatient({ payload }: ReturnType<typeof serMergePati
     yield* put(redAddUiMessage({ id: 'merge-patients', text: NOT_LEFT }));
     return;
   }
+  const { targetId, sourceIds } = payload;
   try {
-    yield* call(mdMergePatient, payload.targetId, payload.sourceIds);
+    const { codes } = yield* call(mdMergePatient, targetId, sourceIds);
+    const { [targetId]: code = '' } = codes;
+    // Papers that the practice keeps in folders of the computer.
+    for (const id of sourceIds)
+      globalThis.host?.send('documents-follow', { former: codes[id] ?? '', formerId: id, code, patientId: targetId });
   } catch (error) {
     yield* handleErrorFromSaga('mdMergePatient', error);
     return;
