@@ -287,8 +287,7 @@ export class Months {
     const { mode } = closing;
     const known = this.known(closing, version);
     if (mode === hrModes.rProper) return ordinaryOf(performed, known);
-    if (mode === hrModes.rAmend)
-      return correctionsOf(performed, known, this.#since(closing, [...known.billed, ...known.added, ...performed]));
+    if (mode === hrModes.rAmend) return correctionsOf(performed, known, this.#since(closing, [...known.told, ...performed]));
     const { records } = this.#practice;
     const entries = [...new Set(performed.map(({ hrId }) => hrId))].flatMap((hrId) => records.find('hr', hrId) ?? []);
     const linesOf = (all: readonly HrDocument[]) => all.flatMap((entry) => performedIn({ entry: onceClosed(entry), doctor: '' }).performed);
