@@ -112,6 +112,8 @@ export interface Journey {
   /** Barcodes of what was withdrawn; without them nothing was, but for what bears the mark. */
   readonly withdrawn?: readonly string[] | undefined;
   readonly isOtherPatient?: boolean | undefined;
+  /** Fields, as "oa.text", that say what is known of the patient whose sections they are. */
+  readonly ofPatient?: readonly string[] | undefined;
   /** The kinds of sections that are known there; all of them, unless they are given. */
   readonly types?: readonly Section[] | undefined;
 }
@@ -152,7 +154,7 @@ const EMPTY: StoredFieldValue = { value: '', props: {} };
 export function carry(records: Records, way: Way, journey?: Journey): Records;
 export function carry(records: Records, way: Way, journey: Journey, host: Host): Promise<Records>;
 export function carry(records: Records, way: Way, journey: Journey = {}, host?: Host): Records | Promise<Records> {
-  const { from, to = new Date(), withdrawn = [], isOtherPatient = false, types = catalogueSections() } = journey;
+  const { from, to = new Date(), withdrawn = [], isOtherPatient = false, ofPatient = [], types = catalogueSections() } = journey;
   const isSame = from === undefined || isSameDay(from, to);
   const lists = sectionsArrayToJSON(records);
 
@@ -183,6 +185,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
   function carried(field: Field, content: Content, record: DekurzSectionRecord): StoredFieldValue | undefined {
     const stored = Object.hasOwn(record.value, field.name) ? record.value[field.name] : undefined;
     const fate = fateOf(content, way);
+    if (isOtherPatient && ofPatient.includes(`${record.props.type}.${field.name}`)) return EMPTY;
     if (fate === 'begins' && !stored?.props.expr) return undefined;
     if (field instanceof FieldDateTime) {
       const mustTellDay = fate === 'dated' && !isSame && !textOf(record, field.name) && !isOfLaboratory(record);

@@ -10,6 +10,8 @@ const PASTE_PREFIX = '-vesk-';
 export interface Origin {
   readonly time?: string | undefined;
   readonly patientId?: unknown;
+  /** Fields that say what the patient's last sections said, as "oa.text". */
+  readonly takenOver?: readonly string[] | undefined;
 }
 /** Stands behind the sections, where nobody sees it. */
 const ORIGIN = /<!--(\{.*\})-->$/;

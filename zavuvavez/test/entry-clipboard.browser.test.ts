@@ -105,6 +105,25 @@ test.each([
   expect([zfp?.[0]?.value.sys?.value, props?.expr ?? value]).toEqual(expected);
 });
 
+test('what a section has taken over from the wrong patient’s last one stays his; what was written for the right one comes', async () => {
+  editor.remove();
+  editor = new TestEditor(getVeskSections({}, true));
+  const [last] = entryOf(['oa', { text: 'astma' }]).oa ?? [];
+  editor.appData.editorHelpers = () => ({ findLastSectionInHistory: (code: string) => code === 'oa' && last });
+  editor.appData.refTime = () => '2026-03-05T09:00:00.000Z';
+  editor.appData.currentPatient = () => ({ id: 'a' });
+  editor.load(entryOf(['oa', { text: 'astma' }], ['la', { text: 'warfarín' }]));
+  const copied = listenToCopies();
+  editor.focusField('text');
+  await userEvent.keyboard('{Control>}a{/Control}{Control>}c{/Control}');
+  editor.appData.currentPatient = () => ({ id: 'b' });
+  editor.load(entryOf(['t']));
+  editor.focusField('t');
+  paste(copied[0] ?? '');
+  const texts = () => editor.shown().map((section) => section.querySelector('[data-name=text]')?.textContent);
+  await expect.poll(texts).toEqual(['', 'warfarín']);
+});
+
 test('sections copied as text are lines that other programs can use', async () => {
   editor.remove();
   editor = new TestEditor(getVeskSections({}, true));
