@@ -1,6 +1,7 @@
 import './files.css';
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useSelector } from 'react-redux';
+import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
 import type { StoredFile } from 'shared/requests/files';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -79,7 +80,7 @@ export function Files({ set }: { readonly set: FileSet }) {
     chooser.current?.click();
   };
   const remove = async (it: StoredFile) => {
-    if (await simpleConfirmDialog('Ste si istý, že chcete zmazať súbor?')) removeFile(it);
+    if (await simpleConfirmDialog(`Ste si istý, že chcete zmazať súbor <b>${escapeHtml(nameOfFile(it))}</b>?`)) removeFile(it);
     focus(current);
   };
   const move = (it: StoredFile, by: 1 | -1) => {
