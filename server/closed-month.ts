@@ -30,19 +30,19 @@ export interface Change {
   readonly copies?: readonly [before: HrReportingDocument | undefined, after: HrReportingDocument | undefined];
 }
 
-/** What a payer knows of an entry that has changed: something else, nothing, or something though it isn't there any more. */
-type Knowledge = 'other' | 'nothing' | 'gone';
+/** What a payer knows of an entry that has changed: the same, something else, nothing, or something though it isn't there any more. */
+type Knowledge = 'same' | 'other' | 'nothing' | 'gone';
 
-interface Missed {
+interface Finding {
   readonly closing: Closing;
   readonly entry: StoredEntry;
   readonly zp: string;
   readonly knows: Knowledge;
 }
 
-type Look = (before: Version | undefined, after: Version | undefined) => readonly Missed[];
+type Look = (before: Version | undefined, after: Version | undefined) => readonly Finding[];
 
-/** Tells for one month of a company which payers know something else of an entry. Nothing as long as none of its batches is closed. */
+/** Tells for one month of a company what payers know of an entry that is billed otherwise now. Nothing as long as none of its batches is closed. */
 function lookInto(months: Months, closing: Closing): Look | undefined {
   const batches = months.batches(closing, [cAll]);
   const additions = months.batches({ ...closing, mode: hrModes.rAdditive }, [cAll]);
@@ -62,7 +62,8 @@ function lookInto(months: Months, closing: Closing): Look | undefined {
       JSON.stringify([...(one ?? [])]) === JSON.stringify([...(other ?? [])]);
     // One that is taken back out of the bin may have changed there.
     const isBack = before && after && !isCounted(before.entry) && isCounted(after.entry);
-    if (!entry || (!isBack && isSame([billsOf(before), billsOf(after)]))) return [];
+    const former = billsOf(before);
+    if (!entry || (!isBack && isSame([former, billsOf(after)]))) return [];
     closed ??= { ...months.billedWith(closing), known: months.known(closing) };
     const { doctorOf, known } = closed;
     const its = ({ hrId }: Performed) => hrId === entry.id;
@@ -71,15 +72,18 @@ function lookInto(months: Months, closing: Closing): Look | undefined {
     // What stands in the copy for additions alone may be in the entry by now.
     const inEntry = billsIn([...billed, ...added.filter(({ beside }) => beside === undefined)]);
     const isGone = !after || !isCounted(after.entry);
-    return [...new Set([...all.keys(), ...present.keys()])]
+    const knows = (zp: string): Knowledge => {
+      if ([all.get(zp), inEntry.get(zp)].includes(present.get(zp))) return 'same';
+      return isGone ? 'gone' : all.has(zp) ? 'other' : 'nothing';
+    };
+    return [...new Set([...former.keys(), ...all.keys(), ...present.keys()])]
       .filter((zp) => all.has(zp) || isClosedFor(zp, doctorOf(entry, closing.mode)))
-      .filter((zp) => ![all.get(zp), inEntry.get(zp)].includes(present.get(zp)))
-      .map((zp) => ({ closing, entry, zp, knows: isGone ? 'gone' : all.has(zp) ? 'other' : 'nothing' }));
+      .map((zp) => ({ closing, entry, zp, knows: knows(zp) }));
   };
 }
 
-/** What came too late for whom. */
-function missedIn({ accounts, records }: Practice, months: Months, changes: readonly Change[]): readonly Missed[] {
+/** What the payers of closed months know of entries that are billed otherwise now. */
+function findingsIn({ accounts, records }: Practice, months: Months, changes: readonly Change[]): readonly Finding[] {
   const looks = new Map<string, Look | undefined>();
   const placeOf = ({ ownerId, time }: StoredEntry) =>
     `${accounts.identityInfo(ownerId)?.pzs.ico ?? ''} ${formatDate(new Date(time), 'YYYY/MM')}`;
@@ -106,19 +110,27 @@ function missedIn({ accounts, records }: Practice, months: Months, changes: read
 /** Tells whoever has changed entries, by his page, that payers are billed otherwise. */
 export function tellOfClosedMonth(practice: Practice, months: Months, spark: string | undefined, changes: readonly Change[]): void {
   const { accounts, records } = practice;
-  const groups = new Map<string, Missed[]>();
-  for (const missed of missedIn(
+  const groups = new Map<string, Finding[]>();
+  for (const finding of findingsIn(
     practice,
     months,
     changes.filter(({ before, after }) => wasClosed(before) || wasClosed(after)),
   )) {
-    const { closing, zp, knows } = missed;
+    const { closing, zp, knows } = finding;
     const name = [closing.ico, closing.month, zp, knows].join('|');
-    groups.set(name, [...(groups.get(name) ?? []), missed]);
+    groups.set(name, [...(groups.get(name) ?? []), finding]);
   }
-  for (const [name, [first, ...others]] of groups) {
+  for (const group of groups.values()) {
+    const [first, ...others] = group;
     if (!first) continue;
     const { closing, entry, zp, knows } = first;
+    // Whatever is said next of the same entries takes the place of this, and they may be as they were again.
+    const ids = group.map((each) => each.entry.id).sort();
+    const id = ['closed-month', closing.ico, closing.month, zp, ...ids].join('|');
+    if (knows === 'same') {
+      tellSender(practice, spark, { id, text: true });
+      continue;
+    }
     const isOne = others.length === 0;
     const patient = buildFullNameFromPatientDoc(records.find('patient', entry.patientId) ?? {});
     const about = isOne
@@ -131,6 +143,6 @@ export function tellOfClosedMonth(practice: Practice, months: Months, spark: str
       gone: `${isOne ? 'tento dekurz má' : 'má ich'} v dávke ${escapeHtml(company)}, stiahne ${isOne ? 'ho' : 'ich'} jej opravná dávka.`,
     }[knows];
     const text = `${about}: mesiac je pre ${escapeHtml(payerName(zp))} už uzavretý a ${what}`;
-    tellSender(practice, spark, { id: `closed-month|${name}|${isOne ? entry.id : ''}`, text });
+    tellSender(practice, spark, { id, text });
   }
 }

@@ -114,7 +114,7 @@ function practiceIn(folder: string) {
     identityInfo: (code: string) => identities.find((each) => each.code === code)?.info,
     doctorOf: (code: string) => (code === NURSE ? 'A1@P1' : code),
   };
-  const push = { send: (_type: string, { id }: { id: string }) => told.push(id) };
+  const push = { send: (_type: string, { text }: { text: string | true }) => told.push(String(text)) };
   const practice = { accounts, db, push, records: new Records(db) } as unknown as Practice;
   return { practice, told, months: new Months(practice) };
 }
@@ -203,10 +203,10 @@ async function live(seed: number): Promise<readonly string[]> {
       if (visit.extra > 0) report(visit, hrModes.rAdditive);
     }
     await pause();
-    for (const id of told.splice(0)) {
-      log.push(`  told ${id}`);
-      if (id.includes('|other|')) report(visit, hrModes.rAmend);
-      if (id.includes('|nothing|')) report(visit, hrModes.rAdditive);
+    for (const text of told.splice(0)) {
+      log.push(`  told ${text}`);
+      if (text.includes('opravným')) report(visit, hrModes.rAmend);
+      if (text.includes('aditívnym')) report(visit, hrModes.rAdditive);
     }
   };
   const optionsFor = (doctors: readonly string[], targetZp: readonly string[]) => ({
