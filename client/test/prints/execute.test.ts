@@ -241,7 +241,7 @@ test('the settings of a print end in the action that was chosen there', async ()
   expect(actionFn.mock.calls.map((call) => call[3])).toEqual(['run', 'loadSilent']);
 });
 
-test('in a browser a report asks the page that opened it', () => {
+test('in a browser a report asks the page that opened it, and papers leave a table open', () => {
   vi.stubGlobal('host', undefined);
   const open = vi.fn().mockReturnValue({ closed: false });
   vi.stubGlobal('window', { open });
@@ -249,6 +249,8 @@ test('in a browser a report asks the page that opened it', () => {
   expect(open).toHaveBeenCalledWith('data/reports/print.html', 'print');
   expect(qvGivePrint('print')).toMatchObject({ src: 'recept', data: { p: { id: 'a' } } });
   expect(qvGivePrint('other')).toBeUndefined();
+  openPrintWindow({ src: 'grid-view-datatables', printTitle: 'Kniha', data: {} });
+  expect(open.mock.lastCall?.[1]).toBe('grid');
 });
 
 test('print windows get their own answers, also when there is none', async () => {

@@ -204,8 +204,10 @@ type WindowOptions = Partial<Pick<PrintWindowOptions, 'visible' | 'autoPrint' | 
 
 /** Shows a report. One that is shown under the same name already gives way. */
 export function openPrintWindow(print: QvPrint, options: WindowOptions = {}): void {
-  const { src, printTitle, printWindowName = 'print', printWindowWidth, maximize, currentGlobalProfile, printerProfile } = print;
+  const { src, printTitle, printWindowWidth, maximize, currentGlobalProfile, printerProfile } = print;
   const role = print.role ?? (src === `grid-view-${GRID_TO_USE}` ? 'grid' : 'printable');
+  // Who goes through a table prints papers of its rows, and goes on in it.
+  const printWindowName = print.printWindowName ?? (role === 'grid' ? 'grid' : 'print');
   const { userName } = globalState().currentUser;
   const baseUrl = new URL('api/', new URL(serverInfo.endpointUrl, location.href)).href;
   const shown = forPage({ ...print, role, printWindowName, isAdmin: userName === 'admin', baseUrl });
