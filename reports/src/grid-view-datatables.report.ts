@@ -25,6 +25,9 @@ const ROW_HEIGHT = 26;
 /** As many rows are drawn at once as the window can show, and some to scroll to; the next ones when the user gets there. */
 const sliceSize = () => Math.ceil(innerHeight / ROW_HEIGHT) + 5;
 
+/** Longer names of files are refused; letters with accents count twice. */
+const MOST_OF_NAME = 110;
+
 const api = createPrintApi();
 
 function button(label: string, run: () => unknown, title = ''): HTMLButtonElement {
@@ -133,7 +136,7 @@ class GridPage {
   // --- Above the table
 
   #header(): HTMLElement {
-    const { label, filter = [], queryBuilder, gridActions = [] } = this.#definition;
+    const { label, only, filter = [], queryBuilder, gridActions = [] } = this.#definition;
     requestIdleCallback(() => this.#words.prepare(this.#data));
     this.#search.setAttribute('aria-label', 'Hľadať v celej tabuľke');
     this.#search.addEventListener('input', () => this.#setTest('', this.#words.test(this.#search.value)));
@@ -152,7 +155,8 @@ class GridPage {
     const run = (action: GridAction) => button(action.label, () => this.#actions.run(action));
     const print = button('Tlačiť', () => globalThis.print());
     const save = button('Uložiť', () => this.#save(), 'Zobrazené riadky ako súbor pre tabuľkový program');
-    return h('header', h('h1', label), this.#sheets, this.#search, presets, builder, gridActions.map(run), print, save, this.#count);
+    const title = [h('h1', label), Boolean(only) && h('p', `Výber: ${only}`)];
+    return h('header', title, this.#sheets, this.#search, presets, builder, gridActions.map(run), print, save, this.#count);
   }
 
   async #build(opener: HTMLButtonElement): Promise<void> {
@@ -172,7 +176,9 @@ class GridPage {
     const sheet = utils.aoa_to_sheet([titles, ...rows], { dateNF: 'dd\\.mm\\.yyyy', cellDates: true });
     const book = utils.book_new(sheet, 'Tabuľka');
     const content = new Uint8Array(write(book, { type: 'array', bookType: 'xlsx', compression: true }));
-    api.qvSaveToDisk([{ fn: `${this.#definition.label.replace(/[\\/:*?"<>|]/g, '-')}.xlsx`, content }], 'Tabuľka je uložená.');
+    const { label, only } = this.#definition;
+    const name = [label, only].filter(Boolean).join(', ').slice(0, MOST_OF_NAME);
+    api.qvSaveToDisk([{ fn: `${name.replace(/[\\/:*?"<>|]/g, '-')}.xlsx`, content }], 'Tabuľka je uložená.');
   }
 
   #drawHead(): void {

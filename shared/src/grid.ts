@@ -109,6 +109,8 @@ interface DetailFunction {
 
 export interface GridDefinition {
   readonly label: string;
+  /** What the rows were narrowed down to when they were asked for: on paper and in a file the table looks like the whole one else. */
+  readonly only?: string;
   readonly columnSearch?: boolean;
   readonly fields: Readonly<Record<string, GridColumn>>;
   readonly filter?: readonly PresetFilter[];

@@ -73,7 +73,8 @@ test('the book asks for what was set, needs a period, and is never shown empty f
   const setup = { query: { rules: { condition: 'AND', rules } } };
   const answer = await collect(config, setup);
   expect(ask.mock.calls[0]?.[1]).toMatchObject({ examinedFrom: '2026-12-01', examinedUntil: '2026-12-31', billTo: ['24'], hrState: 0 });
-  expect(answer).toMatchObject({ grid: { data: [], def: { label: 'Ambulantná kniha (01.12.26 - 31.12.26)' } } });
+  const only = 'Plátca DÔVERA, Stav dekurzu neuzatvorené';
+  expect(answer).toMatchObject({ grid: { data: [], def: { label: 'Ambulantná kniha (01.12.26 - 31.12.26)', only } } });
   await expect(collect(config, {})).rejects.toMatchObject({ payload: { text: expect.stringContaining('Neznáme rozmedzie') } });
   ask.mockRejectedValue(new Error('away'));
   await expect(collect(config, setup)).rejects.toThrow('Pri tlači sa stala chyba');

@@ -145,11 +145,23 @@ const bulkChange = (period: ReturnType<typeof sagaOpenKnihaAmb>['payload']): Gri
   },
 });
 
-function definitionOf({ examinedFrom = '', examinedUntil = '' }: HrsCriteria): GridDefinition {
+/** What the book was narrowed down to beside its period, in the words of the dialog. */
+function narrowedTo(criteria: HrsCriteria): string {
+  const told = filterOf(config.title).filters.flatMap(({ id, label, values = [] }) => {
+    const asked = [criteria[id as keyof HrsCriteria]].flat().filter((each) => each !== undefined && each !== null && each !== '');
+    const chosen = asked.map((each) => values.find((value) => String(value.id) === String(each))?.label ?? each);
+    return chosen.length > 0 ? `${label} ${chosen.join(', ')}` : [];
+  });
+  return told.join(', ');
+}
+
+function definitionOf(criteria: HrsCriteria): GridDefinition {
+  const { examinedFrom = '', examinedUntil = '' } = criteria;
   const [from, until] = [examinedFrom, examinedUntil].map((day) => formatDate(new Date(day), 'DD.MM.YY'));
   const period = { examinedFrom, examinedUntil };
   return {
     label: `Ambulantná kniha (${from} - ${until})`,
+    only: narrowedTo(criteria),
     columnSearch: true,
     fields,
     filter: [{ name: 'status', options: presets }],
