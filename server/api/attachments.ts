@@ -31,12 +31,15 @@ const MOST_LEVELS = 10;
 
 /** Files of patients and of the practice. A path is one part of the address, its slashes encoded. */
 export function attachmentRoutes(api: FastifyInstance, practice: Practice): void {
+  const { accounts, attachments } = practice;
+  /** Where a file is by now. Asked for where it was, it is still the invoices' of a company. */
+  const placeOf = (path: string) => (attachments.has(path) ? attachments.pathsOf(path)[0] : path);
   api.register(async (files) => {
     files.addHook('preHandler', async (request) => {
       const { folder, path } = innerOf(request.params);
-      const [code] = partsOf(folder ?? path);
+      const [code] = partsOf(folder ?? placeOf(String(path)));
       if (!code && folder !== undefined) throw told(400, 'Chýba priečinok.'); // with all others in it
-      checkReading(practice.accounts, request, { code });
+      checkReading(accounts, request, { code });
     });
     fileRoutes(files, practice);
   });
