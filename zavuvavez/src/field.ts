@@ -737,6 +737,7 @@ export class Field {
         if (this._allowUserOverride) {
           this._dropData('data-id');
           this._dropData('data-prop');
+          this._initialValues.delete(node); // written as before, the text has to be read again
         }
         node.removeAttribute('data-error');
         if (!node.classList.contains('edit-expr')) node.removeAttribute('data-expr');

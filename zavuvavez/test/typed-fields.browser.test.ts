@@ -92,6 +92,14 @@ test.each([
   ['address', 'Hlavná 1, Nitra', { value: 'Hlavná 1, Nitra', props: { propStreet: 'Hlavná 1', propCity: 'Nitra' } }],
 ])('%s takes "%s"', async (name, text, expected) => expect(await type(name, text)).toEqual(expected));
 
+test('a day that was touched and is written as before is still that day', async () => {
+  const date = field('05.03.2026', { propValue: '2026-03-05T11:00:00.000Z' });
+  load('typed', { date });
+  editor.caretIn('date', 0, 10);
+  await userEvent.keyboard('0{Backspace}{Tab}');
+  expect(values('typed').date).toEqual(date);
+});
+
 test('a secret shows as discs until it is revealed', async () => {
   const secret = editor.focusField('secret');
   const isMasked = () => getComputedStyle(secret).getPropertyValue('-webkit-text-security') === 'disc';
