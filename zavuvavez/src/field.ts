@@ -739,12 +739,16 @@ export class Field {
           this._dropData('data-prop');
           this._initialValues.delete(node); // written as before, the text has to be read again
         }
+        this._followTyping(node);
         node.removeAttribute('data-error');
         if (!node.classList.contains('edit-expr')) node.removeAttribute('data-expr');
       },
       { signal },
     );
   }
+  /** What is kept beside the text is that of the last letter: the entry may be saved before the field is left. */
+  protected _followTyping(_node: HTMLElement): void {}
+
   _refusesTyping(node: HTMLElement): boolean {
     return this._allowUserOverride === false || isGuarded(node) || node.classList.contains('styled');
   }

@@ -92,6 +92,18 @@ test.each([
   ['address', 'Hlavná 1, Nitra', { value: 'Hlavná 1, Nitra', props: { propStreet: 'Hlavná 1', propCity: 'Nitra' } }],
 ])('%s takes "%s"', async (name, text, expected) => expect(await type(name, text)).toEqual(expected));
 
+test('what is saved while the caret is still in a field has the number that is written there', async () => {
+  load('typed', { r: field('10,2', { propValue: 10.2 }) });
+  const saved = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    return values('typed').r;
+  };
+  editor.caretIn('r', 0, 4);
+  expect(await saved('5')).toEqual(field('10,25', { propValue: 10.25 }));
+  expect(await saved('x')).toEqual(field('10,25x'));
+  expect(await saved('{Backspace}{Backspace}{Tab}')).toEqual(field('10,2', { propValue: 10.2 }));
+});
+
 test('a day that was touched and is written as before is still that day', async () => {
   const date = field('05.03.2026', { propValue: '2026-03-05T11:00:00.000Z' });
   load('typed', { date });

@@ -2,6 +2,7 @@ import { toNumber } from 'shared/cleverUtils';
 import { readNumber } from '../arithmetic.ts';
 import { htmlToText } from '../clean-html.ts';
 import { Field, type FieldInput, type ValueRecord } from '../field.ts';
+import { writeInner } from '../write-html.ts';
 
 /** The error of a field whose typed text can't be read as its kind of value. The text stays. */
 export const UNREADABLE = 'Nesprávny formát.';
@@ -45,10 +46,14 @@ export class FieldN extends Field {
     return { value, display: shown.replace('.', ',') };
   }
 
+  protected _read(value: string | number): ReturnType<FieldN['_evaluate']> {
+    return typeof value === 'string' && isPairOfFigures(htmlToText(value)) ? null : this._evaluate(value);
+  }
+
   /** What can't be read stays as it was typed, with an error: a guessed figure in a record is worse than none. */
   override _formatValue(value: FieldInput): ValueRecord {
     if (typeof value !== 'string' && typeof value !== 'number') return super._formatValue(value);
-    const result = typeof value === 'string' && isPairOfFigures(htmlToText(value)) ? null : this._evaluate(value);
+    const result = this._read(value);
     if (result) return this._record(result);
     if (typeof value === 'number' || !htmlToText(value).trim()) return {};
     this.setError(UNREADABLE);
@@ -82,6 +87,13 @@ export class FieldR extends FieldN {
 
   protected override _record({ value, display }: { value: number; display: string }): ValueRecord {
     return { value: display, props: { value } };
+  }
+
+  protected override _followTyping(node: HTMLElement): void {
+    if (node.classList.contains('edit-expr')) return; // the number is what the expression gives
+    const result = this._read(writeInner(node));
+    if (result) node.setAttribute('data-prop-value', String(result.value));
+    else node.removeAttribute('data-prop-value');
   }
 }
 FieldR.prototype._our = 'FieldR';
