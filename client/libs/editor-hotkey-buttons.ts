@@ -90,9 +90,8 @@ const overview = (label: string, data: Values, keyShortcut?: string): ButtonActi
 
 const ENTRY_PRINT = 'zaznam-vysetrenia';
 const printSetup = (value: Values) => ({ print: [{ id: 'print', order: 0, props: { type: 'print' }, value }] });
-const fromCurrentEntry = printSetup({ from: { value: null, props: { propValue: null, expr: '=dekurz' } } });
-const LONG_AGO = '1980-01-01T12:53:03.670Z';
-const fromTheBeginning = printSetup({ from: { value: LONG_AGO, props: { propValue: LONG_AGO } }, posTop: { value: 0 } });
+const beginningWith = (expr: '=dekurz' | '=karta') => printSetup({ from: { value: null, props: { propValue: null, expr } } });
+const fromCurrentEntry = beginningWith('=dekurz');
 
 const printWithSettings = (config: Values) =>
   singlePrintAction({
@@ -211,7 +210,7 @@ const buildGroups = (): Readonly<Record<string, ButtonGroup>> => ({
       printRelated(['recept']),
     ],
   },
-  printX3: { label: 'Výpis karty', actions: [printWithSettings(fromTheBeginning)], autoDispatchIfPossible: true },
+  printX3: { label: 'Výpis karty', actions: [printWithSettings(beginningWith('=karta'))], autoDispatchIfPossible: true },
 });
 
 /** The groups by their keys, with what can be done at this moment. */

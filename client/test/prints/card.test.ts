@@ -55,6 +55,15 @@ test('a print goes on where the paper card ends, and what else is known about th
   const next = (await settings('loadSilent', { to: field(FIRST) }))?.print?.[0]?.value;
   expect([next?.from?.props.propValue, next?.to?.value]).toEqual(['2026-03-01T08:00:01.000Z', '']);
 
+  // The whole card for somebody else is printed from the top of an empty sheet, and doesn't count as the patient's own.
+  const begun = { 'zaznam-vysetrenia': { posTop: 120, lastFromTime: FIRST } };
+  store.dispatch(redSetPatientInfo({ patientCode: p.code, data: { print: begun } }));
+  const whole = (await settings('load', { from: { value: '', props: { expr: '=karta' } } }))?.print?.[0]?.value;
+  const times = { from: { value: expect.stringContaining('1980') }, to: { value: expect.stringContaining('23:59') } };
+  expect(whole).toMatchObject({ ...times, posTop: { value: '0' } });
+  await submit({ ...whole });
+  expect(selCurrentPatientInfo(state())).toMatchObject({ print: begun });
+
   const sessions = [SECOND, FIRST, '2026-02-01T08:00:00.000Z'].map((time) => ({ time, type: 'normal', ownerId: 'A' }));
   const print = async (value: object) =>
     card.payloadSlim?.mergeDataOnExecFn?.({} as PrintItem, { ...data, sessions }, { value: await settings('run', value) }, undefined);

@@ -1,6 +1,6 @@
 import { isHrTypeNormalAndNotDeleted } from 'shared/cleverData';
 import { cLifeCycle, cMy, reportPriorities } from 'shared/cs/entries';
-import { formatDate, moveDate } from 'shared/dates';
+import { endOf, formatDate, moveDate } from 'shared/dates';
 import type { DekurzJSON, StoredFieldValue } from 'shared/entry-json';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { FieldDateTime, FieldList, FieldR } from 'zavuvavez/fields';
@@ -104,6 +104,11 @@ function timeOf(expression: unknown, entry: Context['s']): StoredFieldValue {
   return timeField(expression === '=dekurz' && entry?.time ? entry.time : new Date(noon));
 }
 
+const LONG_AGO = '1980-01-01T12:00:00.000Z';
+
+/** "=karta" is all that there is, on paper of its own: with an end the span leaves the card as it is. */
+const wholeCard = () => ({ from: timeField(LONG_AGO), to: timeField(endOf(new Date(), 'd')), posTop: numberField(0) });
+
 /** Goes on where the card ends. What the user has just set stays, also when he takes another preset. */
 async function goOn(value: DekurzJSON = {}, context: unknown, step: LifeCycle, current?: DekurzJSON): Promise<DekurzJSON> {
   const { p, s } = (context ?? {}) as Context;
@@ -123,7 +128,7 @@ async function goOn(value: DekurzJSON = {}, context: unknown, step: LifeCycle, c
     // The header was for one print.
     if (fields.prePacienta?.props.propValue === 's-hlavickou') fields.prePacienta = { value: 'Len dotlač', props: { propValue: 'dotlac' } };
   }
-  if (expr && !typed) fields.from = timeOf(expr, s);
+  if (expr && !typed) Object.assign(fields, expr === '=karta' ? wholeCard() : { from: timeOf(expr, s) });
   return { ...value, print: [{ ...section, value: fields }] };
 }
 
