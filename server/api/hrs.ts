@@ -17,7 +17,7 @@ import type { Practice } from '#practice';
 import { type Check, type Incoming, isMemo, type Stored, type StoredEntry } from '#records';
 import { checkReading, isHidden, isInvoicesCode, type Rights, rightsOf } from '#rights';
 
-const { closed: CLOSED, canceled: CANCELED } = hrStates;
+const { closed: CLOSED, canceled: CANCELED, NOTeVysetrenie: UNSENT } = hrStates;
 
 /** The number of an invoice, with its series; one that is deleted has given it free. */
 const numberOf = (entry: Stored | undefined): StoredFieldValue | undefined =>
@@ -58,7 +58,8 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
       if (stateOf(stored) & CLOSED && !grantSave) throw told(409, 'Dekurz je uzavretý, zmeny neboli uložené', { context: 'session' });
       checkNumber(entry, stored);
       if (onlyRunPlugins) return { ...entry, state: stateOf(stored) };
-      return stateOf(entry) & CANCELED ? { ...entry, state: CLOSED | CANCELED } : entry;
+      // What the national records never got doesn't get there by being cancelled.
+      return stateOf(entry) & CANCELED ? { ...entry, state: CLOSED | CANCELED | (stateOf(stored) & UNSENT) } : entry;
     };
 
   /**

@@ -25,7 +25,6 @@ test.each([
   [5, 1, undefined],
   [0, 1, 'odoslane'],
   [0, 5, 'on'],
-  [0, 2, 'on'], // cancelled before
 ])('reporting of state %i after %s: %s', (state, previous, result) => expect(cs.getHrEVysetrenieState(state, previous)).toBe(result));
 
 test('shortcuts of sections, both ways', () => {

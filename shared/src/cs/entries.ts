@@ -246,11 +246,10 @@ export const unsetHrStateFlag = (state: number, flag: number): number => state &
  * and is no longer wanted there. `previousState` is the state before the entry was opened again.
  */
 export function getHrEVysetrenieState(state: number, previousState?: number | null): 'on' | 'off' | 'odoslane' | 'error' | undefined {
-  const isWanted = !testHrState(state, hrStates.NOTeVysetrenie);
-  const isClosed = testHrState(state, hrStates.closed);
-  // One that is opened again after it was cancelled isn't in those records.
-  const wasSent = Number.isInteger(previousState) && !((previousState as number) & (hrStates.NOTeVysetrenie | hrStates.canceled));
-  const isSent = wasSent || (isClosed && isWanted);
+  const sentIn = (value: number) => !(value & hrStates.NOTeVysetrenie);
+  const isWanted = sentIn(state);
+  const isClosed = Boolean(state & hrStates.closed);
+  const isSent = (Number.isInteger(previousState) && sentIn(previousState as number)) || (isClosed && isWanted);
   if (isWanted) return isSent ? eVysetrenieStates.odoslane : eVysetrenieStates.on;
   if (!isSent) return eVysetrenieStates.off;
   return isClosed ? undefined : 'error';
