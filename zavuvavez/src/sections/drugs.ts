@@ -36,6 +36,7 @@ export class SectionZakazanyLiek extends Section {
     super('r-zl', 'Zakázaný liek', '', [
       new FieldSearch('id', '', '', ['liek', 'atc', 'potravina'], '@liek @atc ', 'kod').expandHistory('r'),
     ]);
+    this.lasting();
   }
 }
 
@@ -43,6 +44,7 @@ export class SectionZakazanyLiek extends Section {
 export class SectionZakazanaPomocka extends Section {
   constructor() {
     super('pp-zp', 'Zakázaná pomôcka', '', [new FieldSearch('id', '', '', ['pomocka'], '@pomocka ', 'kod').expandHistory('pp')]);
+    this.lasting();
   }
 }
 

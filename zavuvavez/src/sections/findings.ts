@@ -178,17 +178,13 @@ export const findings = (): Section[] => [
     new Field('t', 'T:'),
     new Field('poznamka', 'Poznámka:'),
     new FieldHtml('zaver', 'Záver:'),
-  ])
-    .measured()
-    .useLastValue(),
+  ]).measured(),
   new Section('usg-karotid', 'USG Karotíd', '', [
     new FieldR('imt', 'imt:'),
     new FieldBool('plak', 'plak:'),
     new Field('poznamka', 'Poznámka:'),
     new Field('zaver', 'Záver:').holds('conclusion'),
-  ])
-    .measured()
-    .useLastValue(),
+  ]).measured(),
   new Section('dekubity-norton', 'Nortonova škála na hodnotenie rizika vzniku dekubitov', '', [
     new FieldList('spolupraca', 'Schopnosť spolupráce:', '', choices(['1', 'žiadna'], ['2', 'čiastočná'], ['3', 'malá'], ['4', 'úplná'])),
     new FieldList('vek', 'Vek:', '', choices(['1', 'nad 60r'], ['2', 'do 60r'], ['3', 'do 30r'], ['4', 'do 10r'])),
