@@ -58,13 +58,14 @@ function giveBack(keys: readonly KeyboardEvent[]): void {
 
 const hasFocus = () => document.activeElement !== document.body;
 const isIdle = () => selBusy(globalState()).active === 0 && selHotkeysEnabled(globalState()) && !dialogActive();
+const leadsAway = (press: KeyboardEvent) => isCommand(press) || /^F\d/.test(press.key);
 /** Where the caret is, text goes on while the page still saves. What may lead away would be lost then. */
-const canTake = (press: KeyboardEvent) => isIdle() || (hasFocus() && !dialogActive() && !isCommand(press) && !/^F\d/.test(press.key));
+const canTake = (press: KeyboardEvent) => isIdle() || (hasFocus() && !dialogActive() && !leadsAway(press));
 
 /**
  * Holds what is typed until the promise is kept, and types it there: in the named part of the page, or wherever the program has led the
  * focus. If it is broken, or somebody else has the focus by then, the text comes back as a message. What waited for an earlier place
- * goes along if that has led here, by one of the keys or by a choice. Answers what ends it at once, for who knows that nothing will come.
+ * goes along if that has led here, by one of the keys or by a choice. Answers what ends it at once.
  */
 export function keepTyping(place: Promise<string | undefined>): () => void {
   if (!waiting?.leadsOn) waiting?.giveUp();
@@ -105,9 +106,18 @@ export function keepTyping(place: Promise<string | undefined>): () => void {
   let isFirst = keys.length === 0;
   // As the keys were pressed: on a busy machine they may be told of much later.
   let last = performance.now();
+  let hasFailed = false;
+  /** Who hasn't looked at the screen yet goes on with his sentence: its rest must not stand in what is open in place of the other. */
+  const fail = async () => {
+    if (isThere) return;
+    hasFailed = true;
+    for (let left = 1; left > 0; left = last + PAUSE - performance.now()) await new Promise((done) => setTimeout(done, left));
+    giveUp();
+  };
   const onKey = (press: KeyboardEvent) => {
     if (!press.isTrusted || MODIFIERS.includes(press.key) || dialogActive()) return;
-    if (press.key === 'Escape') return giveUp();
+    const isFree = hasFailed && (leadsAway(press) || (keys.length === 0 && press.key.length > 1));
+    if (press.key === 'Escape' || isFree) return giveUp();
     if (isThere && keys.length === 0 && canTake(press)) return;
     const isForChoice = press.timeStamp - last > PAUSE || (keys.length === 0 && (press.key.length > 1 || isCommand(press)));
     if (own.isChoosing && isForChoice) return;
@@ -163,7 +173,7 @@ export function keepTyping(place: Promise<string | undefined>): () => void {
     }
     giveBack(lost);
   };
-  typeAll().catch(giveUp);
+  typeAll().catch(fail);
   return giveUp;
 }
 

@@ -36,7 +36,7 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   expect(opening).toMatchObject({ payload: { patientId: 'a', changeMode: 'history' } });
   (opening as unknown as { payload: { cbDone(error: unknown): void } }).payload.cbDone(null); // further keys wait until it is open
   await press('{Alt>}kxh{/Alt}');
-  expect(asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
+  await expect.poll(() => asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
 });
 
 test('of actions with the same keys the first counts, also while it can not be used; what is not used is left to others', async () => {

@@ -20,13 +20,14 @@ async function showForm() {
     </>,
   );
   let arrive = (_place?: string) => {};
-  const place = new Promise<string | undefined>((done) => {
-    arrive = done;
+  let fail = () => {};
+  const place = new Promise<string | undefined>((...ends) => {
+    [arrive, fail] = ends;
   });
   const giveUp = keepTyping(place);
   onTestFinished(giveUp);
   const told = () => Object.values(shown.store.getState().messages.items).map(({ text }) => text);
-  return { ...shown, arrive, giveUp, told };
+  return { ...shown, arrive, fail, giveUp, told };
 }
 
 test('what is typed before its place is there is typed there as if it came now, also from one field to the next', async () => {
@@ -66,6 +67,16 @@ test.for([
     await expect.element(field('Inde')).toHaveValue('dalej');
   },
 );
+
+test('who is in the middle of a sentence when nothing comes of its place has it back as a whole', async () => {
+  const { fail, told } = await showForm();
+  await userEvent.keyboard('bo');
+  fail();
+  focus('Inde'); // as the record that stays open in place of the other
+  await userEvent.keyboard('li');
+  await expect.poll(told).toEqual(['„boli“ sa nikam nezapísalo.']);
+  await expect.element(field('Inde')).toHaveValue('');
+});
 
 test('a question that comes up on the way has its own keys, and what waits goes on behind it', async () => {
   const { arrive } = await showForm();
