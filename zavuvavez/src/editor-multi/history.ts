@@ -24,6 +24,12 @@ interface Snapshot extends UndoCommand {
   after: Caret | undefined;
 }
 
+/** What was done in an entry that has been left, for who comes back to it. */
+export interface KeptSteps {
+  readonly steps: readonly Omit<Snapshot, 'undo' | 'redo'>[];
+  readonly index: number;
+}
+
 /** Letters up to the next blank are one step back, and so is what is deleted in one go. */
 export type InputKind = 'text' | 'blank' | 'deletion';
 const CONTINUES: Readonly<Record<InputKind, readonly (InputKind | undefined)[]>> = {
@@ -173,17 +179,30 @@ export class EntryHistory extends UndoManager<Snapshot> {
 
   private addSnapshot(sections: readonly string[], grows: boolean): void {
     const last = this.commands[this.index];
+    const snapshot = this.stepOf({ sections, before: grows ? last?.before : this.before, after: this.caret() });
+    this.add(snapshot, grows && this.index > 0);
+  }
+  private stepOf({ sections, before, after }: KeptSteps['steps'][number]): Snapshot {
     const snapshot: Snapshot = {
-      sections,
-      before: grows ? last?.before : this.before,
-      after: this.caret(),
+      ...{ sections, before, after },
       undo: () => {
         const previous = this.commands[this.index - 1];
         if (previous) this.restore(previous.sections, snapshot.before ?? previous.after);
       },
       redo: () => this.restore(snapshot.sections, snapshot.after),
     };
-    this.add(snapshot, grows && this.index > 0);
+    return snapshot;
+  }
+
+  keep(): KeptSteps {
+    this.record();
+    return { steps: this.commands, index: this.index };
+  }
+  /** Goes on with them, unless somebody has changed the entry meanwhile. */
+  resume({ steps, index }: KeptSteps): void {
+    if (this.differs(this.read(), steps[index]?.sections)) return;
+    this.commands = steps.map((step) => this.stepOf(step));
+    this.index = index;
   }
 
   /** The snapshot of the entry as it was opened stays. */
@@ -208,8 +227,7 @@ export class EntryHistory extends UndoManager<Snapshot> {
     this.record();
   }
 
-  private differs(sections: readonly string[]): boolean {
-    const recorded = this.commands[this.index]?.sections ?? [];
+  private differs(sections: readonly string[], recorded = this.commands[this.index]?.sections ?? []): boolean {
     return sections.length !== recorded.length || sections.some((html, index) => !isSame(html, recorded[index]));
   }
 
