@@ -45,7 +45,7 @@ const applicationFolder = dirname(dirname(fileURLToPath(import.meta.url)));
 /** How long the login page has the computer for itself. */
 const LOGIN_PAGE_FIRST_MS = 1_000;
 /** How long a page may take to save when the system ends the program, and the ending itself. */
-const LONGEST_SAVE_MS = 5_000;
+const LONGEST_SAVE_MS = 10_000;
 const LONGEST_END_MS = 10_000;
 
 /** How the program ends when it was asked for ticket data and there are none: nobody runs who could write them, or he doesn't. */
