@@ -4,7 +4,7 @@ import { parseElement } from '../markup.ts';
 import { type UndoCommand, UndoManager } from '../undo-manager.ts';
 import { announceChanged, announceRemoved } from './announce.ts';
 import { abandonContext, focusNextEditable, focusSection, followCaret, getContext, selectPlaces } from './context.ts';
-import { fieldElements, fieldOf, isField, isShown, sectionOf, sectionsOf } from './entry-dom.ts';
+import { fieldElements, fieldOf, isBlankText, isField, isShown, sectionOf, sectionsOf } from './entry-dom.ts';
 
 /** A place that holds when the entry is built anew: section, field in it, characters and lines in the field. */
 type Place = readonly [section: number, field: number, offset: number];
@@ -200,8 +200,9 @@ export class EntryHistory extends UndoManager<Snapshot> {
   }
   /** Goes on with them, unless somebody has changed the entry meanwhile. */
   resume({ steps, index }: KeptSteps): void {
-    if (this.differs(this.read(), steps[index]?.sections)) return;
-    this.commands = steps.map((step) => this.stepOf(step));
+    const sections = this.read();
+    if (this.differs(withoutEnd(sections), withoutEnd(steps[index]?.sections))) return;
+    this.commands = steps.map((step, at) => this.stepOf(at === index ? { ...step, sections } : step));
     this.index = index;
   }
 
@@ -334,6 +335,10 @@ function difference(one: readonly string[], other: readonly string[]): { readonl
   return { start, end };
 }
 
+/** Empty lines at the end aren't stored. */
+const withoutEnd = (sections: readonly string[] = []): readonly string[] =>
+  sections.slice(0, sections.findLastIndex((html) => !isBlankText(parseElement(html))) + 1);
+
 /** Whether two states of a section say the same. Labels, icons and marks follow from other sections or from where the caret was. */
 function isSame(one: string | undefined, other: string | undefined): boolean {
   return one === other || (one !== undefined && other !== undefined && essenceOf(one) === essenceOf(other));
@@ -347,6 +352,8 @@ function essenceOf(html: string): string {
   section.removeAttribute('data-error');
   for (const field of fieldElements(section)) {
     field.removeAttribute('data-ignore-visited');
+    field.removeAttribute('editor-empty-placeholder');
+    field.classList.remove('_noval');
     // A text over several lines is lent a break while the caret is in it.
     if (field.lastChild?.nodeName === 'BR') field.lastChild.remove();
   }
