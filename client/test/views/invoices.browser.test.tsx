@@ -1,8 +1,9 @@
 import type { HrDocument } from 'shared/records';
+import { takeEvery } from 'typed-redux-saga';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import EditorPage from '../../pages/editor.tsx';
-import { primusClose, primusOpen } from '../../reducers/app.ts';
+import { primusClose, primusOpen, serNavigateTo } from '../../reducers/app.ts';
 import { sagaFaCredit, sagaFaEdit } from '../../reducers/month.ts';
 import { hasUnsavedChanges } from '../../sagas/application-sagas.ts';
 import monthSagas from '../../sagas/month-sagas.ts';
@@ -43,6 +44,10 @@ async function open() {
   }) as never);
   const shown = await show(<EditorPage />);
   shown.run(monthSagas);
+  // The editor's page is there already.
+  shown.run(function* () {
+    yield* takeEvery(serNavigateTo, ({ payload }) => payload.onShown?.(true));
+  });
   const away = (is: boolean) => {
     isAway = is;
   };
