@@ -106,6 +106,11 @@ function linesIn(data: DekurzJSON = {}, payers: Payers): { readonly lines: reado
     if (by === 'nobody' && name) problems.push(`${kind} ${name} nemá ${text}`);
     if (by === 'patient' && !payers.billTo && (points || (drug && price))) problems.push('chýba poisťovňa');
     if (by === 'nobody' || by === 'patient' || !(points || price || drug)) return [];
+    // A line of none would read like one that is withdrawn.
+    if (!count) {
+      problems.push(`${kind} ${code} nemá počet`);
+      return [];
+    }
     if (payment.price === undefined) problems.push(`${kind} ${code} nemá cenu`);
     const [above, area] = [lastAbove(section, diagnoses), lastAbove(section, areas)];
     // What anybody suffers from is no business of who has ordered the visit.
@@ -323,7 +328,7 @@ export function additionsOf(copies: readonly Performed[], { now, begun }: Origin
   const inEntries = billed.filter((each) => !isBeside(each));
   const [had, copied, present, former] = [sizeBy(inEntries), sizeBy(copies), sizeBy(now), sizeBy(begun)];
   const extended = new Set(copies.filter((each) => copied(each) > had(each)).map(billOf));
-  const isTakenOut = (each: Performed) => copied(each) < Math.min(had(each), former(each));
+  const isTakenOut = (each: Performed) => copied(each) < Math.min(had(each), former(each), present(each));
   const shortened = new Set(inEntries.filter((each) => isTakenOut(each) && !extended.has(billOf(each))).map(billOf));
   const known = [...inEntries.filter((each) => !shortened.has(billOf(each))), ...billed.filter(isBeside), ...added];
   const late = sizesIn(notBilled(now, [...billed, ...added]));

@@ -59,6 +59,11 @@ export interface KeptBatch extends Batch {
 /** What stands in the place of a number where no invoice was issued. */
 const WITHOUT_INVOICE = 'bez faktúry';
 
+/** Two computers may have begun a copy of one entry at once. People see the last one, and it alone is billed. */
+const IS_SHOWN = `NOT EXISTS (SELECT 1 FROM reporting AS later
+  WHERE later.hrId = reporting.hrId AND later.record ->> 'mode' = reporting.record ->> 'mode'
+    AND (later.record ->> 'time', later.rowid) > (reporting.record ->> 'time', reporting.rowid))`;
+
 /** Between which moments the entries of a month lie. */
 function boundsOf(month: string): readonly [from: string, until: string] {
   const first = parseDate(month, 'YYYY/MM');
@@ -244,7 +249,7 @@ export class Months {
             ORDER BY record ->> 'time' DESC, rowid DESC LIMIT 1) AS copy`,
       where: `record ->> 'time' >= ? AND record ->> 'time' < ?
               AND (record ->> 'ownerId' IN (SELECT value FROM json_each(?)) OR ${id} IN (SELECT value FROM json_each(?)))
-              ${isOfCopies(mode) ? `AND record ->> 'mode' = ?` : ''}`,
+              ${isOfCopies(mode) ? `AND record ->> 'mode' = ? AND ${IS_SHOWN}` : ''}`,
       order: `record ->> 'time'`,
     };
     const values = [first, next, JSON.stringify(owners), JSON.stringify(others), ...(isOfCopies(mode) ? [mode] : [])];
@@ -293,7 +298,7 @@ export class Months {
     const entries = [...new Set(performed.map(({ hrId }) => hrId))].flatMap((hrId) => records.find('hr', hrId) ?? []);
     const linesOf = (all: readonly HrDocument[]) => all.flatMap((entry) => performedIn({ entry: onceClosed(entry), doctor: '' }).performed);
     const begun = entries.map((entry) => {
-      const copy = records.list('reporting', 'hrId', entry.id).find((each) => each.mode === mode);
+      const copy = records.list('reporting', 'hrId', entry.id).findLast((each) => each.mode === mode);
       return { ...entry, data: { ...entry.data, ...copy?.begun } };
     });
     return additionsOf(performed, { now: linesOf(entries), begun: linesOf(begun) }, known);
