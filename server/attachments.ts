@@ -60,6 +60,8 @@ export const ATTACHMENTS = 'attachments';
 const ADDRESS = 'md://';
 const THUMB = 'thumb-';
 const TEMPORARY = 'tmp';
+/** Where the files of deleted patients lie. Copied sections still show them, by where they were. */
+export const DELETED = 'deleted';
 const KEPT_DAYS = 7;
 /** Where files grow until they are complete. What a killed server leaves there is nobody's. */
 export const UNFINISHED = '.unfinished';

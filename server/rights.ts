@@ -32,6 +32,11 @@ export function checkReading(accounts: Accounts, reader: Reader, { code }: Incom
   if (isHidden(accounts, reader, code)) throw told(403, 'Faktúry ambulancie vidí len jej správca.');
 }
 
+/** A patient goes in steps, his entries before him. The next closing looks for the record of the invoices, so nothing of that goes. */
+export function checkDeletable(accounts: Accounts, { code }: Incoming): void {
+  if (isInvoicesCode(accounts, code)) throw told(409, 'Záznam s faktúrami ambulancie sa zmazať nedá.');
+}
+
 /**
  * Who works for other companies on this server than the user, or than the ones that are meant: what they do there, and so earn, stands
  * in no book or overview of his.

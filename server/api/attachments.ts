@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { basename } from 'node:path';
 import type { FastifyInstance } from 'fastify';
-import { typeOf } from '#attachments';
+import { DELETED, typeOf } from '#attachments';
 import { told } from '#errors';
 import { readForm } from '#form';
 import { innerOf, recordOf, route, textOf } from '#http';
@@ -37,6 +37,7 @@ export function attachmentRoutes(api: FastifyInstance, practice: Practice): void
   api.register(async (files) => {
     files.addHook('preHandler', async (request) => {
       const { folder, path } = innerOf(request.params);
+      if (partsOf(folder ?? path)[0]?.toLowerCase() === DELETED) throw told(403, 'Súbory zmazaných pacientov sa nedajú prezerať.');
       const [code] = partsOf(folder ?? placeOf(String(path)));
       if (!code && folder !== undefined) throw told(400, 'Chýba priečinok.'); // with all others in it
       checkReading(accounts, request, { code });

@@ -15,7 +15,7 @@ import { Months } from '#months';
 import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
 import { type Check, type Incoming, isMemo, type Stored, type StoredEntry } from '#records';
-import { checkReading, isHidden, isInvoicesCode, type Rights, rightsOf } from '#rights';
+import { checkDeletable, checkReading, isHidden, isInvoicesCode, type Rights, rightsOf } from '#rights';
 
 const { closed: CLOSED, canceled: CANCELED, NOTeVysetrenie: UNSENT } = hrStates;
 
@@ -255,7 +255,8 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
     return { deleted: [entry.id] };
   });
   route(api, 'DELETE patients/:patientId/hrs', async (request) => {
-    const { id } = records.get('patient', request.params.patientId);
+    const { id, code } = records.get('patient', request.params.patientId);
+    checkDeletable(accounts, { code });
     const entries = records.list('hr', 'patientId', id);
     rightsOf(accounts, request).checkDeletionOfAll(entries);
     const deleted = records.removeAll('hr', 'patientId', id, sessionOf(request).account.userName);

@@ -239,6 +239,11 @@ test('what a company has billed is for its administrators, however others come a
     [[1, 1], new Set([200])],
     [[0, 0], new Set([403])],
   ]);
+  const steps = [`patients/${patient.id}/hrReportings`, `patients/${patient.id}/hrs`, `patients/${patient.id}`];
+  for (const step of steps) expect((await admin.call('DELETE', step)).status).toBe(409);
+  expect(await shown(admin)).toEqual([[1, 1], new Set([200])]);
+  for (const path of ['list/deleted?depth=5', 'list/Deleted%2Fx', 'rename/deleted/x'])
+    expect((await nurse.call('GET', `attachments/${path}`)).status).toBe(403);
 });
 
 test('what is done at another company on the server is in no book, calendar or count of work, but in the records of common patients', async () => {
