@@ -40,7 +40,7 @@ export function attachmentRoutes(api: FastifyInstance, practice: Practice): void
       if (partsOf(folder ?? path)[0]?.toLowerCase() === DELETED) throw told(403, 'Súbory zmazaných pacientov sa nedajú prezerať.');
       const [code] = partsOf(folder ?? placeOf(String(path)));
       if (!code && folder !== undefined) throw told(400, 'Chýba priečinok.'); // with all others in it
-      checkReading(accounts, request, { code });
+      checkReading(accounts, request, { code: code?.toUpperCase() }); // many disks find a folder by either
     });
     fileRoutes(files, practice);
   });

@@ -242,7 +242,7 @@ test('what a company has billed is for its administrators, however others come a
   const steps = [`patients/${patient.id}/hrReportings`, `patients/${patient.id}/hrs`, `patients/${patient.id}`];
   for (const step of steps) expect((await admin.call('DELETE', step)).status).toBe(409);
   expect(await shown(admin)).toEqual([[1, 1], new Set([200])]);
-  for (const path of ['list/deleted?depth=5', 'list/Deleted%2Fx', 'rename/deleted/x'])
+  for (const path of [`list/${patient.code.toLowerCase()}`, 'list/deleted?depth=5', 'list/Deleted%2Fx', 'rename/deleted/x'])
     expect((await nurse.call('GET', `attachments/${path}`)).status).toBe(403);
 });
 
