@@ -43,9 +43,9 @@ export class Appointments {
     return row && read(row);
   }
 
-  /** Whether an appointment has come from a file before. Who was called off doesn't come back with it. */
-  hadImported(objId: string): boolean {
-    return Boolean(this.find(objId) ?? this.#db.get('SELECT objId FROM removedImport WHERE objId = ?', objId));
+  /** Whether an appointment has come from a file, and was deleted. */
+  wasImported(objId: string): boolean {
+    return Boolean(this.#db.get('SELECT objId FROM removedImport WHERE objId = ?', objId));
   }
 
   get(id: string): Appointment {

@@ -8,17 +8,22 @@ export class Unreadable extends Error {}
 /** More of them fill the screen and help nobody. */
 export const MOST_NAMED = 30;
 
+/** Whether a record is a new one, or was here until somebody deleted it. */
+export type Taken = boolean | 'deleted';
+
 /** Counts what a file brings. */
 export class Outcome {
   #added = 0;
   #known = 0;
+  #deleted: (readonly [name: string, take: () => Taken])[] = [];
   readonly #refused: string[] = [];
   readonly notes: string[] = [];
 
-  /** `take` answers whether its record is a new one. */
-  take(name: string, take: () => boolean): void {
+  take(name: string, take: () => Taken): void {
     try {
-      if (take()) this.#added++;
+      const taken = take();
+      if (taken === 'deleted') this.#deleted.push([name, take]);
+      else if (taken) this.#added++;
       else this.#known++;
     } catch (error) {
       if (!(error instanceof Unreadable)) throw error;
@@ -30,19 +35,31 @@ export class Outcome {
     this.#refused.push(`${name}: ${reason}`);
   }
 
+  /** Whether all that the file had brought is gone. One alone was called off. */
+  get isUndone(): boolean {
+    return this.#known === 0 && this.#deleted.length > 1;
+  }
+
+  takeDeleted(): void {
+    const deleted = this.#deleted;
+    this.#deleted = [];
+    for (const [name, take] of deleted) this.take(name, take);
+  }
+
   /** A file of which nothing could be read is refused. */
   answer(fileName: string): ImportAnswer {
     const more = this.#refused.length - MOST_NAMED;
     const refused = [...this.#refused.slice(0, MOST_NAMED), ...(more > 0 ? [`a ďalšie, spolu ${this.#refused.length}`] : [])];
-    if (this.#added + this.#known === 0)
+    if (this.#added + this.#known + this.#deleted.length === 0)
       throw told(422, [`Zo súboru ${fileName} sa nenačítalo nič.`, ...(refused.length > 0 ? refused : ['Nie sú v ňom údaje.'])].join('\n'));
     const counts = `Súbor ${fileName}: pribudlo ${this.#added}, už tu bolo ${this.#known}, nenačítalo sa ${this.#refused.length}.`;
-    return { imported: this.#added, isComplete: refused.length === 0, text: [counts, ...refused, ...this.notes].join('\n') };
+    const deleted = this.#deleted.length > 0 ? [`Čo ste tu zmazali, sa nevrátilo. Počet: ${this.#deleted.length}.`] : [];
+    return { imported: this.#added, isComplete: refused.length === 0, text: [counts, ...deleted, ...refused, ...this.notes].join('\n') };
   }
 }
 
 /** Takes over a table line by line. */
-export function takeRows(table: Table, take: (row: TableRow) => boolean): Outcome {
+export function takeRows(table: Table, take: (row: TableRow) => Taken): Outcome {
   const outcome = new Outcome();
   for (const row of table.rows) outcome.take(`riadok ${row.line}`, () => take(row));
   const unread = table.unread();

@@ -287,6 +287,16 @@ test('terms of other programs stand in the calendar once, at their time here', a
   });
   await admin.call('DELETE', `appointments/calendar/${term.id}/0`);
   expect(await send(server, admin, table, 'xlsx-appointments')).toMatchObject({ imported: 0 }); // he was called off
+
+  const remove = async (found: { id: string }[]) => {
+    for (const { id } of found) await admin.call('DELETE', `appointments/calendar/${id}/0`);
+  };
+  const { body: all } = await admin.call('GET', `appointments/query?dateFrom=${year}-07-01&dateTo=${year}-08-01`);
+  await remove(all.slice(1));
+  expect(await send(server, admin, file, 'ical', params)).toMatchObject({ imported: 0, text: expect.stringContaining('Počet: 6.') });
+  await remove(all.slice(0, 1)); // the whole import is undone
+  expect(await send(server, admin, file, 'ical', params)).toMatchObject({ imported: 7 });
+  expect(await terms()).toHaveLength(7);
 });
 
 test('entries of another program lose no column, and come once also after they were changed here', async () => {
