@@ -223,7 +223,8 @@ class Expansion {
   async #fromHistory(value: unknown): Promise<readonly Piece[] | undefined> {
     if (!Array.isArray(value) || !value.every(isSectionItem)) return undefined;
     const records = await patchHistorySections(carryItems(value));
-    return records.map((record) => ({ html: JSONSectionToHtml(undefined, record) ?? '', isSettled: true }));
+    const types = Object.values(this.#run.editor._sectionMap); // only these begin with defaults, such as the points for his age
+    return records.map((record) => ({ html: JSONSectionToHtml(undefined, record, undefined, types) ?? '', isSettled: true }));
   }
 
   async #asText(value: unknown): Promise<readonly Piece[]> {

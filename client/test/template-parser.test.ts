@@ -37,7 +37,12 @@ vi.mock('../sagas/apis/md-codesystem.ts', () => ({
 }));
 
 const types = getVeskSectionsForTemplates(getVeskSections());
-const editor = { options: { sections: getVeskSections() }, getAppData: () => () => null } as unknown as EditorMultiCtl;
+const appData = { currentPatient: () => ({ birthDate: '1940-01-01' }) };
+const kinds = getVeskSections().map((type) => [type.code, type.clone().setContext({ appData }).setForEditor(true)]);
+const editor = {
+  ...{ options: { sections: getVeskSections() }, getAppData: () => () => null },
+  _sectionMap: Object.fromEntries(kinds),
+} as unknown as EditorMultiCtl;
 type Written = readonly [code: string, fields: string | Readonly<Record<string, FieldInput>>];
 
 /** Sections as the template page stores them; a text alone goes into the first field. */
@@ -151,6 +156,13 @@ test('prescriptions come again without their barcodes, each under its diagnosis'
   const { records, text } = await expand([['t', 'Lieky:{{&lt;dekurzy|sekcie("r")}}']]);
   expect(text).toBe('t:Lieky: vd:[J06] Infekt r:[9] x r:[2] B vd:[I10] Hypertenzia r:[1] A');
   expect(records.flatMap(({ value }) => value.barcode?.value ?? []).join('')).toBe('');
+});
+
+test('a score out of the history has the points for the patient’s age, as he is today', async () => {
+  const score = { id: 1, order: 0, props: { type: 'cha2ds2vacs' }, value: { vek: { value: '>= 65r', props: { propValue: 1 } } } };
+  openPatient(child, { cha2ds2vacs: [score] });
+  const { records } = await expand([['t', '{{&lt;?dekurzy|sekcie("cha2ds2vacs")}}']]);
+  expect(records[0]?.value.vek?.value).toBe('&gt;= 75r');
 });
 
 const variable = (name: string, type: string, value: string): Written => [
