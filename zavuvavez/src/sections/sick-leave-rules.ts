@@ -1,4 +1,5 @@
 import { endOf, moveDate, startOf, toDate } from 'shared/dates';
+import { isSameDay } from '../day-of-entry.ts';
 
 /** What the electronic notice of sick leave has to keep to, in the entry and in its form. */
 
@@ -7,8 +8,6 @@ export interface Outing {
   readonly casDo?: unknown;
   readonly platnostOd?: unknown;
 }
-
-export const isSameDay = (one: Date, other: Date): boolean => startOf(one, 'day').getTime() === startOf(other, 'day').getTime();
 
 /** The first day can be told three days late and a day ahead. */
 export function problemOfStart(date: Date): string | undefined {
