@@ -138,8 +138,16 @@ test('an earlier visit leaves what was measured then, and its prescription that 
   editor.focusField('t', 1);
   await userEvent.keyboard('{F9}{Enter}');
   const payloadSlim = { props: { time: '2026-03-05T09:00:00.000Z' } };
-  asked.at(-1)?.searchSelect({ classId: 'zz_session', getDekurz: () => earlier, payloadSlim } as never);
+  const inserted = vi.fn();
+  editor.el.addEventListener('multi-editor:template-inserted', inserted);
+  const choose = (visit: object) => asked.at(-1)?.searchSelect({ classId: 'zz_session', getDekurz: () => visit, payloadSlim } as never);
+  // Of a visit that held nothing else its summary doesn't come either.
+  choose(entryOf(['r', { id: 'A', barcode: '987' }]));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(inserted).not.toHaveBeenCalled();
+  choose(earlier);
   await expect.poll(types).toEqual(['zfp', 'o']);
+  await expect.poll(() => inserted.mock.calls.length).toBe(1);
   expect(editor.field('sys').textContent).toBe('130');
 });
 

@@ -81,7 +81,7 @@ function insertEarlierEntry(editor: EditorMultiCtl, field: HTMLElement): void {
     try {
       const records = JSONToSectionsArray(carryEntry(data, 'visit', journeyTo(editor, time)));
       await editor.insertSectionsFromHistory(records, undefined, sectionOf(field));
-      if (isSameEntry()) editor._fireEvent('multi-editor:template-inserted', { summary });
+      if (records.length > 0 && isSameEntry()) editor._fireEvent('multi-editor:template-inserted', { summary });
     } catch (error) {
       console.error('the earlier entry can not be inserted', error);
     }
