@@ -48,7 +48,12 @@ const WHOLE = '.dekurz.renderer-0';
 const SECTION = 'section[data-type]';
 const elementOf = (node: Node | null): Element | null => (node instanceof Element ? node : (node?.parentElement ?? null));
 
-/** The selected sections, and with a collapsed group its members. What a mask hides nobody has selected. */
+const entryOf = (section: Element | undefined) => section?.closest('.entry');
+
+/**
+ * The selected sections, and with a collapsed group its members. What a mask hides nobody has selected. Of several entries the first
+ * one's come: what is copied together is of one day.
+ */
 function selectedSections(range: Range): readonly HTMLElement[] {
   const around = elementOf(range.commonAncestorContainer);
   const section = around?.closest<HTMLElement>(SECTION);
@@ -56,21 +61,25 @@ function selectedSections(range: Range): readonly HTMLElement[] {
     ? [section]
     : [...(around?.querySelectorAll<HTMLElement>(SECTION) ?? [])].filter((each) => range.intersectsNode(each));
   const chosen = touched.filter((each) => each.closest(WHOLE) && !each.matches('._dh, .hidden'));
+  const ofOneEntry = chosen.filter((each) => entryOf(each) === entryOf(chosen[0]));
   const members = (head: HTMLElement) => (head.matches('.collapsed') ? membersOf(head).filter((each) => !each.matches('._dh')) : []);
-  return [...new Set(chosen.flatMap((each) => [each, ...members(each)]))];
+  return [...new Set(ofOneEntry.flatMap((each) => [each, ...members(each)]))];
 }
 
-/** As the editor takes it in: whole sections, or a part of one text. */
-function selectedHtml(): string {
+/** As the editor takes it in: whole sections with the time of their entry, or a part of one text. */
+function selected(): { readonly html: string; readonly time?: string | undefined } {
   const selection = getSelection();
-  if (!selection || selection.isCollapsed) return '';
+  if (!selection || selection.isCollapsed) return { html: '' };
   const range = selection.getRangeAt(0);
   const around = elementOf(range.commonAncestorContainer);
-  if (!around?.closest('div[data-name]')) return selectedSections(range).map(writeNode).join('');
-  if (!around.closest(WHOLE)) return '';
+  if (!around?.closest('div[data-name]')) {
+    const sections = selectedSections(range);
+    return { html: sections.map(writeNode).join(''), time: entryOf(sections[0])?.querySelector('time')?.dateTime };
+  }
+  if (!around.closest(WHOLE)) return { html: '' };
   const part = document.createElement('div');
   part.append(range.cloneContents());
-  return escapeText(part.innerHTML, true);
+  return { html: escapeText(part.innerHTML, true) };
 }
 
 const copyText = (): void => copyToClipboard(String(getSelection()));
@@ -127,12 +136,10 @@ export function followSections(area: HTMLElement): () => void {
     if (icon) fold(icon);
   });
   const copy = (event: ClipboardEvent) => {
-    const html = selectedHtml();
+    const { html, time } = selected();
     if (!html) return;
     event.preventDefault();
-    const entry = elementOf(getSelection()?.anchorNode ?? null)?.closest('.entry');
-    const origin = { time: entry?.querySelector('time')?.dateTime, patientId: selCurrentPatient(globalState())?.id };
-    event.clipboardData?.setData('text/plain', packCopied(html, origin));
+    event.clipboardData?.setData('text/plain', packCopied(html, { time, patientId: selCurrentPatient(globalState())?.id }));
   };
   on('copy', copy);
   on('cut', copy);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { unpackCopied } from 'zavuvavez/copied-sections';
+import { originOf, unpackCopied } from 'zavuvavez/copied-sections';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { maskOfSwitches, maskSections, switchesOfMask } from '../../libs/history-masks.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
@@ -177,6 +177,30 @@ test('selected sections are copied whole, without what a mask hides; a part of a
     return element('section[data-type="s"] div');
   });
   expect(copy(text, text)).toBe('tlak <b>vysoký</b>');
+});
+
+test('of a selection over two visits the first one is copied, with its own day', async () => {
+  const visit = (text: string) => ({ s: [section('s', 0, { s: field(text) })] });
+  const { store } = await showHistory([
+    { ...day(0), data: visit('prvá') },
+    { ...day(1), data: visit('druhá') },
+  ]);
+  for (const sessionId of ['e0', 'e1']) {
+    store.dispatch(redSetSessionRenderer({ patientId: 'a', storeKey: sessionId, renderer: 'F0' }));
+    store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId, key: 'sessions' }));
+  }
+  const texts = await vi.waitFor(() => {
+    const found = [...document.querySelectorAll<HTMLElement>('.renderer-0 [data-name="s"]')];
+    expect(found).toHaveLength(2);
+    return found as [HTMLElement, HTMLElement];
+  });
+  const [first, second] = texts;
+  getSelection()?.setBaseAndExtent(second, 1, first, 0); // from below
+  const event = new ClipboardEvent('copy', { clipboardData: new DataTransfer(), bubbles: true, cancelable: true });
+  second.dispatchEvent(event);
+  const copied = unpackCopied(event.clipboardData?.getData('text/plain') ?? '') ?? '';
+  expect(dekurzToJSON(copied).s?.map(({ value }) => value.s?.value)).toEqual([first.textContent]);
+  expect(originOf(copied).time).toBe(first.closest('.entry')?.querySelector('time')?.dateTime);
 });
 
 test('a mask keeps every change, and is gone when it is deleted', async () => {
