@@ -1,6 +1,6 @@
 import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
-import { packCopied } from 'zavuvavez/copied-sections';
+import { packCopied, takenOver } from 'zavuvavez/copied-sections';
 import { escapeText } from 'zavuvavez/data';
 import { Dropdown } from 'zavuvavez/dropdown';
 import { membersOfGroup } from 'zavuvavez/section-groups';
@@ -8,6 +8,7 @@ import type { Section } from 'zavuvavez/sections';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { writeNode } from 'zavuvavez/write-html';
 import { copyToClipboard } from '#libs/page-helpers';
+import { findLastSectionInHistory } from '#libs/session-editor-helpers';
 import { globalState } from '#libs/store';
 import { selCurrentPatient } from '#reducers/patient';
 
@@ -139,7 +140,9 @@ export function followSections(area: HTMLElement): () => void {
     const { html, time } = selected();
     if (!html) return;
     event.preventDefault();
-    event.clipboardData?.setData('text/plain', packCopied(html, { time, patientId: selCurrentPatient(globalState())?.id }));
+    const ofPatient = time ? takenOver(html, getVeskSections(), (code) => findLastSectionInHistory(code, time)) : [];
+    const origin = { time, patientId: selCurrentPatient(globalState())?.id, takenOver: ofPatient };
+    event.clipboardData?.setData('text/plain', packCopied(html, origin));
   };
   on('copy', copy);
   on('cut', copy);

@@ -179,8 +179,12 @@ test('selected sections are copied whole, without what a mask hides; a part of a
   expect(copy(text, text)).toBe('tlak <b>vysoký</b>');
 });
 
-test('of a selection over two visits the first one is copied, with its own day', async () => {
-  const visit = (text: string) => ({ s: [section('s', 0, { s: field(text) })] });
+test('of a selection over two visits the first one is copied, with its own day, and what it has taken over from the other', async () => {
+  const visit = (text: string) => ({
+    s: [section('s', 0, { s: field(text) })],
+    oa: [section('oa', 1, { text: field('astma') })],
+    la: [section('la', 2, { text: field(text) })],
+  });
   const { store } = await showHistory([
     { ...day(0), data: visit('prvá') },
     { ...day(1), data: visit('druhá') },
@@ -200,7 +204,8 @@ test('of a selection over two visits the first one is copied, with its own day',
   second.dispatchEvent(event);
   const copied = unpackCopied(event.clipboardData?.getData('text/plain') ?? '') ?? '';
   expect(dekurzToJSON(copied).s?.map(({ value }) => value.s?.value)).toEqual([first.textContent]);
-  expect(originOf(copied).time).toBe(first.closest('.entry')?.querySelector('time')?.dateTime);
+  const time = first.closest('.entry')?.querySelector('time')?.dateTime;
+  expect(originOf(copied)).toEqual({ time, patientId: 'a', takenOver: ['oa.text'] });
 });
 
 test('a mask keeps every change, and is gone when it is deleted', async () => {
