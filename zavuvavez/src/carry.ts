@@ -1,4 +1,5 @@
 import { withdrawalCodes } from 'shared/cs/entries';
+import { toDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { catalogueSections } from './catalogue.ts';
 import { sectionsArrayToJSON } from './data.ts';
@@ -39,6 +40,8 @@ type Fate =
   | 'begins'
   /** Written on the day of its entry, it is written on the day of the other one. */
   | 'follows'
+  /** As many days behind its entry as it was. */
+  | 'moved'
   /** Comes on the same day: nothing was measured on another one. */
   | 'sameDay'
   /** Comes, and says of which day it is. */
@@ -89,7 +92,7 @@ const table = {
   /** Any other day. */
   day:         ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
   /** Until when a paper holds, counted from the day on which it is written. */
-  validity:    ['begins',   'begins',   'begins',   'begins',   'begins',   'begins',   'begins',       'comes'],
+  validity:    ['begins',   'moved',    'begins',   'begins',   'begins',   'begins',   'begins',       'comes'],
   /** When the patient comes next: he is booked for it already. */
   appointment: ['left',     'left',     'left',     'left',     'left',     'comes',    'sameDay',      'comes'],
   /** The number of another section of the patient, such as of the sick leave that ends. */
@@ -191,6 +194,8 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
       const mustTellDay = fate === 'dated' && !isSame && !textOf(record, field.name) && !isOfLaboratory(record);
       if (mustTellDay) return storedDate(field, new Date(from));
       if (!stored?.value || stored.props.expr) return stored; // of no day
+      const day = fate === 'moved' && toDate(stored.props.propValue);
+      if (day) return storedDate(field, new Date(day.getTime() + new Date(to).getTime() - new Date(from ?? to).getTime()));
       if (fate === 'anew' || (fate === 'follows' && !isSame && isSameDay(stored.props.propValue, from))) return dayOfEntry(field);
     }
     return stored && !comes(content, record) ? EMPTY : stored;

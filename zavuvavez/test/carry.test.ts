@@ -50,7 +50,7 @@ describe.each([
   ['of a heart listened to',  section('pv', { typ: text('Srdce'), date: text('') }), 'date',          ['kept',    'kept',             'kept',    'kept',    'kept',    'kept',  'kept',    'kept']],
   ['what he is allergic to',  section('aa', { text: text('penicilín') }), 'text',                     ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['what he must not be given',  section('r-zl', { id: text('[2] Liek') }), 'id',                       ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
-  ['until when a referral holds', section('vl', { platnost: on(EARLIER) }), 'platnost',               ['empty',   'empty',            'empty',   'empty',   'empty',   'empty', 'empty',   'kept']],
+  ['until when a referral holds', section('vl', { platnost: on(EARLIER) }), 'platnost',               ['empty',   '07.04.2026',       'empty',   'empty',   'empty',   'empty', 'empty',   'kept']],
   ['when he comes again',     section('k', { after: on(EARLIER) }), 'after',                          ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],
   ['how long a drug lasts',   section('r', { repeatFixedUntil: on(EARLIER) }), 'repeatFixedUntil',    ['empty',   'empty',            'empty',   'empty',   'empty',   'empty', 'empty',   'kept']],
   ['points for his age',      section('cha2ds2vacs', { vek: text('1') }), 'vek',                      ['empty',   'kept',             'empty',   'empty',   'empty',   'empty', 'empty',   'kept']],
