@@ -1,4 +1,6 @@
 import { isCommand } from 'shared/keys';
+import { dispatch } from '#libs/store';
+import { redAddUiMessage } from '#reducers/messages';
 
 // Keys that waited are typed as if they were pressed now: the page hears of them, and what the browser does by itself is done here.
 
@@ -23,9 +25,12 @@ function toNextField({ shiftKey }: KeyboardEvent): void {
   if (next instanceof HTMLInputElement) next.select();
 }
 
+/** The browser may refuse it. He is told so, and what he has typed behind it is written all the same. */
 async function paste(): Promise<void> {
-  const text = await navigator.clipboard.readText();
-  document.execCommand('insertText', false, text);
+  const text = await navigator.clipboard.readText().catch(() => undefined);
+  if (text === undefined)
+    dispatch(redAddUiMessage({ text: 'Obsah schránky sa nevložil, vložte ho znova.', severity: 5, when: new Date() }));
+  else document.execCommand('insertText', false, text);
 }
 
 /** Answers whether anybody has taken it. */

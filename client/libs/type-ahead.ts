@@ -68,9 +68,9 @@ const canTake = (press: KeyboardEvent) => isIdle() || (hasFocus() && !dialogActi
  * goes along if that has led here, by one of the keys or by a choice. Answers what ends it at once.
  */
 export function keepTyping(place: Promise<string | undefined>): () => void {
-  if (!waiting?.leadsOn) waiting?.giveUp();
-  const keys = waiting?.keys ?? [];
-  waiting?.stop();
+  const former = waiting;
+  const keys = former?.leadsOn ? former.keys : [];
+  former?.stop();
   const controller = new AbortController();
   const { signal } = controller;
   const own: Waiting = {
@@ -88,6 +88,8 @@ export function keepTyping(place: Promise<string | undefined>): () => void {
     },
   };
   waiting = own;
+  // Only now: the message changes the store, and a place that is looked for there must see that somebody waits for it.
+  if (former && !former.leadsOn) giveBack(former.keys);
   const { giveUp } = own;
 
   let wake = () => {};
@@ -109,7 +111,7 @@ export function keepTyping(place: Promise<string | undefined>): () => void {
   let hasFailed = false;
   /** Who hasn't looked at the screen yet goes on with his sentence: its rest must not stand in what is open in place of the other. */
   const fail = async () => {
-    if (isThere) return;
+    if (isThere) return giveUp();
     hasFailed = true;
     for (let left = 1; left > 0; left = last + PAUSE - performance.now()) await new Promise((done) => setTimeout(done, left));
     giveUp();
@@ -151,6 +153,8 @@ export function keepTyping(place: Promise<string | undefined>): () => void {
 
   const typeAll = async () => {
     const [{ typeAgain }, where] = await Promise.all([import('#libs/type-again'), place]);
+    // A later place is waited for by now: this one leads nowhere.
+    if (signal.aborted) return;
     const lost: KeyboardEvent[] = [];
     isThere = true;
     isFirst = false;
