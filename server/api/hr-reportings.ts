@@ -101,7 +101,12 @@ export function hrReportingRoutes(api: FastifyInstance, practice: Practice): voi
   route(api, 'DELETE patients/:patientId/hrReportings', async (request) => {
     const { id, code } = records.get('patient', request.params.patientId);
     checkDeletable(accounts, { code });
-    rightsOf(accounts, request).checkDeletionOfAll(records.list('hr', 'patientId', id));
-    return { deleted: records.removeAll('reporting', 'patientId', id, userOf(request)) };
+    const entries = records.list('hr', 'patientId', id);
+    rightsOf(accounts, request).checkDeletionOfAll(entries);
+    // His entries go next. What a copy alone has billed isn't found with them any more.
+    const gone = entries.map((before) => ({ before, copies: [regularCopyOf(before.id), undefined] as const }));
+    const deleted = records.removeAll('reporting', 'patientId', id, userOf(request));
+    if (deleted.length > 0) tellOfClosedMonth(practice, months, senderOf(request).spark, gone);
+    return { deleted };
   });
 }
