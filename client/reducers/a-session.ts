@@ -14,15 +14,18 @@ interface WithData {
 }
 
 /** Appends sections behind all others of the entry, in the given order. */
-function appendSectionsJson<E extends WithData>(entry: E, records: readonly DekurzSectionRecord[]): E {
+function place<E extends WithData>(entry: E, records: readonly DekurzSectionRecord[]): E {
   const data: Record<string, readonly DekurzSectionRecord[]> = { ...entry.data };
   const next = getNextIdAndOrder(entry.data ?? {});
-  carry(records, 'prepared').forEach((record, index) => {
+  records.forEach((record, index) => {
     const code = String(record.props.type);
     data[code] = [...(data[code] ?? []), { ...record, id: next.id + index, order: next.order + index }];
   });
   return { ...entry, data };
 }
+
+const appendSectionsJson = <E extends WithData>(entry: E, records: readonly DekurzSectionRecord[]): E =>
+  place(entry, carry(records, 'prepared'));
 
 /** The stored form of sections as they stand. */
 const toRecords = (sections: readonly Section[]): DekurzSectionRecord[] =>
@@ -40,7 +43,8 @@ function newSection(code: string, values: Readonly<Record<string, FieldInput>> =
   return [section];
 }
 
-const appendSections = <E extends WithData>(entry: E, sections: readonly Section[]): E => appendSectionsJson(entry, toRecords(sections));
+/** Of new sections all that they begin with. */
+const appendSections = <E extends WithData>(entry: E, sections: readonly Section[]): E => place(entry, toRecords(sections));
 
 const minutes = (from: Date, to: Date) => Math.floor((to.getTime() - from.getTime()) / 60_000);
 

@@ -15,6 +15,7 @@ const kept = [
     new FieldN('duration'),
     new Field('text'),
   ]),
+  new Section('vl', 'Lístok', '', [new Field('platnost').holds('validity').setDefault('rok'), new Field('rep').dontCopy().setDefault('1')]),
 ];
 registerCatalogue(() => kept);
 
@@ -42,6 +43,10 @@ test('sections go behind all others, under ids of their own; the entry in the st
     [0, 0],
     [1, 1],
   ]);
+});
+
+test('a new section keeps what it begins with, as until when it holds', () => {
+  expect(valuesOf(aSession.appendSectionByCode(empty, 'vl').data.vl)).toEqual([[0, 0, 'rok', '1']]);
 });
 
 test('a cancellation carries the barcode, and nothing that must not be copied', () => {
