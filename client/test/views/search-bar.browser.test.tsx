@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { sectionsOfResults } from '../../libs/found-sections.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
+import { loadPart } from '../../libs/report-error.ts';
 import { hasTypedAhead } from '../../libs/type-ahead.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
 import { redSearchResponse, redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
@@ -14,6 +15,8 @@ import { uiToggleSpeeddial } from '../../resources/navigation/speed-dial-dropdow
 import searchSagas from '../../sagas/search-sagas.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { show } from './page.tsx';
+
+vi.mock('../../libs/report-error.ts', { spy: true });
 
 const people = ['Noga', 'Novák', 'Nováková', 'Malá'];
 const itemOf = (name: string, classId: string) => ({
@@ -76,6 +79,19 @@ test('without the server the search says so, and typing on tries again', async (
   search.server.isAway = false;
   await userEvent.keyboard('v{Enter}');
   await expect.poll(search.opened).toEqual(['Novák']);
+});
+
+test('while the list of results can not be loaded Enter keeps no letter from the line, and tries again', async () => {
+  using search = await showSearch();
+  const load = vi.mocked(loadPart).mockResolvedValue(undefined);
+  onTestFinished(() => void load.mockRestore());
+  await userEvent.click(field);
+  await userEvent.keyboard('no{Enter}v');
+  await expect.poll(hasTypedAhead, { timeout: 3000 }).toBe(false);
+  await expect.poll(line, { timeout: 3000 }).toBe('nov');
+  load.mockRestore();
+  await userEvent.keyboard('ák{Enter}');
+  await expect.poll(search.opened, { timeout: 3000 }).toEqual(['Novák']);
 });
 
 test('what was found stays while a tag is being typed, and is no answer to it', async () => {

@@ -192,6 +192,13 @@ export function SearchBar() {
     showCreateOptions();
   };
 
+  /** Without the results nothing can be chosen: what is typed on goes on in the line. */
+  const loadAgain = async () => {
+    const loaded = await loadPanel();
+    if (loaded) return setPanel(loaded);
+    wantsFirst.current = false;
+    endWait.current?.(true);
+  };
   /**
    * Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search, unless nothing
    * could be searched yet: it belongs to the field behind the one that asked, or to what is opened by the choice.
@@ -210,6 +217,7 @@ export function SearchBar() {
     const giveUpTyping = keepTyping(token ? Promise.race([goesOn, focusOn(':not(body)', isAtNext)]) : goesOn);
     // Nobody types on behind Enter: no need to wait for further letters.
     if (!sameQuery(query, text)) dispatch(sagaSearchEmit({ query: text, rerun: true }));
+    if (!panel) void loadAgain();
   };
   const onKey = (event: globalThis.KeyboardEvent): boolean => {
     const isPressed = (name: 'sbShowHints' | 'sbMoveDown' | 'sbDefaultAction' | 'sbDeactivate') => matchesKey(hotkeyMap[name], event);
