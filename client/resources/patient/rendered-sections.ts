@@ -9,7 +9,8 @@ import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { writeNode } from 'zavuvavez/write-html';
 import { copyToClipboard } from '#libs/page-helpers';
 import { findLastSectionInHistory } from '#libs/session-editor-helpers';
-import { globalState } from '#libs/store';
+import { dispatch, globalState } from '#libs/store';
+import { redAddUiMessage } from '#reducers/messages';
 import { selCurrentPatient } from '#reducers/patient';
 
 /** What can be done with the sections of entries that are only read. */
@@ -49,12 +50,16 @@ const WHOLE = '.dekurz.renderer-0';
 const SECTION = 'section[data-type]';
 const elementOf = (node: Node | null): Element | null => (node instanceof Element ? node : (node?.parentElement ?? null));
 
+const ONE_ENTRY = {
+  id: 'copied-entry',
+  text: 'Skopíroval sa len prvý z označených dekurzov, každý má svoj deň. Ostatné skopírujte zvlášť.',
+  severity: 3,
+  autoremove: 10_000,
+};
+
 const entryOf = (section: Element | undefined) => section?.closest('.entry');
 
-/**
- * The selected sections, and with a collapsed group its members. What a mask hides nobody has selected. Of several entries the first
- * one's come: what is copied together is of one day.
- */
+/** The selected sections, and with a collapsed group its members. What a mask hides nobody has selected. */
 function selectedSections(range: Range): readonly HTMLElement[] {
   const around = elementOf(range.commonAncestorContainer);
   const section = around?.closest<HTMLElement>(SECTION);
@@ -62,20 +67,29 @@ function selectedSections(range: Range): readonly HTMLElement[] {
     ? [section]
     : [...(around?.querySelectorAll<HTMLElement>(SECTION) ?? [])].filter((each) => range.intersectsNode(each));
   const chosen = touched.filter((each) => each.closest(WHOLE) && !each.matches('._dh, .hidden'));
-  const ofOneEntry = chosen.filter((each) => entryOf(each) === entryOf(chosen[0]));
   const members = (head: HTMLElement) => (head.matches('.collapsed') ? membersOf(head).filter((each) => !each.matches('._dh')) : []);
-  return [...new Set(ofOneEntry.flatMap((each) => [each, ...members(each)]))];
+  return [...new Set(chosen.flatMap((each) => [each, ...members(each)]))];
 }
 
-/** As the editor takes it in: whole sections with the time of their entry, or a part of one text. */
-function selected(): { readonly html: string; readonly time?: string | undefined } {
+interface Selected {
+  readonly html: string;
+  readonly time?: string | undefined;
+  /** Further entries are selected, too. What is copied together is of one day. */
+  readonly hasMore?: boolean;
+}
+
+/** As the editor takes it in: whole sections of one entry with its time, or a part of one text. */
+function selected(): Selected {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return { html: '' };
   const range = selection.getRangeAt(0);
   const around = elementOf(range.commonAncestorContainer);
   if (!around?.closest('div[data-name]')) {
     const sections = selectedSections(range);
-    return { html: sections.map(writeNode).join(''), time: entryOf(sections[0])?.querySelector('time')?.dateTime };
+    const entry = entryOf(sections[0]);
+    const own = sections.filter((section) => entryOf(section) === entry);
+    const time = entry?.querySelector('time')?.dateTime;
+    return { html: own.map(writeNode).join(''), time, hasMore: own.length < sections.length };
   }
   if (!around.closest(WHOLE)) return { html: '' };
   const part = document.createElement('div');
@@ -137,9 +151,10 @@ export function followSections(area: HTMLElement): () => void {
     if (icon) fold(icon);
   });
   const copy = (event: ClipboardEvent) => {
-    const { html, time } = selected();
+    const { html, time, hasMore } = selected();
     if (!html) return;
     event.preventDefault();
+    if (hasMore) dispatch(redAddUiMessage(ONE_ENTRY));
     const ofPatient = time ? takenOver(html, getVeskSections(), (code) => findLastSectionInHistory(code, time)) : [];
     const origin = { time, patientId: selCurrentPatient(globalState())?.id, takenOver: ofPatient };
     event.clipboardData?.setData('text/plain', packCopied(html, origin));

@@ -8,6 +8,7 @@ import { blurEditors } from '../../libs/view-models.ts';
 import MaskPage from '../../pages/mask.tsx';
 import { appNavigationSuccess, showMaskPanel, toggleMaskPanelModes } from '../../reducers/app.ts';
 import { redDetailChangeMask } from '../../reducers/detail.ts';
+import { selMessagesList } from '../../reducers/messages.ts';
 import {
   redSetSessionRenderer,
   redToggleSessionExpanded,
@@ -206,6 +207,7 @@ test('of a selection over two visits the first one is copied, with its own day, 
   expect(dekurzToJSON(copied).s?.map(({ value }) => value.s?.value)).toEqual([first.textContent]);
   const time = first.closest('.entry')?.querySelector('time')?.dateTime;
   expect(originOf(copied)).toEqual({ time, patientId: 'a', takenOver: ['oa.text'] });
+  expect(selMessagesList(store.getState())).toEqual(['copied-entry']); // the user learns of it
 });
 
 test('a mask keeps every change, and is gone when it is deleted', async () => {
