@@ -116,12 +116,16 @@ function* watchLoads(): Generator<unknown, never> {
   let ofDay: Load = {};
   while (true) {
     const first = yield* take(asked);
-    yield* delay(BURST);
-    const load = together([first, ...(yield* flush(asked))]);
-    if (load.dateRange) ofDay = load;
-    // After a change the waiting room sees its own day again.
-    const isOfDay = !load.dateRange && (yield* select(selRouteName)) === 'stack';
-    yield* runSafely(sagaFetchAppointments.type, () => workLoad(isOfDay ? { ...load, ...ofDay } : load));
+    const asker = first.payload ?? {};
+    // At once: a key that comes before the load begins has to wait for its end like one that comes behind it.
+    yield* busily(!asker.isQuiet && (yield* rangeOf(asker)) !== null, true, function* () {
+      yield* delay(BURST);
+      const load = together([first, ...(yield* flush(asked))]);
+      if (load.dateRange) ofDay = load;
+      // After a change the waiting room sees its own day again.
+      const isOfDay = !load.dateRange && (yield* select(selRouteName)) === 'stack';
+      yield* runSafely(sagaFetchAppointments.type, () => workLoad(isOfDay ? { ...load, ...ofDay } : load));
+    });
   }
 }
 const BURST = 10;

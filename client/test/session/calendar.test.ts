@@ -41,8 +41,9 @@ async function openCalendar() {
 }
 
 test('who leafs quickly sees the week on which he stops, and what was booked while it was loaded', async () => {
-  const { store, line, shows, turnTo } = await openCalendar();
+  const { store, state, line, shows, turnTo } = await openCalendar();
   turnTo(1);
+  expect(state().app.busy.active).toBe(1); // a key that is pressed now waits
   for (const day of [2, 9, 16]) store.dispatch(sagaSaveAppointment({ data: on(day), source: 'calendar' }));
   await shows('2.');
   line.fate = async ({ path }): Promise<Fate> => {
@@ -56,6 +57,7 @@ test('who leafs quickly sees the week on which he stops, and what was booked whi
   await shows('16.', '17.');
   store.dispatch(sagaCleanAppointments());
   await shows();
+  await vi.waitFor(() => expect(state().app.busy.active).toBe(0));
 });
 
 test('a server that hangs does not hold the calendar for ever', async () => {
