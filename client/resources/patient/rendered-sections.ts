@@ -1,10 +1,11 @@
 import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
 import { matchesKey } from 'shared/keys';
-import { packCopied, takenOver } from 'zavuvavez/copied-sections';
+import { packCopied } from 'zavuvavez/copied-sections';
 import { escapeText } from 'zavuvavez/data';
 import { Dropdown } from 'zavuvavez/dropdown';
 import { membersOfGroup } from 'zavuvavez/section-groups';
 import type { Section } from 'zavuvavez/sections';
+import { takenOver } from 'zavuvavez/taken-over';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import { writeNode } from 'zavuvavez/write-html';
 import { copyToClipboard } from '#libs/page-helpers';

@@ -1,9 +1,10 @@
 import { carryEntry } from '../carry.ts';
 import { textToHtml } from '../clean-html.ts';
-import { type FindLast, originOf, packCopied, takenOver, unpackCopied } from '../copied-sections.ts';
+import { originOf, packCopied, unpackCopied } from '../copied-sections.ts';
 import { dekurzToJSON, escapeText, JSONToDekurz } from '../data.ts';
 import { dekurzToLines } from '../dekurz-to-text.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
+import { type FindLast, takenOver } from '../taken-over.ts';
 import { writeNode } from '../write-html.ts';
 import { focusSection, getContext, rememberCaret } from './context.ts';
 import { isField, selectedField } from './entry-dom.ts';

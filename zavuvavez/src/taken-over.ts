@@ -1,0 +1,17 @@
+import type { DekurzSectionRecord } from 'shared/entry-json';
+import { dekurzToJSON, JSONToSectionsArray } from './data.ts';
+import type { Field } from './field.ts';
+import type { Section } from './sections.ts';
+import { textOf } from './stored-texts.ts';
+
+/** The section of a kind that the patient had got last before the one that is copied. */
+export type FindLast = (code: string) => DekurzSectionRecord | false;
+
+/** New sections may begin with what the patient's last ones said. As long as nobody has changed it, it is true of him alone. */
+export const takenOver = (html: string, types: readonly Section[], find: FindLast): readonly string[] =>
+  JSONToSectionsArray(dekurzToJSON(html)).flatMap((section) => {
+    const type = types.find(({ code }) => code === section.props.type);
+    const last = (type && find(type.code)) || undefined;
+    const isLast = ({ name, _useLastValue }: Field) => _useLastValue && textOf(section, name) === textOf(last, name);
+    return (last && type?.fields.filter(isLast).map(({ name }) => `${type.code}.${name}`)) ?? [];
+  });
