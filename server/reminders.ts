@@ -1,5 +1,5 @@
 import { commSources, qvAuditStatuses, userDefinedTasks } from 'shared/cs/practice';
-import { formatDate, isValidDate, moveDate, startOf } from 'shared/dates';
+import { formatDate, isSameDay, isValidDate, moveDate, startOf } from 'shared/dates';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import type { StoredAppointment as Appointment } from 'shared/requests/appointments';
 import type { Task } from 'shared/requests/tasks';
@@ -39,9 +39,6 @@ export function waysTo(patient: PatientRecord, commType: Task['commType']): { re
     return to ? [{ type, to }] : [];
   });
 }
-
-/** A run of tomorrow or later was one of a clock that went wrong: it doesn't count. */
-const isSameDay = (one: Date, other: Date): boolean => startOf(one, 'day').getTime() === startOf(other, 'day').getTime();
 
 /** What a patient is reminded of: his appointment, or the end of his package. */
 type Occasion = Pick<Appointment, 'start' | 'ref'> & { readonly package?: string };
@@ -84,7 +81,8 @@ export class Reminders {
   run(now = new Date()): void {
     const today = startOf(now, 'day');
     for (const task of this.list()) {
-      const isDue = formatDate(now, 'HH:mm') >= timeOf(task.time) && !(task.lastRun && isSameDay(new Date(task.lastRun), now));
+      // A run of tomorrow or later was one of a clock that went wrong: it doesn't count.
+      const isDue = formatDate(now, 'HH:mm') >= timeOf(task.time) && !(task.lastRun && isSameDay(task.lastRun, now));
       if (task.disable || !isDue) continue;
       this.#db.transaction(() => {
         this.put({ ...task, lastRun: now.toISOString() });

@@ -187,6 +187,10 @@ export function startOf(date: Date, unit: DateUnit): Date {
 /** The last millisecond of the date's day, week (to Sunday), month or year. */
 export const endOf = (date: Date, unit: DateUnit): Date => new Date(moveDate(startOf(date, unit), 1, unit).getTime() - 1);
 
+const dayOf = (moment: unknown): number => startOf(new Date(moment as Date | string), 'day').getTime();
+/** Of two moments, as dates or as they are stored. What is none is on no day. */
+export const isSameDay = (one: unknown, other: unknown): boolean => dayOf(one) === dayOf(other);
+
 /** Whole units from `from` to `date`, cut toward zero; negative when `date` is the earlier one. */
 export function dateDifference(date: Date, from: Date, unit: DateUnit): number {
   if (date < from) return 0 - dateDifference(from, date, unit);

@@ -1,9 +1,9 @@
 import { withdrawalCodes } from 'shared/cs/entries';
-import { toDate } from 'shared/dates';
+import { isSameDay, toDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { catalogueSections } from './catalogue.ts';
 import { sectionsArrayToJSON } from './data.ts';
-import { beginsWithToday, DAY_OF_ENTRY, isSameDay, storedDate } from './day-of-entry.ts';
+import { beginsWithToday, DAY_OF_ENTRY, storedDate } from './day-of-entry.ts';
 import type { Field } from './field.ts';
 import { FieldDateTime } from './fields/date.ts';
 import { FieldFiles } from './fields/files.ts';

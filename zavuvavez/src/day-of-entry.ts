@@ -1,4 +1,4 @@
-import { formatDate, startOf } from 'shared/dates';
+import { formatDate } from 'shared/dates';
 import type { StoredFieldValue } from 'shared/entry-json';
 import type { Field } from './field.ts';
 import type { FieldDateTime } from './fields/date.ts';
@@ -12,10 +12,6 @@ export const DAY_OF_ENTRY = '=dekurz';
 /** In an editor of templates, too, whose fields begin with the day of the entry. */
 export const beginsWithToday = ({ default: first }: Field): boolean =>
   first === now || (first as { readonly expr?: string } | null | undefined)?.expr === DAY_OF_ENTRY;
-
-type Moment = string | Date;
-const dayOf = (time: unknown): number => startOf(new Date(time as Moment), 'day').getTime();
-export const isSameDay = (one: unknown, other: unknown): boolean => dayOf(one) === dayOf(other);
 
 /** The moment as the field stores it; of a day its noon, as everywhere. */
 export function storedDate({ format, _withTime }: FieldDateTime, date: Date): StoredFieldValue {

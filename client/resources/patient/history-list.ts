@@ -18,8 +18,8 @@ export interface HistoryList {
 export function listHistory(collection: Collection<SessionRecord>, mode: HistoryMode, showYears: number): HistoryList {
   const { items, list, storeKeys } = collection;
   const years = listedYears(collection, mode);
-  const shownYears = new Set(showYears ? years.slice(0, showYears) : years);
-  const keys = storeKeys.filter((key) => items[key] && isListed(items[key], mode) && shownYears.has(yearOf(items[key])));
+  const first = (showYears && years[showYears - 1]) || '';
+  const keys = storeKeys.filter((key) => items[key] && isListed(items[key], mode) && yearOf(items[key]) >= first);
   const shown = keys.map((key) => Number(yearOf(items[key] as SessionRecord))).filter(Boolean); // a time may be none
   return {
     keys,

@@ -1,5 +1,4 @@
-import { endOf, moveDate, startOf, toDate } from 'shared/dates';
-import { isSameDay } from '../day-of-entry.ts';
+import { endOf, isSameDay, moveDate, startOf, toDate } from 'shared/dates';
 
 /** What the electronic notice of sick leave has to keep to, in the entry and in its form. */
 
