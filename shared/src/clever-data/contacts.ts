@@ -1,5 +1,5 @@
+import { dialCodes } from '../country-codes.ts';
 import { mailAttachmentEncrypt } from '../cs/entries.ts';
-import { dialCodes } from '../csCountries.ts';
 import type { IdentityInfo } from '../md.ts';
 import type { PatientRecord } from '../records.ts';
 

@@ -1,5 +1,5 @@
+import { callingCodes, codesEU } from '../country-codes.ts';
 import { billTo, type CharakterPat, charakterPat, typIdDokladu } from '../cs/care.ts';
-import { allCountries, codesEU } from '../csCountries.ts';
 
 type Text = string | null | undefined;
 
@@ -23,7 +23,7 @@ function kindOf(code: string, country: string): Pick<PatientCode, 'code' | 'typ'
     return { code, typ: charakterPat.normal };
   }
   if (codesEU.includes(country)) return { code, typ: charakterPat.eu };
-  return { code, typ: allCountries.some((each) => each.code === country) ? charakterPat.cudzinec : charakterPat.nezaradeny };
+  return { code, typ: callingCodes.has(country) ? charakterPat.cudzinec : charakterPat.nezaradeny };
 }
 
 /** Takes a patient's code apart: "BE" or "DO" before it and "-" with a country behind it. */
