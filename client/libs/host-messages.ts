@@ -9,6 +9,7 @@ import { getVmRef } from '#libs/view-models';
 import { analyzeVeskIssues, sendLogForTicket } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import { sagaPatientSendMessage } from '#reducers/patient';
+import { untilPause } from '#services/dialogs';
 
 /** What the host tells the page on its own, on the channel `e2ui`. */
 interface HostMessage {
@@ -30,8 +31,10 @@ export function handleE2Ui({ type, payload = {} }: HostMessage): void {
   else if (type === 'dispatch-search-item') {
     const searchBar = getVmRef('searchBar') || undefined;
     if (payload.query) createCbDispatchSearch(String(payload.query), { token: searchBar?.token ?? null })();
-  } else if (type === 'protocol') {
-    if (payload.href) execProtocol(String(payload.href));
+  }
+  // A telephone exchange opens the caller while the doctor writes: the rest of his sentence would stand in the search.
+  else if (type === 'protocol') {
+    if (payload.href) void untilPause().then(() => execProtocol(String(payload.href)));
   }
   // A device, or another of the host's works that nobody waits for, has something to say.
   else if (type === 'ui-dispatch-message') dispatch(redAddUiMessage(payload as UiMessage));

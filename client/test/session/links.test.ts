@@ -3,6 +3,7 @@ import { noteAnswered } from '../../libs/answered-actions.ts';
 import { handleE2Ui } from '../../libs/host-messages.ts';
 import { createPageStore } from '../../libs/page-store.ts';
 import { sagaSearchEmit } from '../../reducers/search.ts';
+import * as dialogs from '../../services/dialogs.ts';
 
 beforeEach(() => {
   vi.stubGlobal('document', { activeElement: null });
@@ -21,9 +22,15 @@ test.each([
   ['vesk:constructor#x', undefined],
   ['vesk:query#%', undefined],
   ['https://query#@pacient', undefined],
-])('the link %s of another program searches for %s', (href, query) => {
+])('the link %s of another program searches for %s, once nobody writes', async (href, query) => {
   const { store } = createPageStore();
   const dispatch = vi.spyOn(store, 'dispatch');
+  let pause = () => {};
+  vi.spyOn(dialogs, 'untilPause').mockReturnValue(new Promise((done) => (pause = done)));
   handleE2Ui({ type: 'protocol', payload: { href } });
+  await Promise.resolve();
+  expect(dispatch).not.toHaveBeenCalled();
+  pause();
+  await new Promise(setImmediate);
   expect(dispatch.mock.calls.map(([action]) => (action as ReturnType<typeof sagaSearchEmit>).payload?.query)).toEqual(query ? [query] : []);
 });
