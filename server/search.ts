@@ -1,4 +1,4 @@
-import { parseSearchQuery, type QueryHint } from 'shared/cleverData';
+import { normalizePhoneNumber, parseSearchQuery, type QueryHint } from 'shared/cleverData';
 import { moveDate, readTypedDate } from 'shared/dates';
 import { itemOfPatient } from 'shared/patient-item';
 import type { PatientRecord } from 'shared/records';
@@ -41,10 +41,17 @@ const binding = (hints: Wanted['hints']) => Object.entries(hints).filter(([, { o
 
 // --- Patients -------------------------------------------------------------------------------------------------------
 
+/** In their international form, as callers are looked for. Other programs write them in many ways, also two in one field. */
+const telephonesOf = ({ telephone }: PatientRecord): string =>
+  String(telephone ?? '')
+    .split(/[,;]/)
+    .map((number) => plainCode(normalizePhoneNumber(number)))
+    .join(' ');
+
 /** Keeps the search in step with a patient's record. */
 export function indexPatient(db: Database, patient: PatientRecord & { readonly id: string }): void {
   forgetPatient(db, patient.id);
-  const { id, code, rc, telephone, email, tags } = patient;
+  const { id, code, rc, email, tags } = patient;
   const name = [patient.lastName, patient.firstName, patient.title].filter(Boolean).join(' ');
   db.run('INSERT INTO patientName (id, name) VALUES (?, ?)', id, foldText(name));
   db.run(
@@ -53,7 +60,7 @@ export function indexPatient(db: Database, patient: PatientRecord & { readonly i
     id,
     name,
     [code, rc].map((number) => plainCode(number ?? '')).join(' '),
-    plainCode(telephone ?? ''),
+    telephonesOf(patient),
     email ?? '',
     JSON.stringify(tags ?? ''),
   );
