@@ -25,7 +25,10 @@ const cases: Readonly<Record<string, Case>> = {
     ...{ calendar: MOVED, entry: [{ description: 'nalačno' }] },
     holds: { ...MOVED, description: 'nalačno' },
   },
-  'another time than the calendar has': { calendar: MOVED, entry: [{ start: AT_9, end: AT_10 }], holds: { start: AT_9, end: AT_10 } },
+  'another time than the calendar has, which has a note of its own': {
+    ...{ calendar: { ...MOVED, description: 'nalačno' }, entry: [{ start: AT_9, end: AT_10 }] },
+    holds: { start: AT_9, end: AT_10, description: 'nalačno' },
+  },
   'another end: it belongs to the beginning that stands beside it': {
     ...{ calendar: MOVED, entry: [{ end: AT_10 }] },
     holds: { start: AT_8, end: AT_10 },
