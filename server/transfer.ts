@@ -59,7 +59,7 @@ interface Imported {
 
 /**
  * Takes over what another installation has exported, all of it or nothing. A patient of the same code is the same patient; an
- * entry that is here already gives way only to a newer one, as far as the user may change it and it isn't closed.
+ * entry that is here already gives way only to a newer one, as far as the user may change it and it isn't closed, or comes from there.
  */
 export async function importPatient({ accounts, db, records }: Practice, bundle: Incoming, handling: Handling): Promise<Imported> {
   const { carryEntry, isReadable } = await import('#stored-entries');
@@ -81,8 +81,12 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
     return records.create('patient', { ...data, ...(isFree && { id: givenId }) }, { spark }, accept);
   }
 
-  const mayReplace = (entry: Stored) =>
-    isMemo(entry) ? rights.ownsMemo(entry) : rights.mayChange(entry) && testHrState(Number(entry.state), hrStates.open);
+  /** Written by somebody who works nowhere on this server: nobody can change it here, and where he does he goes on with it. */
+  const isFromElsewhere = ({ ownerId }: Stored) => Boolean(ownerId) && ownerId !== 'system' && !accounts.identityInfo(String(ownerId));
+  const mayReplace = (entry: Stored) => {
+    if (isMemo(entry)) return rights.ownsMemo(entry);
+    return isFromElsewhere(entry) || (rights.mayChange(entry) && testHrState(Number(entry.state), hrStates.open));
+  };
 
   return db.transaction(() => {
     const patient = takePatient();
@@ -143,7 +147,7 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
         continue;
       }
       const { id, known } = take('hr', record, {}, mayReplace);
-      taken.set(String(record.id), { id, isReportable: !known || rights.mayChange(known) });
+      taken.set(String(record.id), { id, isReportable: !known || isFromElsewhere(known) || rights.mayChange(known) });
     }
     for (const record of listIn(bundle, 'hrReportings')) {
       checkTime();
