@@ -65,9 +65,10 @@ const canTake = (press: KeyboardEvent) => isIdle() || (hasFocus() && !dialogActi
 /**
  * Holds what is typed until the promise is kept, and types it there: in the named part of the page, or wherever the program has led the
  * focus. If it is broken, or somebody else has the focus by then, the text comes back as a message. What waited for an earlier place
- * goes along if that has led here, by one of the keys or by a choice. Answers what ends it at once.
+ * goes along if that has led here, by one of the keys or by a choice. A first key that `needsNoPlace` is heard at once, and nothing waits
+ * from then on. Answers what ends it at once.
  */
-export function keepTyping(place: Promise<string | undefined>): () => void {
+export function keepTyping(place: Promise<string | undefined>, needsNoPlace: (press: KeyboardEvent) => boolean = () => false): () => void {
   const former = waiting;
   const keys = former?.leadsOn ? former.keys : [];
   former?.stop();
@@ -118,10 +119,11 @@ export function keepTyping(place: Promise<string | undefined>): () => void {
   };
   const onKey = (press: KeyboardEvent) => {
     if (!press.isTrusted || MODIFIERS.includes(press.key) || dialogActive()) return;
-    const isFree = hasFailed && (leadsAway(press) || (keys.length === 0 && press.key.length > 1));
+    const isFirstWaiting = keys.length === 0;
+    const isFree = (isFirstWaiting && needsNoPlace(press)) || (hasFailed && (leadsAway(press) || (isFirstWaiting && press.key.length > 1)));
     if (press.key === 'Escape' || isFree) return giveUp();
     if (isThere && keys.length === 0 && canTake(press)) return;
-    const isForChoice = press.timeStamp - last > PAUSE || (keys.length === 0 && (press.key.length > 1 || isCommand(press)));
+    const isForChoice = press.timeStamp - last > PAUSE || (isFirstWaiting && (press.key.length > 1 || isCommand(press)));
     if (own.isChoosing && isForChoice) return;
     last = press.timeStamp;
     press.preventDefault();
