@@ -9,7 +9,7 @@ export function letterhead(doctor: IdentityInfo, options: Printed['options']): C
   const line = (...items: readonly (string | false | undefined)[]) => h('div', items.filter(Boolean).join(', '));
   const told = (option: string, caption: string, value: unknown) => isOn(options[option]) && Boolean(value) && `${caption} ${value}`;
   return [
-    isOn(options.tlacNameShort) && h('b', String(more.name_short || pzs.name)),
+    isOn(options.tlacNameShort) && h('b', String(more.name_short || pzs.name || doctor.name)),
     isOn(options.tlacNameDoctor) && line(doctor.name, specialization(doctor)),
     line(providerAddress(doctor), pzs.tel && `tel. ${pzs.tel}`),
     line(told('tlacEmail', 'e-mail', pzs.email), told('tlacWEB', 'web', more.web)),

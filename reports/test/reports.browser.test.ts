@@ -280,8 +280,11 @@ test('a paper names the doctor whose entry it is, whoever prints it, and has no 
     return [document.querySelector('.stamp')?.textContent, document.querySelectorAll('.scanned-stamp').length];
   };
   expect(await print('A27350008@P50419020101', 'MUDr. Marek Javor [008]')).toEqual([expect.stringContaining('MUDr. Marek Javor'), 0]);
-  for (const code of ['A10482020@P50419020101', 'S20731020@P50419020101', 'A27350008@P999'])
+  for (const code of ['A10482020@P50419020101', 'S20731020@P50419020101'])
     expect(await print(code, 'Iveta Hrušková [020]')).toEqual([expect.stringContaining('MUDr. Helena Brezová'), 1]);
+  // Of a practice whose records were taken over there is no more to tell.
+  expect(await print('A10482020@P999', 'MUDr. Marek Javor [020]')).toEqual([expect.stringContaining('MUDr. Marek Javor'), 0]);
+  expect(document.querySelector('.doctor')?.textContent).toBe('MUDr. Marek Javor, všeobecné lekárstvoKód lekára A10482020, kód PZS P999');
   // Whoever prints an invoice signs for the company.
   const invoice = await print('A27350008@P50419020101', 'MUDr. Marek Javor [008]', 'accounting-document');
   expect(invoice).toEqual([expect.stringContaining('MUDr. Helena Brezová'), 1]);

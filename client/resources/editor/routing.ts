@@ -67,7 +67,7 @@ function copyContent(content: string): void {
 async function printContent(content: string): Promise<void> {
   const printTitle = 'Vzor';
   try {
-    const { s, ...given } = await currentDataForPrint(true, selCurrentPatientSessionId(globalState()));
+    const { s, ...given } = await currentDataForPrint(true, selCurrentPatientSessionId(globalState()), true);
     if (s) openPrintWindow({ src: 'opis', printTitle, data: { ...given, s: { ...s, content, data: dekurzToJSON(content) } } });
   } catch (error) {
     await reportPrintFailure(printTitle, error);
