@@ -1,4 +1,5 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { vaccineOf } from 'shared/vaccines';
 import { lastBefore, textOf } from 'zavuvavez/stored-texts';
 import { A4, A4_LANDSCAPE, A5, doctorBlock, field, h, heading, isOn, patientBlock, report, signature } from './base.ts';
 import { consent, patientSignature } from './consent.ts';
@@ -74,14 +75,14 @@ function withQuestions(code: string, record: DekurzSectionRecord): DekurzSection
 
 type Paper = 'first' | 'second' | 'declaration';
 
-/** What one form shows of a section. A vaccination stands right before its vaccine; that of the next one isn't its own. */
+/** What one form shows of a section. */
 function contentOf(data: DekurzJSON | undefined, code: string, record: DekurzSectionRecord, which: Paper): DekurzJSON {
   const isOnOther = APART[code]?.[which === 'first' ? 0 : 1];
   const value = Object.fromEntries(Object.entries(record.value).filter(([name]) => !isOnOther?.(name)));
   if (code === 'b-pd' && value.cena?.value) value.cena = { ...value.cena, value: `${value.cena.value} €` };
-  const next = code === 'oc' ? records(data, 'oc', 'ol').find((each) => each.record.order > record.order) : undefined;
+  const vaccine = code === 'oc' && vaccineOf(data ?? {}, record);
   const person = code === 'u-umrtie' && which === 'first' && data?.['b-rd'];
-  return { [code]: [{ ...record, value }], ...(next?.code === 'ol' && { ol: [next.record] }), ...(person && { 'b-rd': person }) };
+  return { [code]: [{ ...record, value }], ...(vaccine && { ol: [vaccine] }), ...(person && { 'b-rd': person }) };
 }
 
 /**

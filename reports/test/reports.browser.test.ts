@@ -335,11 +335,18 @@ test('a certificate names the vaccine of its own vaccination only', async () => 
     props: { type },
     value: { id: { value, props: {} } },
   });
-  const entry = { oc: [section(1, 'oc', 'COVID-19'), section(2, 'oc', 'Chrípka')], ol: [section(3, 'ol', 'VAXIGRIP')] };
-  vi.stubGlobal('qvprint', { src: 'oc-certifikat', printTitle: 'Certifikát', data: { ...given, s: { ...given.s, data: entry } } });
-  await form('oc');
-  const sheets = [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent);
-  expect(sheets).toEqual([expect.not.stringContaining('VAXIGRIP'), expect.stringMatching(/Chrípka.*VAXIGRIP/s)]);
+  const sheets = async (...vaccines: string[]) => {
+    const oc = [section(1, 'oc', 'COVID-19'), section(2, 'oc', 'Chrípka')];
+    const entry = { oc, ol: vaccines.map((name, index) => section(3 + index, 'ol', name)) };
+    vi.stubGlobal('qvprint', { src: 'oc-certifikat', printTitle: 'Certifikát', data: { ...given, s: { ...given.s, data: entry } } });
+    await form('oc');
+    return [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent);
+  };
+  expect(await sheets('VAXIGRIP')).toEqual([expect.not.stringContaining('VAXIGRIP'), expect.stringMatching(/Chrípka.*VAXIGRIP/s)]);
+  expect(await sheets('COMIRNATY', 'VAXIGRIP')).toEqual([
+    expect.stringMatching(/COVID.*COMIRNATY/s),
+    expect.stringMatching(/Chrípka.*VAXIGRIP/s),
+  ]);
 });
 
 test('of the five sheets of a sick leave only the doctor’s own names the diagnosis', async () => {
