@@ -146,8 +146,9 @@ export function* workSessionHasChanged(): Generator<unknown, void> {
 /** Keeps a whole entry as one of the practice's own. */
 export function* workSerStoreHrToMd({ payload: { hr, updateInStore } }: ReturnType<typeof serStoreHrToMd>): Generator<unknown, void> {
   const saved = yield* workSaveHr(hr, true);
-  if (typeof saved === 'object' && updateInStore && hr.id)
-    yield* put(redSessionPartialUpdate({ patientId: hr.patientId, sessionId: hr.id, data: hr }));
+  const { primId: patientId, secId: sessionId } = findRecord(buildRef('session', hr.patientId, hr.id))?.ref ?? {};
+  if (typeof saved === 'object' && updateInStore && patientId && sessionId)
+    yield* put(redSessionPartialUpdate({ patientId, sessionId, data: hr }));
 }
 
 /** Pending changes of entries, each with its reference. */

@@ -80,6 +80,15 @@ test('examinations of other practices join the history once, cleaned; a cancelle
   const told = ['CT hlavy', '01.12.2026', 'príliš dlhá', 'nález', 'onerror'].map((each) => text.includes(each));
   expect(told).toEqual([true, true, true, true, false]);
 
+  // The same for a patient who has just been registered here.
+  const examined = [{ ...entry('one', { patientId: 'new' }), ezId: '1' } as never];
+  store.dispatch(redUpsertPatient({ id: 'p-1', data: { id: 'new' }, sessions: examined }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'p-1' }));
+  store.dispatch(sagaPatientSetEzdravieHrs(rows));
+  await vi.waitFor(() => expect(altered()).toHaveLength(2));
+  expect([altered()[1]?.payload].flat()).toMatchObject([{ hr: { ezId: '3' } }]);
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+
   store.dispatch(sagaPatientCovidStorno({ covidPass: '77' }));
   await userEvent.fill(page.getByLabelText('Dôvod'), 'omyl');
   store.dispatch(redSwitchCurrentPatient({ patientId: 'b' }));
