@@ -33,6 +33,12 @@ async function paste(): Promise<void> {
   else document.execCommand('insertText', false, text);
 }
 
+/** What the browser does goes to the selection, which may still be in the text that was left. */
+const takesText = () => {
+  const place = document.activeElement as HTMLElement | null;
+  return Boolean(place?.isContentEditable || place?.matches('input, textarea'));
+};
+
 /** Answers whether anybody has taken it. */
 export async function typeAgain(press: KeyboardEvent): Promise<boolean> {
   const { key, code, keyCode, shiftKey } = press;
@@ -44,8 +50,9 @@ export async function typeAgain(press: KeyboardEvent): Promise<boolean> {
   if (tell('keydown') && (!(isText || key === 'Enter') || tell('keypress'))) {
     const move = moves[key];
     const command = ctrlKey ? ownCommands[key] : ownWork[key];
-    if (isText) isTaken = document.execCommand('insertText', false, key);
-    else if (key === 'Tab') toNextField(press);
+    if (key === 'Tab') toNextField(press);
+    else if (!takesText()) isTaken = !isText && key !== 'Backspace';
+    else if (isText) isTaken = document.execCommand('insertText', false, key);
     else if (ctrlKey && key === 'v') await paste();
     else if (command) isTaken = document.execCommand(command);
     else if (move) getSelection()?.modify(shiftKey ? 'extend' : 'move', move[0], ctrlKey ? move[2] : move[1]);
