@@ -56,6 +56,18 @@ function giveBack(keys: readonly KeyboardEvent[]): void {
   if (typed) dispatch(redAddUiMessage({ text: escapeHtml(`„${typed}“ sa nikam nezapísalo.`), severity: 5, when: new Date() }));
 }
 
+const unplaced: KeyboardEvent[] = [];
+let paused: ReturnType<typeof setTimeout> | undefined;
+/** Nobody takes these letters. A single one is no word; what else was typed comes back in one piece. */
+export function leaveUnplaced(press: KeyboardEvent): void {
+  unplaced.push(press);
+  clearTimeout(paused);
+  paused = setTimeout(() => {
+    const typed = unplaced.splice(0);
+    if (typed.length > 1) giveBack(typed);
+  }, PAUSE);
+}
+
 const hasFocus = () => document.activeElement !== document.body;
 const isIdle = () => selBusy(globalState()).active === 0 && selHotkeysEnabled(globalState()) && !dialogActive();
 const leadsAway = (press: KeyboardEvent) => isCommand(press) || /^F\d/.test(press.key);
@@ -157,7 +169,6 @@ export function keepTyping(place: Promise<string | undefined>, needsNoPlace: (pr
     const [{ typeAgain }, where] = await Promise.all([import('#libs/type-again'), place]);
     // A later place is waited for by now: this one leads nowhere.
     if (signal.aborted) return;
-    const lost: KeyboardEvent[] = [];
     isThere = true;
     isFirst = false;
     leadOn();
@@ -173,11 +184,10 @@ export function keepTyping(place: Promise<string | undefined>, needsNoPlace: (pr
         if (!hasBegun && where && hasFocus() && !document.activeElement?.closest(where)) return giveUp();
         hasBegun = true;
         keys.shift();
-        if (!(await typeAgain(next))) lost.push(next);
+        if (!(await typeAgain(next))) leaveUnplaced(next);
         await new Promise((done) => setTimeout(done));
       }
     }
-    giveBack(lost);
   };
   typeAll().catch(fail);
   return giveUp;

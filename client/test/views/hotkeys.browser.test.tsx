@@ -98,6 +98,16 @@ test('the actions of the speed dial have their keys on every page, but not over 
   expect(asked()).toHaveLength(1);
 });
 
+test('a sentence that is written where no text is taken comes back as a message', async () => {
+  const { store, text } = await listen();
+  await press('v poriadku');
+  (document.activeElement as HTMLElement).blur();
+  await press('boli ho');
+  const told = () => Object.values(store.getState().messages.items).map((message) => message.text);
+  await expect.poll(told, { timeout: 3000 }).toEqual(['„boli ho“ sa nikam nezapísalo.']);
+  await expect.element(text).toHaveValue('v poriadku');
+});
+
 test('a letter written behind the first keys of a sequence is a letter', async () => {
   const { text, dispatched } = await listen(globalHotkeyHelp, 'admin');
   await press('{Control>}{Shift>}d{/Shift}{/Control}o');

@@ -315,6 +315,8 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
   await expect.poll(() => search.dispatched('RED_ADD_UI_MESSAGE')).toMatchObject([{ text: 'Nenašli sa žiadne výsledky.' }]);
   await userEvent.keyboard('1-0-1{Enter}');
   expect(line()).toBe('@liek malx');
+  const messages = () => (search.dispatched('RED_ADD_UI_MESSAGE') as { text: string }[]).map(({ text }) => text);
+  await expect.poll(messages, { timeout: 3000 }).toContain('„1-0-1“ sa nikam nezapísalo.');
   await userEvent.keyboard('{Backspace}á');
   expect(line()).toBe('@liek malá');
   await userEvent.keyboard('{Enter}');

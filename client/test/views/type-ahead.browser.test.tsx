@@ -68,6 +68,25 @@ test.for([
   },
 );
 
+test('where no text is taken, nothing gets into the one that was left: the selection is still there', async () => {
+  const { arrive, told } = await showForm();
+  const left = document.createElement('div');
+  left.contentEditable = 'true';
+  left.textContent = 'nov';
+  const row = document.createElement('div');
+  row.tabIndex = 0;
+  document.body.append(left, row);
+  onTestFinished(() => {
+    for (const element of [left, row]) element.remove();
+  });
+  left.focus();
+  await userEvent.keyboard('boli{Enter}');
+  row.focus();
+  arrive();
+  await expect.poll(told, { timeout: 3000 }).toEqual(['„boli“ sa nikam nezapísalo.']);
+  expect(left.innerHTML).toBe('nov');
+});
+
 test('who is in the middle of a sentence when nothing comes of its place has it back as a whole', async () => {
   const { fail, told } = await showForm();
   await userEvent.keyboard('bo');

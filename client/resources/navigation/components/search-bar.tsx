@@ -206,11 +206,13 @@ export function SearchBar() {
   const waitForAnswer = () => {
     if (!text.trim()) return;
     wantsFirst.current = true;
-    const goesOn = new Promise<undefined>((done) => {
+    const goesOn = new Promise<undefined>((done, fail) => {
       endWait.current = (isMeant) => {
-        if (isMeant) done(undefined);
+        if (isMeant) return done(undefined);
         // A field that has its answer, or was left, has led the caret on.
-        else if (!token || currentSearch().token === token) giveUpTyping();
+        if (token && currentSearch().token !== token) return;
+        if (currentSearch().isOpen) fail();
+        else giveUpTyping();
       };
     });
     const isAtNext = () => (currentSearch().isOpen ? currentSearch().token !== token : !bar.current?.contains(document.activeElement));

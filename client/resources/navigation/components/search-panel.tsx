@@ -8,7 +8,7 @@ import { eventAggregator } from '#libs/page-events';
 import { answerField, currentSearch, giveUp, leaveField } from '#libs/search-end';
 import { dispatch } from '#libs/store';
 import { offersTickets, openTicket } from '#libs/support';
-import { hasTypedAhead, leadOn, letChoose } from '#libs/type-ahead';
+import { hasTypedAhead, leadOn, leaveUnplaced, letChoose } from '#libs/type-ahead';
 import { asRow, availableOf } from '#libs/user-action';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -73,7 +73,7 @@ interface SearchPanelProps {
   /** Enter came before the answer to what is typed. */
   readonly wantsFirst: RefObject<boolean>;
   readonly waitForAnswer: () => void;
-  /** Nothing is chosen by that Enter: what was typed behind it goes on in the line, or has no place. */
+  /** Nothing is chosen by that Enter: what is typed behind it goes on in the line, or has no place. */
   readonly endWait: (goesOn: boolean) => void;
   readonly onLeave: () => void;
 }
@@ -207,6 +207,7 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, e
   const onKey = (event: KeyboardEvent): boolean => {
     if (speedDialActive('search')) return false;
     if (refused.current === line.text && goesOn(event)) {
+      leaveUnplaced(event);
       refuse();
       return true;
     }
