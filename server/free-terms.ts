@@ -9,8 +9,6 @@ interface Span {
   readonly end: Date;
 }
 
-/** How far ahead free terms are looked for. */
-export const DAYS_AHEAD = 90;
 const MOST = 5;
 const STEP = 5 * 60_000;
 
@@ -23,10 +21,10 @@ const spanOf = ({ start, end }: Appointment): Span => ({ start: new Date(start),
 const isPeriod = ({ display }: Appointment) => Number(display ?? 0) >= 100;
 
 /**
- * The next free terms from a moment on: inside the periods that are set aside for the type, else in the hours of the practice that are set
- * aside for nothing else. Nobody is booked over another one, on a holiday, or while the doctor is away.
+ * The first free terms in the days from a moment on: inside the periods that are set aside for the type, else in the hours of the practice
+ * that are set aside for nothing else. Nobody is booked over another one, on a holiday, or while the doctor is away.
  */
-export function freeTerms(appointments: readonly Appointment[], from: Date, wanted: Unchecked<WantedTerm>): readonly Span[] {
+export function freeTerms(appointments: readonly Appointment[], from: Date, days: number, wanted: Unchecked<WantedTerm>): readonly Span[] {
   const { type, cal } = wanted;
   const length = Math.max(Number(wanted.duration) || 5, 1) * 60_000;
   const here = appointments.filter((each) => !cal || !each.cal || each.cal === cal);
@@ -37,18 +35,19 @@ export function freeTerms(appointments: readonly Appointment[], from: Date, want
   );
 
   const found: Span[] = [];
-  for (let day = startOf(from, 'd'), last = moveDate(day, DAYS_AHEAD, 'd'); day < last; day = moveDate(day, 1, 'd')) {
+  for (let day = startOf(from, 'd'), last = moveDate(day, days, 'd'); day < last; day = moveDate(day, 1, 'd')) {
     if (isFreeDay(day)) continue;
     const hours = {
       start: moveDate(day, minutesOf(wanted.minTime, 7 * 60), 'm'),
       end: moveDate(day, minutesOf(wanted.maxTime, 18 * 60), 'm'),
     };
     const evening = endOf(day, 'd');
+    const takenToday = taken.filter(({ start, end }) => start <= evening && end > day);
     const spans = own.length > 0 ? own.filter(({ start }) => start >= day && start <= evening) : [hours];
     for (const span of spans) {
       let start = Math.ceil(Math.max(Number(span.start), Number(from)) / STEP) * STEP;
       while (start + length <= Number(span.end)) {
-        const inTheWay = taken.find((each) => Number(each.start) < start + length && Number(each.end) > start);
+        const inTheWay = takenToday.find((each) => Number(each.start) < start + length && Number(each.end) > start);
         if (inTheWay) {
           start = Math.ceil(Number(inTheWay.end) / STEP) * STEP;
           continue;

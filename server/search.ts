@@ -10,7 +10,7 @@ import { foldText } from 'shared/search-text';
 import { Appointments } from '#appointments';
 import { plainCode } from '#code-lists';
 import type { Database } from '#database';
-import { DAYS_AHEAD, freeTerms } from '#free-terms';
+import { freeTerms } from '#free-terms';
 import { textOf } from '#http';
 
 /** One source of a query with what is looked for in it. */
@@ -132,13 +132,17 @@ function onlyExact(items: SearchItem[], codes: readonly string[], codesOf: (item
 function terms(db: Database, { words, hints }: Wanted, wanted: Unchecked<WantedTerm> = {}): SearchItem[] {
   const day = words.map((word) => readTypedDate(word, 'date', new Date())).find(Boolean);
   const from = new Date(Math.max(Date.now(), Number(day ?? 0)));
-  const appointments = new Appointments(db).during(from.toISOString(), moveDate(from, DAYS_AHEAD, 'd').toISOString());
+  const appointments = new Appointments(db);
+  const free = (days: number) =>
+    freeTerms(appointments.during(from.toISOString(), moveDate(from, days, 'd').toISOString()), from, days, wanted);
   const [patient, ...others] = hints.kod ? patients(db)({ words: [], hints: { kod: hints.kod } }, 2) : [];
   const [type, typeText, cal] = [wanted.type, wanted.typeText, wanted.cal].map(textOf);
   const { lastName, firstName } = (patient?.payloadSlim?.props ?? {}) as { readonly lastName?: string; readonly firstName?: string };
   const isKnown = patient && others.length === 0;
   const whom = isKnown ? { patient: [lastName, firstName].filter(Boolean).join(' '), ref: { patientId: patient.itemId } } : undefined;
-  return freeTerms(appointments, from, wanted).map(({ start, end }) => ({
+  const soon = free(90);
+  // Specialists are booked for months.
+  return (soon.length > 0 ? soon : free(365)).map(({ start, end }) => ({
     classId: 'kalendar',
     sourceId: 'kalendar',
     itemId: `?${start.toISOString()}`,
