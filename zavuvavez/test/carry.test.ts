@@ -59,6 +59,7 @@ describe.each([
   ['laboratory results',      section('b-lv', { lab: text('Alfa') }), 'lab',                          ['kept',    'out',              'kept',    'kept',    'out',     'kept',  'kept',    'kept']],
   ['a quick test',            section('lv', { value: text('85') }), 'value',                          ['empty',   'empty',            'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['the day of that',         section('lv', { date: text('') }), 'date',                              ['kept',    'kept',             '05.03.2026', '05.03.2026', 'kept', 'kept', '05.03.2026', 'kept']],
+  ['which dose it was',       section('oc', { davka: text('1') }), 'davka',                           ['empty',   'empty',            'empty',   'empty',   'kept',    'kept',  'empty',   'kept']],
   ['when it was vaccinated',  section('oc', { datum: on(DAY) }), 'datum',                             ['=dekurz', '10.04.2026 11:00', '=dekurz', '=dekurz', '=dekurz', 'kept',  '=dekurz', 'kept']],
   ['when an illness began',   section('pn', { date_zaciatok: on(EARLIER) }), 'date_zaciatok',         ['kept',    'kept',             'kept',    'kept',    '=dekurz', 'kept',  'kept',    'kept']],
   ['when it was issued',      section('edpn', { datumVystavenia: on(EARLIER) }), 'datumVystavenia',   ['=dekurz', '10.04.2026',       '=dekurz', '=dekurz', '=dekurz', 'kept',  '=dekurz', 'kept']],

@@ -26,8 +26,9 @@ export class SectionOckovanie extends Section {
       new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').setDefault(now),
       new FieldSearch('typ', 'typ', 'vyberte typ očkovania', ['octyp'], '@octyp '),
       new FieldN('pocet', 'Počet potr. dávok', 'číslo určujúce potrebný počet dávok'),
-      new FieldN('davka', 'Poradové číslo dávky', 'číslo poradia podanej dávky'),
-      new FieldBool('posledna', 'Posledná dávka', 'zaškrtnite, ak sa jedná o poslednú dávku'),
+      // Of the next dose both are others. A template may be for the first one.
+      new FieldN('davka', 'Poradové číslo dávky', 'číslo poradia podanej dávky').holds('conclusion'),
+      new FieldBool('posledna', 'Posledná dávka', 'zaškrtnite, ak sa jedná o poslednú dávku').holds('conclusion'),
       new Field('poznamka', 'poznámka'),
     ]);
   }
