@@ -462,6 +462,18 @@ test('the open speed dial of selected results answers to the keys that it shows'
   await expect.element(page.getByText('zrušiť výber')).not.toBeInTheDocument();
 });
 
+test('Enter gives the entry all results that are ticked, as their menu says', async () => {
+  using search = await showSearch();
+  const given: unknown[] = [];
+  const stop = eventAggregator.subscribe('editor_field_action', ({ data }) => given.push(data));
+  const results = ['12.1.', '13.1.'].map((day) => itemOf(day, 'zz_section'));
+  search.store.dispatch(sagaSearchEmit({ query: '', token: 1, context: 'labvys-as-text', results, isOpen: true, focusEditor: true }));
+  await expect.poll(options).toBe(2);
+  await userEvent.keyboard('{Alt>}p{/Alt}{ArrowDown}{Alt>}p{/Alt}{Enter}');
+  await expect.poll(() => given).toMatchObject([{ action: 'insert_as_text', items: [{ itemId: '12.1.' }, { itemId: '13.1.' }] }]);
+  stop();
+});
+
 test('who has printed goes on where he was: the next Enter prints nothing', async () => {
   using search = await showSearch();
   const actionFn = vi.fn();

@@ -212,12 +212,13 @@ export function SearchPanel({ line, isListed, keys, wantsFirst, waitForAnswer, e
       return true;
     }
     const isPressed = (keyShortcut: string | undefined) => Boolean(keyShortcut && matchesKey(keyShortcut, event));
-    const bound = bindings.find(([name, , applies]) => applies !== false && isPressed(String(hotkeyMap[name])))?.[1];
+    // What is offered for all selected ones has its key before the one that is highlighted.
+    const item = isSelecting ? availableOf(speedDial.items).find(({ keyShortcut }) => isPressed(keyShortcut)) : undefined;
+    const bound = !item && bindings.find(([name, , applies]) => applies !== false && isPressed(String(hotkeyMap[name])))?.[1];
     if (bound) {
       bound(event);
       return true;
     }
-    const item = isSelecting ? availableOf(speedDial.items).find(({ keyShortcut }) => isPressed(keyShortcut)) : undefined;
     const action = isSelecting || !isAnswered ? undefined : actionsFor(focused).find(({ keyShortcut }) => isPressed(keyShortcut));
     item?.callback(event);
     action?.callback();
