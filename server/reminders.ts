@@ -142,7 +142,7 @@ export class Reminders {
         type,
         patientId: patient.id,
         ico,
-        data: { source: commSources.schedule.val, status: qvAuditStatuses.progress, subject: title, to, start },
+        data: { source: commSources.schedule.val, status: qvAuditStatuses.error, subject: title, to, start },
       });
     }
   }

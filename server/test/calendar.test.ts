@@ -225,6 +225,8 @@ test('a reminder of a term or of the end of a package goes out once, by the way 
   for (const time of [new Date(2035, 0, 3, 14, 29), new Date(2035, 0, 3, 14, 30), new Date(2035, 0, 3, 18)]) reminders.run(time);
   const sent = readdirSync(join(data, 'outbox')).map((file) => JSON.parse(readFileSync(join(data, 'outbox', file), 'utf8')).content.to);
   expect(sent.sort()).toEqual(['+421901', '+421902', '+421904', '2@x.sk']);
+  // As with all that is written to patients, nobody has delivered them.
+  expect(db.all("SELECT DISTINCT record ->> '$.data.status' AS status FROM audit")).toEqual([{ status: -1 }]);
   db.close();
 });
 

@@ -131,6 +131,16 @@ test('pages learn what others hold, and when an entry is closed', async () => {
   await vi.waitFor(async () => expect(await holds()).not.toHaveProperty(spark));
 });
 
+test('who sets up reminders is told that they reach nobody', async () => {
+  const server = await startServer(newFolder());
+  const { id: token } = await server.login('admin');
+  const { frames, connected } = connect(server, token);
+  const data = { kind: 'appointment-notification', title: 'Zajtra', daysInAdvance: 1, time: '8:00' };
+  await server.call('POST', '/api/tasks/create-task', { token, headers: { spark: await connected() }, body: { data } });
+  const text = expect.stringContaining('<b>Zajtra</b> nebudú odchádzať');
+  await vi.waitFor(() => expect(frames).toContainEqual({ type: 'MESSAGE', payload: expect.objectContaining({ text }) }));
+});
+
 test('pages learn at once what others write of a patient, with whom he is registered and when he comes', async () => {
   const server = await startServer(newFolder());
   const { id: token } = await server.login();
