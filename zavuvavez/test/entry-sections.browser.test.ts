@@ -99,6 +99,14 @@ describe('a loaded entry', () => {
     expect(editor.toJSON().odm).toEqual([{ ...entry.odm[0], order: 0 }]);
   });
 
+  test('takes no letter while it is selected as a whole, and says why', async () => {
+    editor.load(entryOf(['t', { t: 'a' }], ['s', { s: 'b' }]));
+    editor.focusField('t');
+    await userEvent.keyboard('{Control>}a{/Control}x');
+    expect(document.getElementById('editor-message')?.textContent).toContain('Označených je viac polí');
+    expect(editor.toJSON()).toMatchObject({ t: [{ value: { t: { value: 'a' } } }], s: [{ value: { s: { value: 'b' } } }] });
+  });
+
   test('loses the empty lines at its end only', () => {
     editor.load(entryOf(['t'], ['s', { s: 'a' }], ['t'], ['t']));
     expect(Object.values(editor.toJSON()).flat().length - 1).toBe(2);

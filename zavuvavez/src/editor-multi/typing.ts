@@ -1,4 +1,5 @@
 import type { EditorMultiCtl } from '../editor-multi.ts';
+import { showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { findField, followCaret, getContext, watchSelection } from './context.ts';
 import { fieldElements, fieldOf, isField, selectedField } from './entry-dom.ts';
@@ -70,6 +71,12 @@ export function mayWrite(editor: EditorMultiCtl, element: HTMLElement): boolean 
   return false;
 }
 
+/** Nobody could say whose text the letter is. */
+function tellOfSelection(editor: EditorMultiCtl): void {
+  const [first] = getSelectedSections(editor);
+  if (first) showMessage(first, 'info', 'Označených je viac polí, preto sa sem nepíše. Kliknite, kam má text prísť.');
+}
+
 /** Lets the browser do what stays inside one field, and does by hand what it would get wrong. */
 export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
   const { inputType } = event;
@@ -83,6 +90,7 @@ export function guardInput(editor: EditorMultiCtl, event: InputEvent): void {
   if (!field || !meant || /^history|Drop$|Drag$/.test(inputType) || !takesTyping(editor, field)) {
     event.preventDefault();
     if (!field && inputType.startsWith('delete')) deleteSelection(editor);
+    if (!field && inputType === 'insertText') tellOfSelection(editor);
     return;
   }
   const isDone = inputType.startsWith('delete') ? deleteByHand(editor, event, field, meant) : insertByHand(editor, event, field, meant);
