@@ -223,7 +223,7 @@ function tellOfReplaced(data: Appointment, former: Appointment, stored: Appointm
 /** Whoever has turned back to an earlier week may take it for a coming one. */
 function tellOfPast(appointment: Appointment): void {
   if (isPeriod(appointment) || !(termOf(appointment).start < startOf(new Date(), 'd').getTime())) return;
-  const text = `Tento termín už bol: ${shownAs(appointment)}`;
+  const text = `Objednané, hoci tento čas už uplynul: ${shownAs(appointment)}`;
   dispatch(redAddUiMessage({ id: 'calendar-past', text: escapeHtml(text), severity: 5, modal: ONLY_TOLD }));
 }
 

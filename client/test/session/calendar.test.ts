@@ -126,7 +126,7 @@ test('who books a day that is over reads so', async () => {
     );
     await new Promise((done) => setTimeout(done, 300));
   }
-  await vi.waitFor(() => expect(told()).toBe('Tento termín už bol: 02.01. 08:00 2.'));
+  await vi.waitFor(() => expect(told()).toBe('Objednané, hoci tento čas už uplynul: 02.01. 08:00 2.'));
 });
 
 test('of two who change one appointment each keeps what he has changed, also where it hangs together', async () => {
