@@ -207,6 +207,7 @@ class GridPage {
     const { type, values } = filter;
     const box = document.createElement(values ? 'select' : 'input');
     if (values) box.append(new Option('', ''), ...values.map((value) => new Option(value, value)));
+    else (box as HTMLInputElement).placeholder = ' '; // tells the style that it is empty
     if (type) box.title = type === 'date' ? 'Deň, alebo obdobie: 1.3.2026 - 15.3.2026' : 'Číslo, alebo rozpätie: 10 - 20';
     box.setAttribute('aria-label', `Hľadať: ${label}`);
     box.addEventListener('input', () => this.#setTest(`column ${name}`, columnTest(name, column, box.value)));

@@ -1,7 +1,7 @@
 import { read, utils } from '@e965/xlsx';
 import type { Grid } from 'shared/grid';
-import { expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
 import 'reports/grid.css';
 
 /** What the main window is asked for, and its answers by request. */
@@ -86,6 +86,22 @@ test('the table is searched, and its rows are opened, with keys alone', async ()
   await userEvent.keyboard('{ArrowLeft}{Enter}');
   expect(document.querySelector('.detail')).toBeNull();
   expect(lastAsked('qvOpenDocById')).toEqual({ docId: 'e3', targetMode: 'history' });
+});
+
+test('a printed table says by what its rows were chosen', async () => {
+  const search = page.getByLabelText('Hľadať v celej tabuľke');
+  const inColumn = page.getByLabelText('Hľadať: Priezvisko');
+  await userEvent.clear(search);
+  await userEvent.fill(inColumn, 'nov');
+  const setMedia = (media: string) => cdp().send('Emulation.setEmulatedMedia', { media });
+  await setMedia('print');
+  onTestFinished(async () => void (await setMedia('')));
+  await expect.element(inColumn).toBeVisible();
+  await expect.element(search).not.toBeVisible();
+  await userEvent.clear(inColumn);
+  await expect.element(inColumn).not.toBeVisible();
+  await setMedia('');
+  await userEvent.fill(search, 'novak');
 });
 
 test('an action over the table gets the rows that are shown, and no others', async () => {
