@@ -137,8 +137,15 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
       return { known, id: known.id };
     }
 
-    for (const record of listIn(bundle, 'hrs')) {
+    /** Who works in both practices goes on in the memo that he has here. */
+    function memoHere(memo: Incoming): Incoming {
+      const [person] = String(memo.ownerId).split('@');
+      return !rights.ownsMemo(memo) && ownerId.startsWith(`${person}@`) ? { ...memo, id: undefined, ownerId } : memo;
+    }
+
+    for (const each of listIn(bundle, 'hrs')) {
       checkTime();
+      const record = isMemo(each) ? memoHere(each) : each;
       if (isMemo(record) && !rights.ownsMemo(record)) continue;
       const memo = isMemo(record) ? memoOf(record.ownerId) : undefined;
       if (memo && memo.id !== record.id) {
@@ -147,7 +154,7 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
         continue;
       }
       const { id, known } = take('hr', record, {}, mayReplace);
-      taken.set(String(record.id), { id, isReportable: !known || isFromElsewhere(known) || rights.mayChange(known) });
+      taken.set(String(each.id), { id, isReportable: !known || isFromElsewhere(known) || rights.mayChange(known) });
     }
     for (const record of listIn(bundle, 'hrReportings')) {
       checkTime();

@@ -282,10 +282,17 @@ test('a memo that is imported goes on in the one that is here, once', async () =
   const [source, target] = [await write(from, 'alergia na penicilín'), await write(to, 'kardiostimulátor')];
   const { body: data } = await from.call('GET', `patients/export?patientId=${source}`);
   for (const _again of [1, 2]) await to.call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 });
+  // What he has noted where he works besides is his, too, but not what a colleague has.
+  for (const ownerId of [`${user.ci.split('@')[0]}@P999`, 'A999@P999']) {
+    const memo = { type: 'memo', ownerId, data: written(ownerId === 'A999@P999' ? 'cudzie' : 'nepočuje') };
+    const other = { code: '1', __: { hrs: { data: [{ ...memo, id: 'elsewhere' }] } } };
+    for (const _again of [1, 2]) await to.call('POST', 'patients/import', { data: other, handlePatient: 1, handleHr: 2 });
+  }
   const memo = (await to.call('GET', `hrs/memo-get?descriptor[identity]=${user.ci}&descriptor[patientId]=${target}`)).body;
   expect(memo.data.t.map(({ value }: { value: { t: { value: string } } }) => value.t.value)).toEqual([
     'kardiostimulátor',
     'alergia na penicilín',
+    'nepočuje',
   ]);
 });
 
