@@ -176,6 +176,8 @@ export const defaultSectionShortcutMap: { readonly [code: string]: string } = {
 
 /** Sections that prescribe something. */
 export const prescriptionCodes: readonly string[] = ['r', 'r-p', 'r-ml', 'pp'];
+/** What a voucher for glasses prescribes: an aid, the lenses and the frame. */
+export const glassesFields: readonly string[] = ['idpp', 'idps', 'idls', 'idr'];
 /** Sections that withdraw a prescription, and one that is dispensed repeatedly. */
 export const withdrawalCodes: readonly string[] = ['xr', 'xro'];
 
