@@ -6,7 +6,7 @@ const SECTIONS: Readonly<Record<string, readonly string[]>> = { pl: ['id'], r: [
 
 const itemsIn = (data: DekurzJSON | null | undefined) =>
   Object.entries(SECTIONS).flatMap(([code, fields]) =>
-    (data?.[code] ?? []).flatMap(({ value }) => fields.flatMap((field) => value?.[field]?.props ?? [])),
+    (data?.[code] ?? []).flatMap(({ value }) => fields.map((field) => value?.[field]?.props ?? {})),
   );
 
 /** When a patient last had each drug, food and aid: "liek/12345" → the time of the entry. */
