@@ -31,6 +31,7 @@ import {
   type TakeTyped,
   type Template,
   type TemplateEntry,
+  typeInto,
 } from './editor-multi/templates.ts';
 import { TextFormatList } from './editor-multi/text-formats.ts';
 import { tellInput } from './editor-multi/typing.ts';
@@ -488,7 +489,7 @@ export class EditorMultiCtl extends EditableCtl implements EntryEditor {
     takeTyped?: TakeTyped,
     section?: Element,
   ): Promise<true | undefined> {
-    return autocompleteTemplate(this, text, position, takeTyped, section);
+    return typeInto(this, autocompleteTemplate(this, text, position, takeTyped, section));
   }
   insertTemplate(template: Template | string, position?: InsertPosition, section?: Element): Promise<boolean> {
     return insertTemplate(this, template, position, section);

@@ -9,7 +9,7 @@ import { toggleContinueWithSectionMode } from './continuation.ts';
 import { editablesOf, fieldOf, isField, sectionsOf, selectedField } from './entry-dom.ts';
 import { updateMinorFields } from './evaluation.ts';
 import * as operations from './operations.ts';
-import { findTemplate, type TemplateEntry } from './templates.ts';
+import { findTemplate, type TemplateEntry, typeInto } from './templates.ts';
 import { deleteSelection } from './typing.ts';
 
 /** Does one thing to the entry and says whether it applied. The key that ran it then does nothing else. */
@@ -43,16 +43,16 @@ function paste(editor: EditorMultiCtl, { isTrusted }: KeyboardEvent, asText: boo
 
 /** Ctrl+F1 to F12 insert the templates with the shortcuts 1 to 12. */
 function applyTemplate(editor: EditorMultiCtl, { key }: KeyboardEvent): boolean {
-  const insert = (templates: readonly TemplateEntry[]) => {
-    const template = findTemplate(templates, ({ shortcut }) => shortcut === key.slice(1));
-    if (template) void editor.insertTemplate(template.id);
-    return template !== undefined;
-  };
+  const wanted = (templates: readonly TemplateEntry[]) => findTemplate(templates, ({ shortcut }) => shortcut === key.slice(1));
   const { ready } = editor.templateList;
-  if (ready) return insert(ready);
-  // They have come in only since the entry was opened.
+  if (ready && !wanted(ready)) return false;
   const isSameEntry = editor.rememberEntry();
-  void editor.getTemplates().then((templates) => isSameEntry() && insert(templates));
+  const insert = async () => {
+    // They may have come in only since the entry was opened.
+    const template = wanted(await editor.getTemplates());
+    if (template && isSameEntry()) await editor.insertTemplate(template.id);
+  };
+  void typeInto(editor, insert());
   return true;
 }
 

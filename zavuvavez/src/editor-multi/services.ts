@@ -35,6 +35,8 @@ export interface EditorServices {
   readonly contextMenu?: ContextMenu;
   readonly dekurzToText?: (json: DekurzJSON, flag: boolean, labDefinition: unknown) => string;
   readonly busy?: { on(takeFocus?: boolean): void; off(): void };
+  /** Keys wait until the promise is kept, and go to where the caret is then. */
+  readonly keepTyping?: (place: Promise<unknown>) => void;
   /** The markup of a template or of stored sections, brought up to date by the host. */
   readonly templateToHtml?: (template: object, editor: unknown) => Promise<string>;
   readonly getDomPath?: (element: Element) => readonly string[];

@@ -9,7 +9,7 @@ import type { TextIndex } from '../text-index.ts';
 import { writeInner } from '../write-html.ts';
 import { CaretList, searchIn } from './caret-list.ts';
 import { isField } from './entry-dom.ts';
-import { insertTemplate, insertTemplateAsText, type TakeTyped, type TemplateEntry, templateStore } from './templates.ts';
+import { insertTemplate, insertTemplateAsText, type TakeTyped, type TemplateEntry, templateStore, typeInto } from './templates.ts';
 
 /** A template's id, the search for one, or the word that they are still on their way. */
 type Choice = string | FieldSearchTemplate | true;
@@ -134,7 +134,7 @@ export class TemplateList extends CaretList<Choice> {
     if (value === true) return;
     if (typeof value !== 'string') this.search(value);
     else if (asText) void insertTemplateAsText(editor, value, true, takeTyped);
-    else void insertTemplate(editor, value, undefined, undefined, takeTyped);
+    else void typeInto(editor, insertTemplate(editor, value, undefined, undefined, takeTyped));
   }
 
   /** The application searches all templates, those without a shortcut too, and tells the field which was chosen. */

@@ -139,6 +139,12 @@ export async function insertTemplateAsText(
   }
 }
 
+/** For who asks for a template by keys: what he types next is for its fields, also when it takes a moment. */
+export function typeInto<T>(editor: EditorMultiCtl, coming: Promise<T>): Promise<T> {
+  editor.injected.keepTyping?.(coming);
+  return coming;
+}
+
 /** Inserts the template whose shortcut was typed. Of two with the same shortcut it is the practice's own. */
 export async function autocompleteTemplate(
   editor: EditorMultiCtl,
