@@ -152,7 +152,7 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
       const openPatientId = textOf(named) ?? pages.of(spark)?.patientId;
       const ownerId = identityOf(accounts, request).code;
       const handling = { handlePatient: Number(handlePatient), spark, openPatientId, ownerId, rights: rightsOf(accounts, request) };
-      const { patientId, kept, carried } = await importPatient(practice, recordOf(data), handling);
+      const { patientId, isNewerHere, kept, carried } = await importPatient(practice, recordOf(data), handling);
       tellOfClosedMonth(
         practice,
         months,
@@ -161,6 +161,8 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
       );
       const text = `Import nezmenil uzavreté dekurzy ani dekurzy iných lekárov, hoci priniesol ich novšie znenie. Ich počet: ${kept}.`;
       if (kept > 0) tellSender(practice, spark, { id: 'import', patient: patientId, text });
+      const newer = 'Osobné údaje a poisťovňa pacienta ostali, ako boli: v importe sú staršie než tu.';
+      if (isNewerHere) tellSender(practice, spark, { id: 'import-patient', patient: patientId, text: newer });
       tellOfFiles(JSON.stringify(data), patientId, spark);
       return reply.type('application/json').send(JSON.stringify(patientId));
     },

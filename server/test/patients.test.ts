@@ -136,6 +136,10 @@ test('a patient moves to another installation, and two records of one patient be
   expect((await to.call('GET', `patients/${id}`)).body.lastName).toBe('Kmeťová');
   await take({ ...bundle, lastName: 'Zmenená' }, 2);
   expect((await to.call('GET', `patients/${id}`)).body.lastName).toBe('Zmenená');
+  // Somebody has told his new insurer here since: with the old one all his visits would be refused.
+  await to.call('PUT', `patients/${id}`, { billTo: '27' });
+  await take({ ...bundle, billTo: '24' }, 2);
+  expect((await to.call('GET', `patients/${id}`)).body.billTo).toBe('27');
   const onlyEntries = (await from.call('GET', `patients/export?patientId=${patient.id}&hrIds[]=shared&excludePatient=true`)).body;
   expect([Object.keys(onlyEntries), (await take(onlyEntries)).status]).toEqual([['__'], 409]); // nobody is open
   const meant = { data: onlyEntries, handlePatient: 1, handleHr: 2, openPatientId: other.id };
