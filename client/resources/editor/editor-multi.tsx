@@ -8,6 +8,7 @@ import { dekurzToJSON, JSONSectionToHtml } from 'zavuvavez/data';
 import { dekurzToText, type LabTransform } from 'zavuvavez/dekurz-to-text';
 import { placesBefore } from 'zavuvavez/editable';
 import { EditorMultiCtl } from 'zavuvavez/editor-multi';
+import { announceChanged } from 'zavuvavez/editor-multi/announce';
 import type { KeptSteps } from 'zavuvavez/editor-multi/history';
 import type { ContextMenu, EditorOptions, EditorServices, PromptModel } from 'zavuvavez/editor-multi/services';
 import type { FieldFiles } from 'zavuvavez/fields/files';
@@ -403,11 +404,15 @@ export class EditorMulti {
     return store.subscribe(() => {
       const config = selToolboxConfig(store.getState());
       if (config === seen) return;
+      const before = seen.files;
       seen = config;
       if (!this.fileField || !config.files) return;
-      const { deleted = [] }: FileSet = config.files;
+      const { deleted = [], files }: FileSet = config.files;
       this.fileField.setFiles(config.files);
       this.#deletedFiles = [...new Set([...this.#deletedFiles, ...deleted])];
+      // The entry has them from now on, however long the panel stays open: a computer can fail.
+      const section = this.fileField.node?.closest('section');
+      if (this.ctl && section && before && before.files !== files) announceChanged(this.ctl, [section], { isNew: () => false });
     });
   }
 
