@@ -110,9 +110,31 @@ test('a file that does not come is told where its user is by then: in the file b
   await expect.poll(texts).toEqual([expect.stringMatching(/b\.txt.*Disk je plný/)]);
 });
 
+test('one file after the other is added with the same key, and none takes the place of another one unasked', async () => {
+  const { names } = await open(10);
+  const choose = async (name: string) => {
+    const chooser = document.querySelector<HTMLInputElement>('.toolbox input[type=file]') as HTMLInputElement;
+    const clicked = new Promise((done) => chooser.addEventListener('click', done, { once: true }));
+    chooser.addEventListener('click', (event) => event.preventDefault(), { once: true }); // nobody answers the system's dialog
+    await userEvent.keyboard('{Insert}');
+    await clicked;
+    await userEvent.upload(chooser, scan(name));
+  };
+  await choose('a.txt');
+  await expect.poll(names).toEqual(['a.txt']);
+  await expect.element(page.getByText('Pridať alebo sem pustiť')).toBeVisible();
+  await expect.poll(() => document.activeElement?.className).toBe('place');
+  await choose('b.txt');
+  await expect.poll(names).toEqual(['a.txt', 'b.txt']);
+  drop('[data-index="0"]', scan('c.txt'));
+  await page.getByRole('button', { name: 'Zrušiť' }).click();
+  expect(names()).toEqual(['a.txt', 'b.txt']);
+});
+
 test('after a file took the place of another one the keys go on from there', async () => {
   const { names } = await open(10, ['a.txt', 'b.txt']);
   drop('[data-index="0"]', scan('c.txt'));
+  await page.getByRole('button', { name: 'Potvrdiť' }).click();
   await expect.poll(names).toEqual(['c.txt', 'b.txt']);
   await userEvent.keyboard('{Control>}{ArrowRight}{/Control}');
   await expect.poll(names).toEqual(['b.txt', 'c.txt']);

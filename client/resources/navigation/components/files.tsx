@@ -71,9 +71,12 @@ export function Files({ set }: { readonly set: FileSet }) {
 
   const take = async (given: readonly File[], inPlaceOf?: StoredFile) => {
     if (given.length === 0) return;
+    const isLost = inPlaceOf && mostFiles(set) > 1; // who wants one more may have another one marked
+    if (isLost && !(await simpleConfirmDialog(`Chcete súbor <b>${escapeHtml(nameOfFile(inPlaceOf))}</b> nahradiť novým?`))) return;
     setWorking((count) => count + 1);
     await addFiles(given, inPlaceOf);
     setWorking((count) => count - 1);
+    if (!inPlaceOf) setAt(mostFiles(set)); // the same key adds the next one
   };
   const choose = (inPlaceOf?: StoredFile) => {
     replaced.current = inPlaceOf;
