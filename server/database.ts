@@ -180,6 +180,8 @@ const SCHEMA = [
    CREATE TRIGGER importGone AFTER DELETE ON appointment WHEN OLD.objId LIKE 'import-%' BEGIN
      INSERT OR IGNORE INTO removedImport (objId) VALUES (OLD.objId);
    END;`,
+  // Files that entries had and none has any more.
+  'CREATE TABLE leftFile (path TEXT PRIMARY KEY) STRICT;',
 ];
 
 /** Rows of a slice: as many as are read in a moment. */

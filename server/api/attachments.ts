@@ -48,10 +48,10 @@ export function attachmentRoutes(api: FastifyInstance, practice: Practice): void
 
 function fileRoutes(api: FastifyInstance, { accounts, attachments, db }: Practice): void {
   route(api, 'GET attachments/list/:folder', async ({ params, query }) =>
-    attachments.list(params.folder, Math.min(Number(query.depth) || 1, MOST_LEVELS)),
+    attachments.documents(params.folder, Math.min(Number(query.depth) || 1, MOST_LEVELS)),
   );
   route(api, 'GET attachments/info/:folder', async ({ params }) => {
-    const files = attachments.list(params.folder, MOST_LEVELS);
+    const files = attachments.documents(params.folder, MOST_LEVELS);
     const last = files.reduce((latest, { modified }) => Math.max(latest, modified), 0);
     return { count: files.length, lastFile: last ? new Date(last).toISOString() : null };
   });
