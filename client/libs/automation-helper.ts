@@ -13,6 +13,7 @@ import { sagaMetaAction, selBusy, serNavigateTo, serOpenDocById } from '#reducer
 import { sagaDeleteAppointment, sagaSaveAppointment } from '#reducers/appointments';
 import {
   type SessionRecord,
+  selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientSessionId,
   selCurrentPatientSessionsItemsNotDeleted,
@@ -337,7 +338,7 @@ function bang(): Plan | false {
 }
 
 function createAppointments(): Plan | false {
-  const patient = patientId();
+  const patient = selCurrentPatient(globalState())?.id;
   if (!patient) return false;
   const next = new Date();
   next.setDate(next.getDate() + 1);
@@ -363,7 +364,7 @@ function deleteAppointments(): Plan {
   };
   const appointments = () =>
     globalState()
-      .appointments.events.filter(({ id, ref }) => id && ref?.patientId === patientId())
+      .appointments.events.filter(({ id, ref }) => id && ref?.patientId === selCurrentPatient(globalState())?.id)
       .map((data) => sagaDeleteAppointment({ data, source: 'calendar' }));
   const tasks = [
     { name: 'delete HRS: Objednanie', run: entries },

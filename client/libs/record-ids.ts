@@ -1,5 +1,14 @@
-// Changes are recorded under the id that a record has then. One made here has a temporary id at first, and the store moves it
-// to the server's some time after the first save. Both ids name the same record, as long as the page lives.
+/**
+ * The key of a record in the store, null for none. What is made here has one of the page's own ("p-…", "hr-…"), and moves to its
+ * `ServerId` some time after the first save; everything else stands under that from the beginning. So `===` between the two would hold
+ * nearly always, and the compiler refuses it: `firstIdOf` makes them comparable, `findRecord` finds a record by either.
+ */
+export type StoreKey = string & { readonly givenBy?: 'page' };
+
+/** The key of a record that the server has brought, or that moves to the server's id. */
+export const keyOf = (id: string): StoreKey => id;
+
+// Both ids name the record as long as the page lives: changes are recorded under the one that it had then.
 const serverIds = new Map<string, string>();
 const firstIds = new Map<string, string>();
 

@@ -111,9 +111,9 @@ function prepareEntry(): void {
   const sessionId = selCurrentPatientSessionId(state);
   const { id } = sessionDataModel.values;
   const isSaved = Boolean(sessionId && id && !isTempSessionId(id));
-  const isOfPatient = selCurrentPatientSession(state)?.patientId === patientId;
+  const hasEntry = selCurrentPatientSession(state) !== undefined;
   commitModels('sync: patientMode changed', isWriting());
-  dispatch(redPatientOrganize({ patientId, prepareNewSession: !isSaved && !isOfPatient && !selHasOpenSessions() }));
+  dispatch(redPatientOrganize({ patientId, prepareNewSession: !isSaved && !hasEntry && !selHasOpenSessions() }));
   focusEditorIfPossible();
 }
 

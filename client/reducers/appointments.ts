@@ -3,7 +3,7 @@ import { getHolidaysForRange } from 'shared/calendar-helper';
 import type { AppoType } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
-import type { PatientRecord } from 'shared/records';
+import type { PatientRecord, ServerId } from 'shared/records';
 import type { AppointmentOfEntry, PlannedVv } from 'shared/requests/appointments';
 import { selCurrentUserIdentity } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -42,7 +42,7 @@ export interface ForPatient {
   readonly duration?: number | null;
   readonly style?: number | null;
   readonly display?: number | null;
-  readonly id?: string | null;
+  readonly id?: ServerId | null;
   readonly code?: string | null;
   /** Surname and first name. */
   readonly patient?: string | null;

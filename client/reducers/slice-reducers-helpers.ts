@@ -1,3 +1,4 @@
+import type { StoreKey } from '#libs/record-ids';
 import type { UserAction } from '#libs/user-action';
 import calculateHrVisibility from '#reducers/calculate-hr-visibility';
 import type { CurrentUserState } from '#reducers/current-user';
@@ -34,10 +35,10 @@ export interface Collection<T extends CollectionItem> {
   /** The records by store key. Their order is in `list`: objects move keys that look like numbers to the front. */
   readonly items: Readonly<Record<string, T>>;
   /** All keys, in display order. */
-  readonly list: readonly string[];
+  readonly list: readonly StoreKey[];
   /** The keys to show, in display order. */
-  readonly storeKeys: readonly string[];
-  readonly expandedItems: readonly string[];
+  readonly storeKeys: readonly StoreKey[];
+  readonly expandedItems: readonly StoreKey[];
   /** The renderer chosen for a record: a `v` of `dekurzRenderers`. */
   readonly itemRenderers: Readonly<Record<string, string>>;
   readonly sortOrder: SortOrder;

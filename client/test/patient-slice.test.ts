@@ -15,9 +15,12 @@ import {
   redToggleSessionExpanded,
   redUpsertPatient,
   resolveTempId,
+  selCurrentPatient,
   selCurrentPatientBilance,
+  selCurrentPatientId,
   selCurrentPatientIsKapitovanyFor,
   selCurrentPatientSession,
+  selCurrentPatientSessionId,
   selCurrentPatientSessionsCollection,
   selTargetSession,
   sessionKill,
@@ -103,12 +106,25 @@ test('a new entry keeps its place, look and text when the server gives it an id'
   expect(resolveTempId(saved, tempId)).toBe('new');
 });
 
+test('what was begun here has two ids, which the compiler keeps apart', () => {
+  const state = reduce(
+    opened([]),
+    redUpsertPatient({ id: 'p-1', data: { id: 'new' } }),
+    redSwitchCurrentPatient({ patientId: 'p-1' }),
+    redSessionPartialUpdate({ patientId: 'p-1', sessionId: 'hr-1', data: entry('e1'), refreshCurrent: true }),
+  );
+  // @ts-expect-error It would hold as soon as the store has moved him.
+  expect(selCurrentPatientId(state) === selCurrentPatient(state)?.id).toBe(false);
+  // @ts-expect-error
+  expect(selCurrentPatientSessionId(state) === selCurrentPatientSession(state)?.id).toBe(false);
+});
+
 test('a new patient takes his entries along to the id that the server gives him', () => {
   const state = reduce(
     opened([]),
     redUpsertPatient({ id: 'p-1', data: { lastName: 'Nový' } }),
     redSwitchCurrentPatient({ patientId: 'p-1' }),
-    redSessionPartialUpdate({ patientId: 'p-1', sessionId: 'hr-1', data: entry('', { id: null, patientId: 'p-1' }) }),
+    redSessionPartialUpdate({ patientId: 'p-1', sessionId: 'hr-1', data: entry('', { patientId: 'p-1' }) }),
     redPushModelsToStore({ live: { patient: { id: 'new', lastName: 'Nový' } } }),
   );
   expect(state.patient).toMatchObject({ currentPatient: 'new', currentPatientSession: 'hr-1' });

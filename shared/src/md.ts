@@ -1,6 +1,6 @@
 // What the data server tells its clients. Members that only the server or only one view reads are left open.
 
-import type { HrDocument, PatientRecord } from './records.ts';
+import type { HrDocument, PatientRecord, ServerId } from './records.ts';
 import type { ClassOptions } from './search-result.ts';
 
 /** The answer to a login. `id` is the token that every later request carries, bare, as `Authorization`. */
@@ -352,7 +352,7 @@ export interface SessionEnd {
 
 /** A patient as the server has him now. */
 export interface PatientChanged {
-  readonly patientId: string;
+  readonly patientId: ServerId;
   /** Nothing when he was deleted, or merged into another one. */
   readonly patient?: PatientRecord;
   /** Who has everything that was his. */
@@ -368,7 +368,7 @@ export interface PatientInfoChanged {
 
 /** An entry as the server stored it for somebody else. */
 export interface HrAltered {
-  readonly patientId: string;
+  readonly patientId: ServerId;
   readonly patientCode?: string;
   readonly hr: HrDocument;
 }
@@ -411,8 +411,8 @@ export interface AppointmentRef {
   readonly source?: 'calendar' | 'session';
   /** Its own id inside an entry. */
   readonly objId?: string | null;
-  readonly patientId?: string | null;
-  readonly hrId?: string | null;
+  readonly patientId?: ServerId | null;
+  readonly hrId?: ServerId | null;
   /** The booked time at the online booking service. */
   readonly extId?: string;
   /** The entry's section follows what is changed in the calendar. */

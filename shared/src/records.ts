@@ -23,9 +23,15 @@ export interface PatientInfo {
   readonly [member: string]: unknown;
 }
 
+/**
+ * The id that the server has given a record. Until then it is missing, and never null. In the client the record may stand under another
+ * key by then, a `StoreKey`, with which this one can't be compared.
+ */
+export type ServerId = string & { readonly givenBy?: 'server' };
+
 export interface PatientRecord {
   /** Missing until the server has the patient. */
-  readonly id?: string | null;
+  readonly id?: ServerId;
   /** The server's version stamp. */
   readonly mt?: string | null;
   /** The patient's code for insurers: the birth number without its slash, or a number of a foreigner. */
@@ -58,13 +64,13 @@ export interface PatientRecord {
 /** One visit or document of a patient. */
 export interface HrDocument {
   /** Missing until the server has the entry. */
-  readonly id?: string | null;
+  readonly id?: ServerId;
   /** The id under which the entry was made here, before the server gave it one. */
   readonly '@tempId'?: string;
   /** Has an id of its own though the server doesn't know it yet. */
   readonly '@isNew'?: boolean;
   readonly mt?: string | null;
-  readonly patientId: string;
+  readonly patientId: ServerId;
   /** The patient's code at the time of the entry. */
   readonly code: string | null;
   /** Bit flags of `hrStates`. */
@@ -100,11 +106,11 @@ export interface HrDocument {
 
 /** The accounting copy of an entry: what a monthly closing reports to the insurer. */
 export interface HrReportingDocument {
-  readonly id?: string | null;
+  readonly id?: ServerId;
   readonly mt?: string | null;
-  readonly patientId: string;
+  readonly patientId: ServerId;
   /** The entry that it reports. */
-  readonly originHrId: string;
+  readonly originHrId: ServerId;
   readonly mode: HrMode;
   readonly type: string;
   readonly time: string;

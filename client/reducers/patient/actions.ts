@@ -1,4 +1,5 @@
 import type { PatientInfo, PatientRecord } from 'shared/records';
+import type { StoreKey } from '#libs/record-ids';
 import type {
   HistoryMode,
   LogRecord,
@@ -17,11 +18,11 @@ import type { SessionFlag, SortOrder } from '#reducers/slice-reducers-helpers';
 export type CollectionName = 'sessions' | 'reportings' | 'logs';
 
 interface OfPatient {
-  readonly patientId: string;
+  readonly patientId: StoreKey;
 }
 interface OfSession extends OfPatient {
   /** Store key of the entry or accounting copy. */
-  readonly sessionId: string;
+  readonly sessionId: StoreKey;
 }
 /** What happens to a record whose data bring an id other than its store key. */
 interface RefreshKeys {

@@ -5,6 +5,7 @@ import { endOf, startOf } from 'shared/dates';
 import { mergeDeep } from 'shared/merge-deep';
 import type { PatientInfo } from 'shared/records';
 import { prefDefaults } from 'shared/settings-defaults';
+import { keyOf, type StoreKey } from '#libs/record-ids';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import type { StoreState } from '#reducers/index';
 import * as actions from '#reducers/patient/actions';
@@ -172,7 +173,7 @@ function merge<T extends object>(record: T, members: Partial<T>): T {
   return next;
 }
 
-type Upsert = Pick<actions.UpdateSession, 'patientId' | 'refreshStoreKey'> & { readonly key: string };
+type Upsert = Pick<actions.UpdateSession, 'patientId' | 'refreshStoreKey'> & { readonly key: StoreKey };
 
 /**
  * Changes or creates one record of a collection. Answers its key as well: it moves to the id that the data bring. The answer to
@@ -184,9 +185,9 @@ function upsertItem<T extends SessionRecord | ReportingRecord>(
   { patientId, key, refreshStoreKey }: Upsert,
   data: Partial<T>,
   root: StoreState,
-): [PatientState, string] {
+): [PatientState, StoreKey] {
   if (!state[name][patientId]?.items[key] && !data.patientId) return [state, key];
-  const newKey = (refreshStoreKey && data.id) || key;
+  const newKey = refreshStoreKey && data.id ? keyOf(data.id) : key;
   const changed = edit<T>(state, name, patientId, (node) =>
     aCollection.changeStoreKey(aCollection.insertItem(node, key, merge(node.items[key] ?? ({} as T), data)), key, newKey),
   );
@@ -239,10 +240,11 @@ function updatePatient(state: PatientState, update: actions.UpdatePatient): Pati
   const { patientId, data, refreshStoreKey } = update;
   const stored = state.patients[patientId];
   if (!stored) return state;
-  const newId = refreshStoreKey && data.id !== patientId ? data.id : undefined;
-  const record = merge(stored, { ...data, ...(newId && { '@tempId': patientId }) });
+  const key = refreshStoreKey && data.id ? keyOf(data.id) : patientId;
+  const isMoved = key !== patientId;
+  const record = merge(stored, { ...data, ...(isMoved && { '@tempId': patientId }) });
   const changed = change(state, { patients: change(state.patients, { [patientId]: record }) });
-  return newId ? movePatient(changed, patientId, newId) : changed;
+  return isMoved ? movePatient(changed, patientId, key) : changed;
 }
 
 /** The documents of a type that have edits which the server lacks, by the ids under which they were noted. */

@@ -5,6 +5,7 @@ import { cMy, historyModes, hrStates, isCounted, patientModes, testHrState } fro
 import { formatDate } from 'shared/dates';
 import type { MdSagaState } from 'shared/md';
 import type { PatientInfo, PatientRecord } from 'shared/records';
+import type { StoreKey } from '#libs/record-ids';
 import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
@@ -17,7 +18,7 @@ import type { HistoryMode, LogRecord, PatientBilance, ReportingRecord, SessionRe
 import type { Place } from '#reducers/slice';
 import { type Collection, emptyCollection } from '#reducers/slice-reducers-helpers';
 
-type PatientId = string | null | undefined;
+type PatientId = StoreKey | null | undefined;
 const of = <T>(records: Readonly<Record<string, T>>, id: PatientId): T | undefined => (id ? records[id] : undefined);
 
 // --- What is open ---------------------------------------------------------------------------------------------------
@@ -73,7 +74,7 @@ export const selCurrentPatientLogsCollection = (state: StoreState) => selPatient
 export const selCurrentPatientSessionsItems = (state: StoreState) => selCurrentPatientSessionsCollection(state).items;
 
 /** Entries by store key, in history order. */
-export type Hrs = ReadonlyMap<string, SessionRecord>;
+export type Hrs = ReadonlyMap<StoreKey, SessionRecord>;
 const notDeleted = weakMapMemoize(({ list, items }: Collection<SessionRecord>): Hrs => {
   const entries = list.flatMap((key) => (items[key] && !sessionIsDeleted(items[key]) ? [[key, items[key]] as const] : []));
   return new Map(entries);
@@ -101,7 +102,7 @@ export const selCurrentPatientSessionReporting = (state: StoreState) =>
 /** Whether any entry of the open patient has an accounting copy of the mode. */
 export const selIsReportingAvailable = (state: StoreState, mode: string): boolean =>
   Object.values(selPatientReportingItems(state)).some((reporting) => reporting.mode === mode);
-export const findCurrentSessionReportingKeyByMode = ({ patient }: StoreState, mode: string): string | null =>
+export const findCurrentSessionReportingKeyByMode = ({ patient }: StoreState, mode: string): StoreKey | null =>
   findReportingKey(patient, patient.currentPatient, patient.currentPatientSession, mode);
 
 export const selSessionFilter = (state: StoreState) => state.patient.sessionsFilter;
@@ -185,7 +186,7 @@ export const cTargetHrTactics = {
 export type TargetHrTactics = keyof typeof cTargetHrTactics;
 
 export interface TargetSession {
-  readonly storeKey: string;
+  readonly storeKey: StoreKey;
   readonly data: SessionRecord;
 }
 

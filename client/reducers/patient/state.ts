@@ -2,6 +2,7 @@ import type { historyModes, patientModes } from 'shared/cs/entries';
 import type { PatientSummary as Computed } from 'shared/patient-summary';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import type { AuditRecord } from 'shared/requests/reports';
+import type { StoreKey } from '#libs/record-ids';
 import type { SessionsFilter } from '#reducers/session-filters';
 import type { Collection, CollectionItem } from '#reducers/slice-reducers-helpers';
 
@@ -36,8 +37,8 @@ export interface SummaryStatus {
 
 /** An entry before and after its last change. */
 export interface SessionChanges {
-  readonly old: { readonly storeKey: string; readonly data: SessionRecord | undefined };
-  readonly new: { readonly storeKey: string; readonly data: SessionRecord | undefined };
+  readonly old: { readonly storeKey: StoreKey; readonly data: SessionRecord | undefined };
+  readonly new: { readonly storeKey: StoreKey; readonly data: SessionRecord | undefined };
 }
 
 type ByPatient<T> = Readonly<Record<string, T>>;
@@ -47,18 +48,18 @@ type ByPatient<T> = Readonly<Record<string, T>>;
  * doesn't have yet are kept under temporary ids ("p-…", "hr-…") and move when they get their own.
  */
 export interface PatientState {
-  readonly currentPatient: string | null;
+  readonly currentPatient: StoreKey | null;
   readonly currentPatientMode: PatientMode | null;
   readonly currentHistoryMode: HistoryMode;
   /** Store key of the entry that is being written. */
-  readonly currentPatientSession: string | null;
-  readonly currentPatientSessionReporting: string | null;
+  readonly currentPatientSession: StoreKey | null;
+  readonly currentPatientSessionReporting: StoreKey | null;
   readonly patients: ByPatient<PatientRecord>;
   readonly sessions: ByPatient<Collection<SessionRecord>>;
   readonly reportings: ByPatient<Collection<ReportingRecord>>;
   readonly logs: ByPatient<Collection<LogRecord>>;
   readonly summaries: ByPatient<PatientSummary>;
-  readonly currBilance: { readonly patientId: string | null; readonly items: PatientBilance };
+  readonly currBilance: { readonly patientId: StoreKey | null; readonly items: PatientBilance };
   readonly sessionsFilter: SessionsFilter;
   /** What was shown or asked once since the patient was opened. */
   readonly oncePerPatient: Readonly<Record<string, unknown>>;

@@ -2,6 +2,7 @@ import { toNumber } from 'shared/cleverUtils';
 import './appointment-form.css';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
+import type { ServerId } from 'shared/records';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { dekurzToJSON } from 'zavuvavez/data';
 import type { FieldInput } from 'zavuvavez/field';
@@ -37,7 +38,7 @@ export interface FormValues {
   readonly display?: number | null | undefined;
   readonly style?: number | null | undefined;
   readonly patient?: string | null | undefined;
-  readonly patientId?: string | null | undefined;
+  readonly patientId?: ServerId | null | undefined;
 }
 
 export interface FormOptions {

@@ -179,9 +179,8 @@ function contactActions(): readonly DropdownItem[] {
 }
 
 async function openLog(): Promise<void> {
-  const { id = null, lastName = '', firstName = '' } = model.values;
   const loaded = await loadPart(() => import('#sagas/apis/prints/patient-log-grid'));
-  await loaded?.openLogOf({ id, lastName, firstName });
+  await loaded?.openLogOf(model.dataToState());
 }
 
 const modeItems = (): readonly DropdownItem[] => [

@@ -36,7 +36,9 @@ export function* workModelConflictDecisionApplyMine(action: Conflict, model: Liv
   // Of personal data his version is what he has changed: a telephone number that a colleague has corrected meanwhile stays.
   const theirs = action.payload.serverData as (PatientRecord | HrDocument) | undefined;
   if (model === patientDataModel && theirs) {
-    patientDataModel.assign(takeUntouched(patientDataModel.values, apiToValues(theirs as PatientRecord)) as typeof patientDataModel.values);
+    patientDataModel.assign(
+      takeUntouched(patientDataModel.dataToState(), apiToValues(theirs as PatientRecord)) as typeof patientDataModel.values,
+    );
   }
   // Of an entry it is the text: a payer whom the colleague has corrected stays too.
   const ref = reduxChangeKeyToRef(keyOf(action));

@@ -5,6 +5,7 @@ import { onTestFinished, vi } from 'vitest';
 import type { RunningServer } from '../../../server/test/server-process.ts';
 import { serverInfo } from '../../configs/serverInfo.ts';
 import { createPageStore } from '../../libs/page-store.ts';
+import { keyOf } from '../../libs/record-ids.ts';
 import { redCuUpdate, sagaCuLoad } from '../../reducers/current-user.ts';
 import { redPatientPartialUpdate, redUpsertPatient } from '../../reducers/patient.ts';
 import { redStoreChangeSave } from '../../reducers/store-changes.ts';
@@ -90,10 +91,11 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
     /** Changes a patient who is on the server, but not open here. */
     async changePatient(code: string, telephone: string) {
       const data = await apiS.ask('POST patients', { code, lastName: 'Malá' });
-      dispatch(redUpsertPatient({ id: data.id, data }));
-      dispatch(redPatientPartialUpdate({ patientId: data.id, data: { telephone } }));
-      dispatch(redStoreChangeSave({ id: `patient_${data.id}` }));
-      return data.id;
+      const patientId = keyOf(data.id);
+      dispatch(redUpsertPatient({ id: patientId, data }));
+      dispatch(redPatientPartialUpdate({ patientId, data: { telephone } }));
+      dispatch(redStoreChangeSave({ id: `patient_${patientId}` }));
+      return patientId;
     },
   };
 }
