@@ -122,6 +122,9 @@ test.each<[string, HrDocument, Around, (string | RegExp)[]]>([
   ],
   ['validatePP', entryOf([['pp', { id: 'barle', qty: '1' }], VD()]), {}, [/^poukaz na barle nemá diagnózu/]],
 
+  ['validateLink', entryOf([['link', { label: 'Tavrik|propValue=veskExchange' }]]), {}, ['správe pacientovi chýba adresát']],
+  ['validateLink', entryOf([['link', { label: 'Tavrik|propValue=veskExchange' }]]), { patient: { email: 'a@x.sk' } }, []],
+
   // Procedures.
   ['validateVvEmpty', entryOf([]), {}, ['chýba vykázaný výkon']],
   ['validateVvEmpty', entryOf([VV('62', { count: '0' })]), {}, [/^VV 62: nesprávny počet/, 'chýba vykázaný výkon']],

@@ -1,8 +1,9 @@
 import { isEmptyField, sectionsOf, validator } from './validator.ts';
 
-/** Only messages by mail name whom they go to. */
-export default validator('validateLink', ({ helper }) =>
-  sectionsOf(helper, 'link').flatMap((section) =>
-    section.getPropertyValueFromField('label') === 'veskExchange' && isEmptyField(section, 'to') ? ['správe pacientovi chýba adresát'] : [],
-  ),
+/** Only messages by mail name whom they go to; without a name they go to the patient's own address. */
+export default validator('validateLink', ({ helper, patient }) =>
+  sectionsOf(helper, 'link').flatMap((section) => {
+    const isMail = section.getPropertyValueFromField('label') === 'veskExchange';
+    return isMail && !patient.email && isEmptyField(section, 'to') ? ['správe pacientovi chýba adresát'] : [];
+  }),
 );
