@@ -37,7 +37,8 @@ test.each([
   ['covid', { vysledok: { value: 'pozitivny', ...chosen('pozitivny') } }, ['date'], []],
   ['vl', { extended: chosen(1) }, ['urgency', 'modalita'], []],
   ['r', { id: { props: { idClassid: 'liek', propGp: true } }, repeatCount: { value: '3' } }, ['noReplacement', 'repeatLast'], ['atc']],
-  ['link', { label: chosen('veskExchange'), attachment: chosen('p1') }, ['to', 'attachment1'], ['state', 'attachment2']],
+  ['link', { label: chosen('veskExchange'), attachment: chosen('p1') }, ['to', 'attachment1'], ['state', 'attachment2', 'error']],
+  ['link', { label: chosen('veskExchange'), error: { value: 'Neodoslané' } }, ['error'], ['sent']],
 ])('%s with %j shows what belongs to it', (type, value, shown, hidden) => {
   load(type, value);
   const isHidden = (name: string) => editor.field(name).classList.contains('hidden');

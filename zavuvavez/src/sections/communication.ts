@@ -111,6 +111,7 @@ export class SectionLink extends Section {
       new FieldHtml('sprava', 'Odpoveď').onNextLine().showIf(isMail),
       ...attachments.map(attachmentField),
       new Field('sent', 'Odoslané').readonly().dontCopy().showIf(isFilled('sent')),
+      new Field('error', 'chyba').readonly().dontCopy().showIf(isFilled('error')),
     ]);
     this.validate(checkRecipient)
       .iconHandlers({
