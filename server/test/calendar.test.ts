@@ -251,6 +251,7 @@ test('a company reminds of its own appointments and packages', () => {
   for (const [ico, ownerId] of [
     ['1', 'A@1'],
     ['2', 'B@2'],
+    ['elsewhere', 'C@3'],
   ] as const) {
     appoint(`both ${ico}`, { cal: 'both', ico });
     const field = (value: string, propValue: string) => ({ value, props: { propValue } });
@@ -264,7 +265,8 @@ test('a company reminds of its own appointments and packages', () => {
   const task = { ico: '1', title: 'Zajtra', daysInAdvance: 2, time: '14:30' };
   for (const kind of ['appointment-notification', 'balik-notification']) reminders.put({ ...task, _fn: kind, kind });
   reminders.run(new Date(2035, 0, 3, 15));
-  expect(sent.mock.calls.map(([, { to }]) => to).sort()).toEqual(['a', 'both 1', 'none 1', 'sold 1']);
+  // What was sold elsewhere is reminded of there. A term that stands here is one of here, whoever wrote its entry.
+  expect(sent.mock.calls.map(([, { to }]) => to).sort()).toEqual(['a', 'both 1', 'none 1', 'none elsewhere', 'sold 1']);
   db.close();
 });
 

@@ -246,7 +246,7 @@ test('what a company has billed is for its administrators, however others come a
     expect((await nurse.call('GET', `attachments/${path}`)).status).toBe(403);
 });
 
-test('what is done at another company on the server is in no book, calendar or count of work, but in the records of common patients', async () => {
+test('what is done at another company, on the server or elsewhere, is in no book, calendar or count of work, but in the records of common patients', async () => {
   const data = newFolder();
   const nurse = (doctor: string) => ({ name: 'Eva Hrubá', code: `S20731${doctor.slice(-3)}`, roles: ['sestra'], doctor });
   const companies = {
@@ -268,6 +268,7 @@ test('what is done at another company on the server is in no book, calendar or c
   await novak.make('hrs', { ...visit, id: 'first', ownerId: 'A12345020@P11111020101' });
   await horvath.make('hrs', { ...visit, id: 'second', ownerId: 'A67890001@P22222001101' });
   await horvath.make('hrs', { ...visit, id: 'unowned' });
+  await horvath.make('hrs', { ...visit, id: 'imported', ownerId: 'A99999020@P99999020101' });
   for (const cal of ['A12345', 'A67890', undefined]) await hruba.make('appointments/calendar', { start: '2035-01-03T08:00:00.000Z', cal });
 
   const seen = [novak, horvath, hruba].map(async ({ call }) => {
@@ -279,9 +280,9 @@ test('what is done at another company on the server is in no book, calendar or c
     return [await ids('hrs/query'), doctors, cals, (await ids(`patients/${patientId}/hrs`)).length];
   });
   expect(await Promise.all(seen)).toEqual([
-    [['first', 'unowned'], ['', 'Novák'], ['', 'A12345'], 3],
-    [['second', 'unowned'], ['', 'Horváth'], ['', 'A67890'], 3],
-    [['first', 'unowned'], ['', 'Horváth', 'Novák'], ['', 'A12345', 'A67890'], 3],
+    [['first', 'unowned'], ['', 'Novák'], ['', 'A12345'], 4],
+    [['second', 'unowned'], ['', 'Horváth'], ['', 'A67890'], 4],
+    [['first', 'unowned'], ['', 'Horváth', 'Novák'], ['', 'A12345', 'A67890'], 4],
   ]);
   // Who works for both prints the book of each by itself.
   const book = async (headers: Record<string, string>, more = '') =>
