@@ -1,7 +1,7 @@
 /**
  * The key of a record in the store, null for none. What is made here has one of the page's own ("p-…", "hr-…"), and moves to its
  * `ServerId` some time after the first save; everything else stands under that from the beginning. So `===` between the two would hold
- * nearly always, and the compiler refuses it: `firstIdOf` makes them comparable, `findRecord` finds a record by either.
+ * nearly always, and the compiler refuses it: `isSameRecord` compares them, `findRecord` finds a record by either.
  */
 export type StoreKey = string & { readonly givenBy?: 'page' };
 
@@ -30,3 +30,7 @@ export function noteServerId(own: string, id: string): void {
 
 /** The first id of a record: the same one for all its ids. */
 export const firstIdOf = (id: string): string => firstIds.get(id) ?? id;
+
+/** Whether two ids name the same record, whichever of its ids they are. */
+export const isSameRecord = (one: string | null | undefined, other: string | null | undefined): boolean =>
+  firstIdOf(one ?? '') === firstIdOf(other ?? '');

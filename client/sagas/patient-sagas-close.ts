@@ -11,7 +11,7 @@ import hotkeyMap from '#configs/hotkeyMap';
 import { logOutside } from '#libs/debug';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { isStillOpen } from '#libs/place';
-import { firstIdOf } from '#libs/record-ids';
+import { isSameRecord } from '#libs/record-ids';
 import { buildRef, buildRefKey } from '#libs/ref-helpers';
 import { keepTyping } from '#libs/type-ahead';
 import { focusEditorIfPossible, getVmPushable } from '#libs/view-models';
@@ -463,7 +463,7 @@ export function* workRemoteSagaSessionEnded({ payload }: EndAction): Saga {
   const place = yield* currentPlace();
   // What is being written stays, and its next save asks what is to become of it.
   yield* workRemotePatientHrAltered({ payload: [{ patientId: session.patientId, hr: session }] });
-  const isOpen = place && firstIdOf(place.sessionId) === firstIdOf(session.id);
+  const isOpen = place && isSameRecord(place.sessionId, session.id);
   const entry = isOpen ? yield* select(selSession, place.patientId, place.sessionId) : undefined;
   if (!isOpen || !entry || !testHrState(entry.state, hrStates.closed)) return;
   const text = `Váš aktuálny dekurz bol práve ${testHrState(entry.state, hrStates.canceled) ? 'stornovaný' : 'uzavretý'}.`;

@@ -7,7 +7,7 @@ import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import config from '#configs/saga';
 import { type Failure, forgiveMinorErrors } from '#libs/errors';
 import { qvSafeNet } from '#libs/journal';
-import { allIdsOf, firstIdOf } from '#libs/record-ids';
+import { allIdsOf, isSameRecord } from '#libs/record-ids';
 import { type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
 import { getVmPushable, pushEditorsToModel } from '#libs/view-models';
@@ -160,7 +160,7 @@ export function* workCleanPatientStore(): Generator<unknown, void> {
 /** Gives up the pending changes of an entry or of an accounting copy. */
 export function* workStoreDropChanges({ secId }: { readonly secId: string }): Generator<unknown, void> {
   for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
-    if (firstIdOf(reduxChangeKeyToRef(id).secId ?? '') === firstIdOf(secId)) yield* put(redStoreDismissChange({ id }));
+    if (isSameRecord(reduxChangeKeyToRef(id).secId, secId)) yield* put(redStoreDismissChange({ id }));
   }
 }
 

@@ -9,7 +9,7 @@ import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { type Failure, isGone } from '#libs/errors';
 import { keepInJournals } from '#libs/journal';
 import { eventAggregator } from '#libs/page-events';
-import { allIdsOf, firstIdOf } from '#libs/record-ids';
+import { allIdsOf, isSameRecord } from '#libs/record-ids';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { selBusy } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
@@ -202,8 +202,8 @@ function* forget(id: string, { entry }: Whereabouts): Generator<unknown, void> {
   if (ref.type !== 'session' || !found?.primId || !found.secId) return;
   const { primId: patientId, secId: sessionId } = found;
   yield* workStoreDropChanges({ secId: sessionId });
-  if (firstIdOf(sessionId) === firstIdOf((yield* select(selCurrentPatientSessionId)) ?? '')) yield* leaveEntry();
-  if (entry?.patientId !== patientId) {
+  if (isSameRecord(sessionId, yield* select(selCurrentPatientSessionId))) yield* leaveEntry();
+  if (!entry || !isSameRecord(entry.patientId, patientId)) {
     yield* put(sessionKill({ patientId, sessionId }));
     return;
   }
