@@ -1,5 +1,6 @@
 import type { GridDefinition, GridRow } from 'shared/grid';
 import type { MessageAction, MessageDownload, UiMessage } from 'shared/md';
+import { isSameRecord } from '#libs/record-ids';
 import type { StoreState } from '#reducers/index';
 import { type Action, action, plainReducer, remote } from '#reducers/slice';
 import { change } from '#reducers/slice-reducers-helpers';
@@ -110,7 +111,7 @@ const isPending = ({ reduxStoreChanges }: StoreState, id: UiMessage['id']): bool
 
 /** Whether the message concerns nobody else than the open patient, or something that could not be saved yet. */
 export const isValidMessage = ({ patient, id }: UiMessage, state: StoreState): boolean =>
-  !patient || patient === state.patient.currentPatient || isPending(state, id);
+  !patient || isSameRecord(patient, state.patient.currentPatient) || isPending(state, id);
 
 type Items = MessagesState['items'];
 
@@ -177,7 +178,7 @@ export const messages = plainReducer(initial, (on) => {
   on(redCleanMessages, (state, which, root) => {
     if (!which) return state;
     if ('processId' in which) return keepMessages(state, (message) => message.processId !== which.processId);
-    return keepMessages(state, ({ patient }, id) => !patient || patient === which.keepPatientId || isPending(root, id));
+    return keepMessages(state, ({ patient }, id) => !patient || isSameRecord(patient, which.keepPatientId) || isPending(root, id));
   });
   on(redSetMessagesButtons, (state, buttons) => change(state, { buttons }));
   on(redSetMessagesButtonsContext, (state, buttonsContext) => change(state, { buttonsContext }));

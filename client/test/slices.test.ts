@@ -3,6 +3,7 @@ import { take } from 'redux-saga/effects';
 import type { UiMessage } from 'shared/md';
 import { describe, expect, test, vi } from 'vitest';
 import storeConfig from '../configs/storeConfig.ts';
+import { noteServerId } from '../libs/record-ids.ts';
 import {
   changeLayout,
   redAppBusy,
@@ -16,7 +17,7 @@ import { prepareAppoItem, redChangeDefaultPatient, redSetAppointmentTypes } from
 import { selAllowedFinancialOwnerIds, selResolveIdentityCodeToParent, selTreeLekari } from '../reducers/current-user.ts';
 import { completeMessage, redAddUiMessage, redCleanMessages, remoteEnd, remoteStart } from '../reducers/messages.ts';
 import { redSetUzavierkaTree, selIsMonthAllFinalized, selIsMonthNoneFinalized, selLastMonths, selMonthTree } from '../reducers/month.ts';
-import { remotePatientChanged } from '../reducers/patient.ts';
+import { redSwitchCurrentPatient, remotePatientChanged } from '../reducers/patient.ts';
 import { redSearchEmit, redSearchEnrichResults, redSearchProcessed, redSearchResponse, redSearchSaveUi } from '../reducers/search.ts';
 import type { Action } from '../reducers/slice.ts';
 import {
@@ -109,6 +110,13 @@ describe('messages', () => {
 
   test('nothing about other patients than the open one, and nothing that is a dialog only', () => {
     expect(ids({ id: 'a', text, patient: 'a' }, { id: 'b', text, patient: 'b' }, { id: 'c', text, dialog: { only: true } })).toEqual(['a']);
+  });
+
+  test('what the server tells of a patient who has just been registered here is his, under whichever id', () => {
+    noteServerId('p-1', 'new');
+    const message = completeMessage(redAddUiMessage({ id: 'm', text, patient: 'new' }));
+    const state = reduce(opened([]), redSwitchCurrentPatient({ patientId: 'p-1' }), message, redCleanMessages({ keepPatientId: 'p-1' }));
+    expect(state.messages.list).toEqual(['m']);
   });
 
   test('cleaning keeps what belongs to nobody else', () => {
