@@ -57,8 +57,8 @@ export interface ViewModel {
    * they stand there.
    */
   takeSections?(sections: unknown, mayCome: () => boolean): Promise<boolean>;
-  /** Raises or lowers the count by which the view loads its editor again from the store. */
-  arm?(up: boolean): void;
+  /** The record is no longer frozen: what the store got meanwhile comes in, and what was written is taken up. */
+  catchUp?(): void;
   /** What the search bar holds for whoever started its search. */
   readonly token?: unknown;
   /** Store key of the entry that is focused in the history. */
@@ -128,8 +128,6 @@ export function focusEditorIfPossible(): void {
   const view = getVmRef('session') || getVmRef('reporting') || getVmRef('template');
   if (view) view.focusEditor?.();
 }
-
-export const armSession = (up: boolean, name: VmName): void => getVmPushable(name)?.arm?.(up);
 
 export function getHistoryFocusedSession(): string | null | undefined {
   const history = getVmRef('history');

@@ -17,7 +17,7 @@ import { redAddUiMessage } from '#reducers/messages';
 import { sagaModelConflictDecision, serSwitchCurrentPatient } from '#reducers/patient';
 import type { Action, ActionCreator } from '#reducers/slice';
 import { redStoreDismissChange } from '#reducers/store-changes';
-import { findLiveModel, freezeAllModels } from '#resources/models/live';
+import { findLiveModel } from '#resources/models/live';
 import UiMsg from '#resources/UiMsg';
 import { mdDispatch } from '#sagas/apis/api-helpers';
 
@@ -264,7 +264,6 @@ export function* dispatchErrorMessage2Ui(key: string, failure?: Failure, remedy?
 /** The server has another patient with the same code: the new one is given up, and the doctor goes on with that one. */
 function duplicatePatient(key: string, { message, details }: Failure): UiMessage {
   const openExisting = (dialog: unknown) => {
-    freezeAllModels('code-duplicity-dlg');
     dispatch(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange: { id: key } }));
     const cbDone = () => (dialog as { ok(): void }).ok();
     dispatch(serSwitchCurrentPatient({ patientId: details.otherId ?? null, changeMode: 'demographics', cbDone }));

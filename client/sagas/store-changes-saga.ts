@@ -34,7 +34,7 @@ import {
   type serDisposePatientNow,
   serStoreProcessChanges,
 } from '#reducers/store-changes';
-import { findLiveModel, freezeAllModels, type SessionData } from '#resources/models/live';
+import { findLiveModel, type SessionData } from '#resources/models/live';
 import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { apiToValues } from '#sagas/apis/api-helpers';
@@ -176,7 +176,6 @@ interface Leaving {
 /** A new patient can't be saved without his code. The user may give him up. */
 function offerToCancelPatient(dispatch: (action: Action) => unknown): UiMsg {
   const cancel = (dialog: unknown) => {
-    freezeAllModels('patientBeingCreatedNow:cancel');
     dispatch(serSwitchCurrentPatient({ patientId: null, ignoreError: true, dismissChange: {} }));
     dispatch(serNavigateTo({ route: 'home' }));
     (dialog as { ok(): void }).ok();

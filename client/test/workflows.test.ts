@@ -10,7 +10,6 @@ import { redAddUiMessage } from '../reducers/messages.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../reducers/patient.ts';
 import { type Action, action } from '../reducers/slice.ts';
 import { redStoreChangeSave, sagaStoreForceProcessing, serDisposePatientNow, serStoreProcessChanges } from '../reducers/store-changes.ts';
-import { unfreezeAllModels } from '../resources/models/live.ts';
 import UiMsg from '../resources/UiMsg.ts';
 import { composeSerial, debounceWorkerLeading, dispatchErrorMessage2Ui, handleErrorFromSaga } from '../sagas/saga-helpers.ts';
 import watchStoreChanges, { disposePatient, workCleanPatientStore, workStoreDropChanges } from '../sagas/store-changes-saga.ts';
@@ -184,7 +183,6 @@ describe('failures as messages', () => {
     ]);
     enter?.cbDone?.(null);
     expect(ok).toHaveBeenCalled();
-    unfreezeAllModels();
   });
 
   test('errors of servers, connections and programs have one form', async () => {
@@ -250,7 +248,6 @@ test('a patient who can not be saved is not left; a new one may be given up', as
   expect(id).toBe('patientBeingCreatedNow:cancel');
   cancel?.execute?.({ ok: () => {} });
   expect(its.actions.filter(serNavigateTo.match).map(({ payload }) => payload.route)).toEqual(['home']);
-  unfreezeAllModels();
 });
 
 test('keys of records', () => {

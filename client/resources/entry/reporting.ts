@@ -32,9 +32,7 @@ export class Reporting extends DocumentView {
 
   signalPushModelToMD = (): void => void this.pushEditorToModel();
 
-  /** After a freeze: what the store got meanwhile comes in, and what was written is taken up. */
-  arm = (up: boolean): void => {
-    if (!up || model.isFrozen()) return;
+  catchUp = (): void => {
     followReporting();
     if (!this.editor.hasFocus()) this.pushEditorToModel();
   };

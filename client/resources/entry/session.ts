@@ -167,9 +167,7 @@ export class Session implements ViewModel {
     this.pushEditorToModel(false, typeof info === 'string' ? { ref: info } : info);
   };
 
-  /** After a freeze: what the store got meanwhile comes in, and what was written is taken up. */
-  arm = (up: boolean): void => {
-    if (!up || model.isFrozen()) return;
+  catchUp = (): void => {
     followEntry();
     if (!this.editor.hasFocus()) this.pushEditorToModel(false, { ref: 'unfreeze' });
   };

@@ -3,7 +3,7 @@ import type { PageEvents } from '#libs/page-events';
 import type { StoreKey } from '#libs/record-ids';
 import { buildRefKey } from '#libs/ref-helpers';
 import { dispatch, globalState } from '#libs/store';
-import { armSession, type VmName } from '#libs/view-models';
+import { getVmPushable, type VmName } from '#libs/view-models';
 import type { Action } from '#reducers/slice';
 import { redStoreChangeSave, sagaStoreForceProcessing } from '#reducers/store-changes';
 
@@ -35,6 +35,9 @@ export interface SaveMarks {
 }
 const saveMarks = ['_grantSave', '_isSilent', '_onlyRunPlugins', '_solveConflict'] as const satisfies readonly (keyof SaveMarks)[];
 
+/** What open records are frozen for: another patient or entry is opened, they are written to the store, or the user is asked about one. */
+export type Freeze = 'switch' | 'store' | 'question';
+
 /**
  * The record that a form or an editor works on. Its fields are `values`, which every change replaces as a whole; `subscribe`
  * tells of it. What the user edits is recorded as a pending change, and reaches the store and the server with the next save.
@@ -46,14 +49,13 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
   declare _solveConflict?: string;
 
   values: V;
-  /** Why the model is frozen; the last reason is the newest. */
-  readonly _freezeStack: string[] = [];
+  /** What the model is frozen for. */
+  #freezes: readonly Freeze[] = [];
   protected bound: Binding = {};
   /** Store record that was last offered and taken; undefined when the next one is to be looked at in any case. */
   #slice: R | null | undefined;
   /** What the store holds, as far as it was loaded from there or given there. */
   #stored: R | null = null;
-  #syncing = true;
   /** Something was typed while the model was frozen. */
   #editedFrozen = false;
   readonly #empty: V;
@@ -70,8 +72,8 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
   protected abstract stateToData(record: R): Partial<V>;
   /** The fields in the form in which they are stored. */
   abstract dataToState(): Partial<R>;
-  /** Views that load their editor again after a freeze, each as often as it is named. */
-  protected abstract readonly armedViews: readonly VmName[];
+  /** Where the record is written in an editor. */
+  protected readonly editorView?: VmName;
 
   get _storePatientId(): StoreKey | undefined {
     return this.bound.patientId;
@@ -100,8 +102,8 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
     if (Object.is(ov, value)) return;
     this.assign({ [field]: value } as unknown as Partial<V>);
     if (field === 'mt') return;
-    if (this.#syncing) this.recordEdit({ fieldName: field, nv: value, ov });
-    else this.#editedFrozen = true;
+    if (this.isFrozen()) this.#editedFrozen = true;
+    else this.recordEdit({ fieldName: field, nv: value, ov });
   }
 
   protected recordEdit(edit: PageEvents['PATIENT_DATA_CHANGED']): void {
@@ -111,7 +113,7 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
   /** Notes that the record has changes which the server lacks. */
   signalPushModelToMD(immediately = false, dbgRef?: unknown): void {
     const id = this.refKey;
-    if (!id || !(this.#syncing || immediately)) return;
+    if (!id || (this.isFrozen() && !immediately)) return;
     dispatch(redStoreChangeSave({ id, dbgRef }));
     if (immediately) dispatch(sagaStoreForceProcessing());
   }
@@ -198,32 +200,25 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
     return this.dataToState();
   }
 
-  isFrozen(): boolean {
-    return !this.#syncing;
+  /** Whether somebody holds the record; `whileFrozen` tells who may write into it all the same. */
+  isFrozen(by?: Freeze): boolean {
+    return by ? this.#freezes.includes(by) : this.#freezes.length > 0;
   }
 
-  /** Until `unfreeze` edits are not recorded, and views don't load the model from the store. */
-  freeze(reason: string): void {
-    this._freezeStack.push(reason);
-    this.#syncing = false;
-    for (const view of this.armedViews) armSession(false, view);
+  /** For `whileFrozen` alone. */
+  freeze(by: Freeze): void {
+    this.#freezes = [...this.#freezes, by];
   }
 
-  /** One call ends all freezes. What was typed meanwhile is an edit like any other. */
-  unfreeze(): void {
-    this._freezeStack.pop();
-    this.invalidateSlice();
-    this.#syncing = true;
+  /** For `whileFrozen` alone. With the last freeze ends what it has kept away. */
+  unfreeze(by: Freeze): void {
+    this.#freezes = this.#freezes.toSpliced(this.#freezes.indexOf(by), 1);
+    if (this.isFrozen()) return;
+    this.#slice = undefined; // the next record offered is looked at, whatever it is
     if (this.#editedFrozen) this.signalPushModelToMD(false, { ref: 'unfreeze' });
     this.#editedFrozen = false;
-    for (const view of this.armedViews) armSession(true, view);
-    // Views that left the store alone meanwhile catch up.
+    if (this.editorView) getVmPushable(this.editorView)?.catchUp?.();
     for (const listener of [...this.#listeners]) listener();
-  }
-
-  /** The next record offered is looked at, whatever it is. */
-  invalidateSlice(): void {
-    this.#slice = undefined;
   }
 
   /** The model holds no record any more. */

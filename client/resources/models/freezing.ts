@@ -1,11 +1,28 @@
-import { freezeAllModels, unfreezeAllModels } from '#resources/models/live';
+import type { Freeze } from '#resources/models/form-data';
+import { type LiveModel, liveModels } from '#resources/models/live';
 
-/** Freezes what is open while a workflow works on it. */
-export function* whileFrozen<T>(reason: string, work: () => Generator<unknown, T>): Generator<unknown, T> {
-  freezeAllModels(reason);
+/**
+ * Freezes open records while a workflow works on them, or asks the user what is to become of them. They are free again when the last
+ * such work has ended. Who may write into a frozen record:
+ *
+ * | who                                              | while it is frozen                                | afterwards                      |
+ * | ------------------------------------------------ | ------------------------------------------------- | ------------------------------- |
+ * | the user, in a form                              | writes                                            | it is a change to be saved      |
+ * | the user, in an editor                           | writes there only                                 | the model takes it up           |
+ * | a colleague whose version is in the store        | waits there                                       | it comes in                     |
+ * | the answer to a save, a colleague's joined words | come in: the next save would be refused without   |                                 |
+ * | the entry that a switch opens                    | comes in: the doctor may write while it goes on   |                                 |
+ * | a device, a change of identity                   | is refused                                        | the device offers it again      |
+ */
+export function* whileFrozen<T>(
+  reason: Freeze,
+  work: () => Generator<unknown, T>,
+  models: readonly LiveModel[] = liveModels,
+): Generator<unknown, T> {
+  for (const model of models) model.freeze(reason);
   try {
     return yield* work();
   } finally {
-    unfreezeAllModels();
+    for (const model of models) model.unfreeze(reason);
   }
 }

@@ -20,6 +20,7 @@ import {
   sessionReportingKill,
 } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
+import { whileFrozen } from '#resources/models/freezing';
 import { destroyModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
 import { whoWaitsFor } from '#resources/models/records';
 import { EditorEmpty } from '#resources/navigation/components/dialogs/editor-empty.tsx';
@@ -113,8 +114,7 @@ function* ask(about: EmptyEntry): Generator<unknown, boolean | undefined> {
     settle = () => resolve(isUnwanted);
   });
   question = { about, answer };
-  sessionDataModel.freeze('workSagaEditorEmpty');
-  try {
+  const dialog = function* () {
     blurActiveElement();
     yield* delay(config.safeDelay); // a list that opens just now is closed too
     closeAllActiveDropdowns();
@@ -124,8 +124,10 @@ function* ask(about: EmptyEntry): Generator<unknown, boolean | undefined> {
     yield* put(redSearchSaveUi({ isOpen: false }));
     yield* put(redAddUiMessage({ id: about.messageId, text: true }));
     return isUnwanted;
+  };
+  try {
+    return yield* whileFrozen('question', dialog, [sessionDataModel]);
   } finally {
-    sessionDataModel.unfreeze();
     question = undefined;
     settle();
   }

@@ -24,8 +24,9 @@ import {
   sessionKill,
 } from '#reducers/patient';
 import { redStoreDismissChange, selReduxStoreChanges } from '#reducers/store-changes';
+import { whileFrozen } from '#resources/models/freezing';
 import { findLiveModel, isEmptyDocument, JsonModel } from '#resources/models/live';
-import { findRecord, getMdModelHandler, whoWaitsFor } from '#resources/models/records';
+import { findRecord, getMdModelHandler, type Stored, whoWaitsFor } from '#resources/models/records';
 import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { postToMd, refusalOf, workSaveHr } from '#sagas/apis/md-post';
@@ -218,8 +219,36 @@ let putOffAt = 0;
 /** Changes about which the user wants to decide later. He is asked when he leaves, or wants to. */
 const putOff = new Set<string>();
 
+/** Asks what is to become of the changes, and does it. */
+function* ask(id: string, failure: Failure, where: Whereabouts, record: Stored): Keeping {
+  const ref = reduxChangeKeyToRef(id);
+  const way = wayFor(ref, record as SessionRecord, where);
+  const dialog: RefusedModel = {
+    title: 'Zmeny neboli uložené',
+    actions: [DISMISS, ...(way ? [{ id: 'keep', title: way.title, focus: true }] : [])],
+    hasCancel: true,
+    record: titleOf(ref, record as SessionRecord, yield* select(selPatient, ref.primId)),
+    reason: reasonFor(ref, where, failure),
+    place: way?.place,
+  };
+  const { output } = yield* call(() => openDialog(SaveRefused, dialog, true));
+  if (!output) {
+    putOff.add(id);
+    putOffAt = Date.now();
+    return undefined;
+  }
+  keepInJournals('ui-refused', { hrId: record.id, record, resolve: output.id }, 'resolve', record.id?.slice(0, 13));
+  const isKept = way && output.id !== DISMISS.id;
+  const decided = isKept ? yield* way.keep() : { patientId: where.patient?.id ?? null };
+  if (!decided) return undefined;
+  if (isKept) whoWaitsFor(ref)(true);
+  yield* forget(id, where);
+  if (decided.sessionId && decided.patientId === ref.primId) yield* workRefreshHrFromMd(decided.sessionId);
+  return decided;
+}
+
 /** Answers nothing when everything stays as it is. */
-function* decide(id: string, failure: Failure): Generator<unknown, Decided | undefined> {
+function* decide(id: string, failure: Failure): Keeping {
   const ref = reduxChangeKeyToRef(id);
   let where: Whereabouts;
   try {
@@ -242,34 +271,10 @@ function* decide(id: string, failure: Failure): Generator<unknown, Decided | und
     return { patientId: standIn.id ?? null };
   }
   const { data: record } = handler;
-  const way = wayFor(ref, record as SessionRecord, where);
   const model = findLiveModel(ref, record.id);
-  model?.freeze('workDecideRefused');
   try {
-    const dialog: RefusedModel = {
-      title: 'Zmeny neboli uložené',
-      actions: [DISMISS, ...(way ? [{ id: 'keep', title: way.title, focus: true }] : [])],
-      hasCancel: true,
-      record: titleOf(ref, record as SessionRecord, yield* select(selPatient, ref.primId)),
-      reason: reasonFor(ref, where, failure),
-      place: way?.place,
-    };
-    const { output } = yield* call(() => openDialog(SaveRefused, dialog, true));
-    if (!output) {
-      putOff.add(id);
-      putOffAt = Date.now();
-      return undefined;
-    }
-    keepInJournals('ui-refused', { hrId: record.id, record, resolve: output.id }, 'resolve', record.id?.slice(0, 13));
-    const isKept = way && output.id !== DISMISS.id;
-    const decided = isKept ? yield* way.keep() : { patientId: where.patient?.id ?? null };
-    if (!decided) return undefined;
-    if (isKept) whoWaitsFor(ref)(true);
-    yield* forget(id, where);
-    if (decided.sessionId && decided.patientId === ref.primId) yield* workRefreshHrFromMd(decided.sessionId);
-    return decided;
+    return yield* whileFrozen('question', () => ask(id, failure, where, record), model ? [model] : []);
   } finally {
-    if (model?.isFrozen()) model.unfreeze();
     yield* call(returnFocus);
   }
 }

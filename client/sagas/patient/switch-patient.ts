@@ -100,7 +100,7 @@ function* switchPatient(asked: SwitchPatient, ref: CallerRef): Generator<unknown
   const plan = { request, patientId, before, patientChanged, isOther, kept };
   Busy.on();
   try {
-    const opened = yield* whileFrozen('workSerSwitchCurrentPatient', () => openPatient(plan));
+    const opened = yield* whileFrozen('switch', () => openPatient(plan));
     if (typeof opened === 'string') return yield* openMerged(plan, opened, ref);
     if (opened) yield* showPatient(plan, opened, ref);
     return opened !== false;
