@@ -85,8 +85,9 @@ function showBatches(): void {
   if (entry?.id) void createCbShowUzavierka(entry)();
 }
 
-/** Searches by a tag, after the key has been handled. */
+/** Searches by a tag, after the key has been handled. Letters behind it are for the search, never for the entry that still has the caret. */
 const searches = (tag: string) => () => {
+  keepTyping(focusOn('.search-bar *'));
   flushEditors();
   setTimeout(createCbDispatchSearch(`@${tag}${endCharacter}`));
 };

@@ -39,6 +39,21 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   await expect.poll(() => asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
 });
 
+test('letters behind the key for prints wait for the search bar', async () => {
+  const { text, render } = await listen();
+  await press('{F5}vys');
+  await expect.element(text).toHaveValue('');
+  render(
+    <search className="search-bar">
+      <input aria-label="hľadať" />
+    </search>,
+  );
+  const line = page.getByLabelText('hľadať');
+  await expect.element(line).toBeVisible();
+  (line.element() as HTMLElement).focus();
+  await expect.element(line).toHaveValue('vys');
+});
+
 test('of actions with the same keys the first counts, also while it can not be used; what is not used is left to others', async () => {
   const [first, second, third] = [vi.fn(), vi.fn(), vi.fn()];
   let isEnabled = true;
