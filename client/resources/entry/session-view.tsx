@@ -69,7 +69,7 @@ function EntryBar({ session }: { readonly session: Session }) {
         withTime
         value={time ? new Date(time) : null}
         // An entry always has a time, and what was typed for one is not for the next.
-        onChange={(date) => date && entry === shownEntry() && model.edit('time', date.toISOString())}
+        onChange={(date) => date && entry === shownEntry() && session.setTime(date)}
       />
       <SummaryInput />
       <button

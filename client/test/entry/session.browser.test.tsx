@@ -1,4 +1,5 @@
 import { hrStates } from 'shared/cs/entries';
+import { formatDate } from 'shared/dates';
 import type { CodeSystemItems } from 'shared/requests/search';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -289,6 +290,25 @@ test('the last day of the year that is typed in January as the day of an entry h
   await userEvent.click(page.getByLabelText('Dátum a čas'));
   await userEvent.keyboard('{Control>}a{/Control}31.12. 8:30{Tab}');
   expect(sessionDataModel.values.time).toBe(new Date(2026, 11, 31, 8, 30).toISOString());
+});
+
+test('a vaccination is of the day of its visit, whether that is set before or afterwards', async () => {
+  await open();
+  const given = (order: number, date: Date) => {
+    const datum = { value: formatDate(date, 'DD.MM.YYYY HH:mm'), props: { propValue: date.toISOString() } };
+    return { id: order + 1, order, props: { type: 'oc' }, value: { datum } };
+  };
+  const days = () => sessionDataModel.dataToState().data?.oc?.map(({ value }) => value.datum?.value);
+  const [now, elsewhere] = [new Date(), new Date(2019, 4, 2, 9)];
+  sessionDataModel.edit('time', now.toISOString());
+  sessionDataModel.edit('content', JSONToDekurz({ oc: [given(0, now), given(1, elsewhere)] }));
+  await vi.waitFor(() => expect(texts().join()).toContain('02.05.2019'));
+  await userEvent.click(page.getByLabelText('Dátum a čas'));
+  await userEvent.keyboard('{Control>}a{/Control}5.3.2020 8:30{Tab}');
+  expect(days()).toEqual(['05.03.2020 08:30', '02.05.2019 09:00']);
+  await userEvent.click(field());
+  await userEvent.keyboard('{F1}oc.');
+  await vi.waitFor(() => expect(texts().filter((text) => text === '05.03.2020 08:30')).toHaveLength(2));
 });
 
 test('a field counts as soon as the caret is in the next one', async () => {

@@ -1,9 +1,11 @@
+import { isSameDay } from 'shared/dates';
 import { attempt } from '../attempt.ts';
 import { DAY_OF_ENTRY } from '../day-of-entry.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { Field } from '../field.ts';
 import { parseElement } from '../markup.ts';
 import { membersOfGroup } from '../section-groups.ts';
+import { atVisit } from '../sections/definitions.ts';
 import type { Section } from '../sections.ts';
 import { parseValue } from '../values.ts';
 import { isCarried, sectionsOf, writtenIn } from './entry-dom.ts';
@@ -41,6 +43,16 @@ export function evaluateExpressions(editor: EditorMultiCtl, section: Element, dr
     if ((drop && !isDue) || element.hasAttribute('data-bound-var')) element.removeAttribute('data-expr');
     element.removeAttribute('data-bound-var');
   }
+}
+
+/** What was done at the visit stays at its time when that is set anew. What was done on another day stays there. */
+export function followVisit(editor: EditorMultiCtl, from: string, to: Date): void {
+  for (const section of sectionsOf(editor))
+    for (const field of editor.typeOf(section)?.fields.filter(({ default: first }) => first === atVisit) ?? []) {
+      const done = parseValue(section)[field.name]?.props?.value;
+      const isMeant = done === from || (isSameDay(done, from) && !isSameDay(from, to));
+      if (done && isMeant) field._withNode(field._elementIn(section), () => field.setValue(to));
+    }
 }
 
 /** Lets the caret into the empty fields of lesser weight, or passes them over again. */

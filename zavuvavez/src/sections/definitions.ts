@@ -1,4 +1,4 @@
-import { toDate, yearAroundNow } from 'shared/dates';
+import { isSameDay, toDate, yearAroundNow } from 'shared/dates';
 import type { SectionValues } from 'shared/entry-json';
 import type { PracticeItem } from 'shared/md';
 import { readNumber } from '../arithmetic.ts';
@@ -18,6 +18,12 @@ export const choices = (...items: readonly Choice[]): ListItem[] =>
 
 /** The default of fields that begin with the day, or the moment, at which their section is inserted. */
 export const now = (): Date => new Date();
+
+/** The same for what is done at a visit: one that is written down on a later day had its own time. */
+export function atVisit(field: Field): Date {
+  const visit = toDate(field.getAppData('refTime')());
+  return visit && !isSameDay(visit, now()) ? visit : now();
+}
 
 // --- Conditions under which a field shows, by what another field of its section holds.
 

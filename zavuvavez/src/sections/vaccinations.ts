@@ -2,7 +2,7 @@ import { yearUntilNow } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDateTime, FieldN, FieldR, FieldSearch } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { now } from './definitions.ts';
+import { atVisit, now } from './definitions.ts';
 
 /** The vaccine that was given. */
 export class SectionOckovaciaLatka extends Section {
@@ -23,7 +23,7 @@ export class SectionOckovanie extends Section {
   constructor() {
     super('oc', 'Druh očkovania', '', [
       new FieldSearch('id', '', '', ['ockovanie'], '@ockovanie ').expandHistory('oc'),
-      new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').setDefault(now),
+      new FieldDateTime('datum', 'Čas', 'zadajte dátum a čas, kedy bolo očkovanie vykonané').setDefault(atVisit),
       new FieldSearch('typ', 'typ', 'vyberte typ očkovania', ['octyp'], '@octyp '),
       new FieldN('pocet', 'Počet potr. dávok', 'číslo určujúce potrebný počet dávok'),
       // Of the next dose both are others. A template may be for the first one.
