@@ -43,6 +43,7 @@ describe('the entry that the doctor goes on with', () => {
     ['one of yesterday', { time: daysAgo(1) }, false],
     ['a note of last year', { time: daysAgo(365), type: 'default' }, true],
     ["a colleague's", { time: today, u: 'sestra' }, false],
+    ['one begun at another practice', { time: today, ownerId: 'A99999020@P99' }, false],
     ['a closed one', { time: today, state: 1 }, false],
     ['a deleted one', { time: today, type: 'examination:del' }, false],
   ])('%s: %o', (_what, members, isChosen) => {

@@ -71,6 +71,8 @@ function findDefaultOpenSession(state: PatientState, patientId: string, root: St
   const found = newestFirst(node).find((key) => {
     const entry = node.items[key];
     if (!entry || !isOpen(entry) || entry.u !== userName || entry.type.endsWith(hrSuffix.deleted)) return false;
+    // What he has begun at another practice came with the patient, and is finished there.
+    if (entry.ownerId && !veskAcl('edit', entry, root.currentUser)) return false;
     const time = new Date(entry.time).getTime();
     if (time > midnight || (time < today && !hrTypesDontCheckAge.includes(entry.type))) return false;
     return !isHeldByOthers(root.app.mdSagaState, key, userName);
