@@ -233,6 +233,8 @@ test('who works at two places reads at one what he has finished, corrected or ca
   expect(await take(6, 1, 'kašeľ, alergia')).toEqual([1, 'kašeľ, alergia']);
   expect(await take(4, 0, 'kaš')).toEqual([1, 'kašeľ, alergia']);
   expect(await take(7, 3, 'kašeľ, alergia')).toEqual([3, 'kašeľ, alergia']);
+  // It may have come to the wrong patient, and nobody else can take it out again.
+  expect((await call('DELETE', 'hrs/one')).status).toBe(200);
 });
 
 test('what a doctor keeps about two records of one patient stands in one memo afterwards', async () => {

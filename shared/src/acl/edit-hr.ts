@@ -9,6 +9,8 @@ export interface AclUser {
   readonly identities?: Readonly<Record<string, unknown>>;
   /** Identities of colleagues whose entries the user may work on. */
   readonly inGroup?: readonly string[];
+  /** By their identities all others who work at this server, or have done so. */
+  readonly colleagues?: Readonly<Record<string, unknown>> | undefined;
   /** False lifts every restriction. */
   readonly abilities?: unknown;
 }
