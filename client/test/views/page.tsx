@@ -54,7 +54,7 @@ export async function show(view: ReactNode, members?: Partial<HelloUser>) {
 
 afterEach(() => {
   // Without workflows nothing has come of what was to be opened.
-  if (end) keepTyping(Promise.resolve(undefined));
+  if (end) keepTyping(Promise.resolve(undefined))();
   abortAllDialogs();
   actionDropdown.dropdown.close();
   contextMenu.dropdown.close();
