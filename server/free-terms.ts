@@ -49,7 +49,7 @@ export function freeTerms(appointments: readonly Appointment[], from: Date, days
       while (start + length <= Number(span.end)) {
         const inTheWay = takenToday.find((each) => Number(each.start) < start + length && Number(each.end) > start);
         if (inTheWay) {
-          start = Math.ceil(Number(inTheWay.end) / STEP) * STEP;
+          start = Number(inTheWay.end);
           continue;
         }
         found.push({ start: new Date(start), end: new Date(start + length) });

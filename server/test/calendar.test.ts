@@ -317,6 +317,9 @@ test('free terms keep out of holidays, absences, other appointments and time tha
   const taken = [term(at(2, 7), at(2, 7, 10), 'K'), term(at(2, 8), at(2, 13), 'bg-O', 100), term(at(2, 7, 10), at(2, 8), 'O', 1, 'sestra')];
   expect(offered({ type: 'K', duration: 20 }, ...taken)).toEqual(['2. 7:10', '2. 7:30', '5. 7:00', '5. 7:20', '5. 7:40']);
   expect(offered({ type: 'O', duration: 90 }, ...taken)).toEqual(['2. 8:00', '2. 9:30', '2. 11:00']);
+  // Somebody of a full day has cancelled.
+  const others = [term(at(2, 7), at(2, 7, 6), 'K'), term(at(2, 7, 12), at(2, 13), 'K')];
+  expect(offered({ type: 'K', duration: 6 }, ...others)[0]).toBe('2. 7:06');
 });
 
 test('whoever is booked for months is offered the terms behind that', () => {
