@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { forHotkeyHelp, globalHotkeyHelp, type HotkeyTable } from '../../configs/hotkeyConfig.ts';
 import { hotkeysEnable, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
@@ -37,6 +37,17 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   (opening as unknown as { payload: { cbDone(error: unknown): void } }).payload.cbDone(null); // further keys wait until it is open
   await press('{Alt>}kxh{/Alt}');
   await expect.poll(() => asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
+});
+
+test('the folder of a patient who has just been registered bears the id by which it will follow him', async () => {
+  const { store } = await listen();
+  store.dispatch(redUpsertPatient({ id: 'p-1', data: { id: 'new', code: '1' }, sessions: [] }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'p-1' }));
+  const send = vi.fn();
+  vi.stubGlobal('host', { send, sendSync: () => true });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  globalHotkeyHelp.documentOpenFolder?.exec?.();
+  expect(send.mock.calls).toEqual([['documents-open-folder', { code: '1', patientId: 'new' }]]);
 });
 
 test('letters behind the key for prints wait for the search bar', async () => {
