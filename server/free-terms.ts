@@ -9,7 +9,8 @@ interface Span {
   readonly end: Date;
 }
 
-const MOST = 5;
+/** So many are offered. */
+export const TERMS = 5;
 const STEP = 5 * 60_000;
 
 const minutesOf = (time: unknown, usual: number): number => {
@@ -53,7 +54,7 @@ export function freeTerms(appointments: readonly Appointment[], from: Date, days
           continue;
         }
         found.push({ start: new Date(start), end: new Date(start + length) });
-        if (found.length === MOST) return found;
+        if (found.length === TERMS) return found;
         start += length;
       }
     }

@@ -10,7 +10,7 @@ import { foldText } from 'shared/search-text';
 import { Appointments } from '#appointments';
 import { plainCode } from '#code-lists';
 import type { Database } from '#database';
-import { freeTerms } from '#free-terms';
+import { freeTerms, TERMS } from '#free-terms';
 import { textOf } from '#http';
 
 /** One source of a query with what is looked for in it. */
@@ -141,8 +141,8 @@ function terms(db: Database, { words, hints }: Wanted, wanted: Unchecked<WantedT
   const isKnown = patient && others.length === 0;
   const whom = isKnown ? { patient: [lastName, firstName].filter(Boolean).join(' '), ref: { patientId: patient.itemId } } : undefined;
   const soon = free(90);
-  // Specialists are booked for months.
-  return (soon.length > 0 ? soon : free(365)).map(({ start, end }) => ({
+  // Specialists are booked for months, but for what somebody has cancelled.
+  return (soon.length === TERMS ? soon : free(365)).map(({ start, end }) => ({
     classId: 'kalendar',
     sourceId: 'kalendar',
     itemId: `?${start.toISOString()}`,
