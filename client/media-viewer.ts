@@ -15,4 +15,7 @@ if (Object.hasOwn(ELEMENTS, type)) {
   if (element instanceof HTMLMediaElement) element.controls = true;
   else element.onclick = () => element.classList.toggle('full');
   document.body.append(element);
+  const caption = document.createElement('p');
+  caption.textContent = window.name.split('|').slice(2).join('|');
+  if (caption.textContent) document.body.append(caption);
 }

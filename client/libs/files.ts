@@ -1,4 +1,5 @@
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { toDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { letterPerByte } from 'shared/letter-per-byte';
 import type { Folder, FolderItem, StoredFile } from 'shared/requests/files';
@@ -7,7 +8,7 @@ import { documentsAreLocal } from '#libs/plugin-data';
 import { dispatch, globalState } from '#libs/store';
 import { qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
 import { redAddUiMessage } from '#reducers/messages';
-import { selPatient } from '#reducers/patient';
+import { selCurrentPatient, selPatient } from '#reducers/patient';
 import { toolboxRefreshFiles } from '#reducers/toolbox';
 import { apiS, path } from '#services/endpoints';
 
@@ -129,16 +130,25 @@ export async function deleteFiles(addresses: readonly string[], isTidying = fals
   return gone;
 }
 
-async function showMedium(type: 'image' | 'audio' | 'video', content: Blob, save: () => void): Promise<void> {
+/** The file's name, behind that of the patient to whom it belongs. */
+export function captionOf(file: StoredFile): string {
+  const patient = selCurrentPatient(globalState());
+  const isHis = patient?.code && file.path.startsWith(`${MD}${patient.code}/`);
+  const owner = isHis ? [buildFullNameFromPatientDoc(patient), toDate(patient.birthDate)?.getFullYear()] : [];
+  return [owner.filter(Boolean).join(' '), nameOfFile(file)].filter(Boolean).join(': ');
+}
+
+async function showMedium(type: Exclude<FileKind, 'pdf'>, caption: string, content: Blob, save: () => void): Promise<void> {
   const popups = await import('#resources/components/popups.tsx');
   const url = URL.createObjectURL(content);
-  await popups.qvOpenViewer({ type, url }, { callbackOk: save });
+  await popups.qvOpenViewer({ type, url, caption }, { callbackOk: save });
   setTimeout(() => URL.revokeObjectURL(url), 60_000); // a window of its own still has to load it
 }
 
 /** Shows a picture, a recording, a film or a PDF. Anything else is saved on this computer, and with `forceDownload` these too. */
 export async function downloadFile(file: StoredFile, forceDownload = false): Promise<void> {
   const name = nameOfFile(file);
+  const caption = captionOf(file);
   try {
     const blob = await contentOfFile(file.path);
     const content = new Uint8Array(await blob.arrayBuffer());
@@ -146,7 +156,7 @@ export async function downloadFile(file: StoredFile, forceDownload = false): Pro
     const kind = forceDownload ? undefined : kindOfFile(file);
     if (!kind) save();
     else if (kind === 'pdf') qvOpenPdf(btoa(letterPerByte(content)), { base64: true });
-    else await showMedium(kind, blob, save);
+    else await showMedium(kind, caption, blob, save);
   } catch (error) {
     await tellFileFailure('otvoriť', name, error);
   }

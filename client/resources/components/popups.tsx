@@ -65,12 +65,15 @@ export function uiHtmlPopup(source: string, isHtml = false, options: HtmlPopupOp
 export interface ViewedMedium {
   readonly type: 'image' | 'audio' | 'video';
   readonly url: string;
+  /** What it is, and whose: a window of its own stays when another patient is opened. */
+  readonly caption: string;
 }
 
-const viewerOf = (medium: ViewedMedium) => `media-viewer.html?${new URLSearchParams({ ...medium })}`;
+const viewerOf = ({ type, url }: ViewedMedium) => `media-viewer.html?${new URLSearchParams({ type, url })}`;
 
+/** The caption goes by the window's name: browsers keep addresses and titles, which are to name no patient. */
 export const openViewerWindow = (medium: ViewedMedium): void =>
-  void window.open(viewerOf(medium), `media-viewer|${medium.url}`, 'popup,width=1280,height=800');
+  void window.open(viewerOf(medium), `media-viewer|${medium.url}|${medium.caption}`, 'popup,width=1280,height=800');
 
 /** Shows a picture, a recording or a film. The caller supplies the download in `callbackOk`. */
 export function qvOpenViewer(medium: ViewedMedium, promptOptions?: PromptModel): Promise<PromptResult> {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { downloadFile } from '../../libs/files.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { selMessagesItems } from '../../reducers/messages.ts';
 import { redSwitchCurrentPatient, redUpsertPatient } from '../../reducers/patient.ts';
@@ -138,6 +139,18 @@ test('after a file took the place of another one the keys go on from there', asy
   await expect.poll(names).toEqual(['c.txt', 'b.txt']);
   await userEvent.keyboard('{Control>}{ArrowRight}{/Control}');
   await expect.poll(names).toEqual(['b.txt', 'c.txt']);
+});
+
+test('a picture in a window of its own says whose it is: it stays there when another patient is opened', async () => {
+  const { store } = await show(null);
+  store.dispatch(redUpsertPatient({ id: '1', data: { id: '1', code: '1', lastName: 'Malý', birthDate: '1976-05-04T11:00:00.000Z' } }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '1' }));
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null);
+  for (const folder of ['1', '2']) {
+    void downloadFile({ path: `md://${folder}/sections/pril/chrbát.jpg` });
+    await page.getByRole('button', { name: 'Vlastné okno' }).click();
+  }
+  expect(opened.mock.calls.map(([, name]) => name?.split('|')[2])).toEqual(['Malý 1976: chrbát.jpg', 'chrbát.jpg']);
 });
 
 test('files that another page sends come into the entry that was open then, or into none', async () => {
