@@ -299,6 +299,7 @@ async function run(options: Options): Promise<void> {
 
   process.on('uncaughtException', (error) => {
     log.error('server failed', error);
+    if (isDiskFull(error)) return; // another one would not even start: who reads and writes small things goes on with this one
     process.exit(options.fromUi ? RESTART : 1);
   });
 
