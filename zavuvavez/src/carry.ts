@@ -47,8 +47,6 @@ type Fate =
   /** Comes, and says of which day it is. */
   | 'dated'
   | 'samePatient'
-  /** Comes for the same patient on the same day. */
-  | 'sameBody'
   /** It was withdrawn because it belongs to this one. */
   | 'otherPatient'
   /** Comes unless it was sent: then it would be sent twice. */
@@ -73,8 +71,8 @@ const table = {
   reference:   ['anew',     'anew',     'anew',     'anew',     'anew',     'anew',     'anew',         'anew'],
   /** What was found on the patient, or read off a vial. */
   measured:    ['sameDay',  'left',     'sameDay',  'sameDay',  'left',     'comes',    'sameDay',      'comes'],
-  /** How big the body is: a new section begins with the patient's last figures, which are no other one's. */
-  size:        ['sameDay',  'left',     'sameDay',  'sameDay',  'left',     'comes',    'sameBody',     'comes'],
+  /** How big the body is. A new section begins with the patient's last figures: `takenOver` knows them, as they are no other one's. */
+  size:        ['sameDay',  'left',     'sameDay',  'sameDay',  'left',     'comes',    'sameDay',      'comes'],
   /** What holds of him for longer than a visit, such as his allergies: summaries believe the last entry that tells it. */
   anamnesis:   ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
   /** What the patient's birth and sex say: points for his age. */
@@ -165,7 +163,6 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
     const fate = fateOf(content, way);
     if (fate === 'sameDay') return isSame;
     if (fate === 'samePatient') return !isOtherPatient;
-    if (fate === 'sameBody') return isSame && !isOtherPatient;
     if (fate === 'otherPatient') return isOtherPatient;
     return fate === 'unsent' ? !record.props.sent : fate !== 'left';
   }

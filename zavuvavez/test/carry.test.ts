@@ -79,7 +79,20 @@ const today = { ...journey, to: DAY };
 test.each([
   ['on the same day what was measured then stays', today, section('zfp', { sys: text('165') }), 'sys', 'kept'],
   ['and so does an appointment', today, section('obj', { time: on(EARLIER) }), 'time', 'kept'],
-  ['what the other patient weighs', { ...today, isOtherPatient: true }, section('zfp', { weight: text('86') }), 'weight', 'empty'],
+  [
+    'a weight that was found on the wrong patient’s page',
+    { ...today, isOtherPatient: true },
+    section('zfp', { weight: text('52') }),
+    'weight',
+    'kept',
+  ],
+  [
+    'what the other patient weighs',
+    { ...today, isOtherPatient: true, ofPatient: ['zfp.weight'] },
+    section('zfp', { weight: text('86') }),
+    'weight',
+    'empty',
+  ],
   ['for another patient a sick leave isn’t known', { ...journey, isOtherPatient: true }, section('xpn', { id: text('A1') }), 'id', 'empty'],
   ['who got the prescription that was withdrawn at the wrong one', { ...journey, isOtherPatient: true }, drug, 'id', 'kept'],
 ])('pasted: %s', async (_case, more, record, name, outcome) => {

@@ -156,7 +156,7 @@ export function followSections(area: HTMLElement): () => void {
     if (!html) return;
     event.preventDefault();
     if (hasMore) dispatch(redAddUiMessage(ONE_ENTRY));
-    const ofPatient = time ? takenOver(html, getVeskSections(), (code) => findLastSectionInHistory(code, time)) : [];
+    const ofPatient = time ? takenOver(html, getVeskSections(), (code, name) => findLastSectionInHistory(code, time, name)) : [];
     const origin = { time, patientId: selCurrentPatient(globalState())?.id, takenOver: ofPatient };
     event.clipboardData?.setData('text/plain', packCopied(html, origin));
   };

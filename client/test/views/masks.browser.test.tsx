@@ -185,6 +185,7 @@ test('of a selection over two visits the first one is copied, with its own day, 
     s: [section('s', 0, { s: field(text) })],
     oa: [section('oa', 1, { text: field('astma') })],
     la: [section('la', 2, { text: field(text) })],
+    zfp: [section('zfp', 3, { height: field('180'), weight: field(text) })],
   });
   const { store } = await showHistory([
     { ...day(0), data: visit('prvá') },
@@ -206,7 +207,7 @@ test('of a selection over two visits the first one is copied, with its own day, 
   const copied = unpackCopied(event.clipboardData?.getData('text/plain') ?? '') ?? '';
   expect(dekurzToJSON(copied).s?.map(({ value }) => value.s?.value)).toEqual([first.textContent]);
   const time = first.closest('.entry')?.querySelector('time')?.dateTime;
-  expect(originOf(copied)).toEqual({ time, patientId: 'a', takenOver: ['oa.text'] });
+  expect(originOf(copied)).toEqual({ time, patientId: 'a', takenOver: ['oa.text', 'zfp.height'] });
   expect(selMessagesList(store.getState())).toEqual(['copied-entry']); // the user learns of it
 });
 
