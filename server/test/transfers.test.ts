@@ -388,6 +388,7 @@ test('messages to many go out all or none, each as its patient wants it, and sta
   const file = workbook([
     ['Meno', 'Email'],
     ['Cudzí', 'c@example.sk'],
+    ['Cudzí', 'c@example.sk'],
   ]);
   expect(await notify({ text: 'Dobrý deň', type: 'email' }, { file })).toMatchObject({ imported: 1 });
   expect(sent().at(-1)).toBe('email|c@example.sk||Dobrý deň');
