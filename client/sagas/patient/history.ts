@@ -1,6 +1,6 @@
 import { patientModes } from 'shared/cs/entries';
 import { call, delay, put, select, spawn } from 'typed-redux-saga';
-import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { buildRef, buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import {
   redSetPageHistoryFocusSessionId,
   redSetPageHistoryShowYears,
@@ -20,7 +20,6 @@ import {
   sagaCalculatePatientBilance,
   sagaCalculatePatientSummary,
   type sagaNavigateToHr,
-  selAllLoadedPatients,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
@@ -33,6 +32,7 @@ import {
   type ToggleExpanded,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
+import { findRecord } from '#resources/models/records';
 import { mdFetchPatient } from '#sagas/apis/md-patient';
 import { workSagaSafeFlushEditorsToStore, workSerNavigateTo } from '#sagas/application-sagas';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
@@ -51,8 +51,9 @@ function* releaseSoon(): Generator<unknown, void> {
 
 /** Reads a loaded patient from the server again. Nothing is read over what could not be saved before. */
 export function* workSerReloadPatientIfExists({ payload }: ReturnType<typeof serReloadPatientIfExists>): Generator<unknown, void> {
-  const { patientId, onlyDemog } = payload;
-  if (!Object.hasOwn(yield* select(selAllLoadedPatients), patientId)) return;
+  const { onlyDemog } = payload;
+  const patient = buildRef('patient', payload.patientId);
+  if (!findRecord(patient)) return;
   const ref = { ref: 'workSerReloadPatientIfExists' };
   Busy.on();
   try {
@@ -63,7 +64,9 @@ export function* workSerReloadPatientIfExists({ payload }: ReturnType<typeof ser
     }
     const isSaved = (yield* workPushModelsToMd(true, { patient: true }, ref)) === true;
     yield* workPushModelsToStore({}, ref);
-    if (!isSaved) return;
+    // With that a new patient has moved to the server's id.
+    const patientId = findRecord(patient)?.ref.primId;
+    if (!isSaved || !patientId) return;
 
     const loaded = yield* call(mdFetchPatient, patientId);
     if ('err' in loaded) {
