@@ -126,6 +126,8 @@ export function yearAroundNow(notBefore?: Date | null): Date {
 }
 /** That of what is planned: such a day may just have passed. */
 export const yearAhead = (): Date => moveDate(new Date(), -2, 'M');
+/** That of when somebody is to come: in a year the same weekday is a day earlier. */
+export const yearToCome = (): Date => new Date();
 
 /** Of two digits. An operation of "62" was in 1962: hardly anything is dated more than twenty years ahead. */
 const fullYear = (short: number, now: Date): number => short + (2000 + short > now.getFullYear() + 20 ? 1900 : 2000);

@@ -9,6 +9,7 @@ import {
   startOf,
   yearAhead,
   yearAroundNow,
+  yearToCome,
   yearUntilNow,
 } from 'shared/dates';
 import { dateDiffToSlovak } from 'shared/time-helper';
@@ -57,6 +58,8 @@ describe('a typed date', () => {
     ['4.3.', yearAhead, '04.03.2026 00:00'],
     ['31.12.', yearAhead, '31.12.2026 00:00'],
     ['2.1.', yearAhead, '02.01.2027 00:00'],
+    ['4.3. 9:00', yearToCome, '04.03.2027 09:00'],
+    ['5.3. 9:00', yearToCome, '05.03.2026 09:00'],
     ['31.12.2026', yearUntilNow, '31.12.2026 00:00'],
     ['31.2.', yearUntilNow, null],
   ])('%j gets the year that is meant (%#)', (typed, yearFrom, date) => expect(shown(readTypedDate(typed, 'date', yearFrom()))).toBe(date));

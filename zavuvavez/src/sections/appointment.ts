@@ -1,4 +1,4 @@
-import { yearAhead } from 'shared/dates';
+import { yearToCome } from 'shared/dates';
 import { Field } from '../field.ts';
 import type { ListItem } from '../fields/list.ts';
 import { FieldDateTime, FieldList, FieldN, FieldSwitchLogical } from '../fields.ts';
@@ -67,7 +67,7 @@ export class SectionObjednanie extends Section {
         const calendars = calendarsOf(field);
         return (calendars.find(({ isUsual }) => isUsual) ?? calendars[0])?.id;
       }),
-      new FieldDateTime('time', 'termín').holds('appointment').yearFrom(yearAhead).defaultTime(firstHour),
+      new FieldDateTime('time', 'termín').holds('appointment').yearFrom(yearToCome).defaultTime(firstHour),
       new FieldN('duration', 'trvanie', 'dĺžka trvania v minútach').setDefault(usual('duration')),
       new Field('text', 'poznámka', 'iná poznámka k termínu'),
       new FieldList('display', 'zobrazenie', '', choices([1, 'základné'], [0, 'nezobrazuje meno'])).setDefault(usual('display')),

@@ -1,4 +1,4 @@
-import { yearAhead, yearUntilNow } from 'shared/dates';
+import { yearToCome, yearUntilNow } from 'shared/dates';
 import { lastMeasurement } from '../catalogue-values.ts';
 import { type CalcFn, Field } from '../field.ts';
 import { FieldDate, FieldList, FieldN, FieldR } from '../fields.ts';
@@ -22,7 +22,7 @@ const ofFigures =
 export const patientStatus = (): Section[] => [
   new Section('k', 'Kontrola', 'odporúčanie ďalšieho termínu sledovania zdravotného stavu', [
     new FieldList('by', '', '', choices(['me', 'u mňa'], ['O', 'obvodný/detský lekár'])),
-    new FieldDate('after', 'najskôr dňa').holds('appointment').yearFrom(yearAhead),
+    new FieldDate('after', 'najskôr dňa').holds('appointment').yearFrom(yearToCome),
   ]).once(),
   new Section(
     'vyrad',
