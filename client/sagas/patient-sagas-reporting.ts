@@ -36,9 +36,9 @@ import {
 import { selReduxStoreChanges } from '#reducers/store-changes';
 import { findLiveModel, sessionReportingDataModel } from '#resources/models/live';
 import { findRecord, recordKey } from '#resources/models/records';
-import { noteEntry } from '#sagas/apis/entry-versions';
 import { mdDeleteHrReporting, mdFetchSessionReportings, mdTouchReporting } from '#sagas/apis/md-patient';
 import { whileIdle } from '#sagas/apis/md-post';
+import { noteVersion, versionOf } from '#sagas/apis/record-versions';
 import { workSerNavigateTo } from '#sagas/application-sagas';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
@@ -178,7 +178,7 @@ export function* workSagaReportingTouch({ payload: { ref } }: ReturnType<typeof 
       const live = findLiveModel(copy.ref, id);
       live?.assign(taken);
       live?.noteStored(taken);
-      noteEntry({ id, ownerId, ...taken });
+      noteVersion({ ...versionOf(copy.record), ...taken, id, ownerId } as ReportingRecord);
       yield* put(redSessionReportingPartialUpdate({ patientId, sessionId: copy.ref.secId ?? id, data: { ...taken, ownerId } }));
     }
   });

@@ -38,8 +38,8 @@ import { findLiveModel, type SessionData } from '#resources/models/live';
 import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { apiToValues } from '#sagas/apis/api-helpers';
-import { mergeEntry, noteEntry } from '#sagas/apis/entry-versions';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
+import { mergeEntry, noteVersion } from '#sagas/apis/record-versions';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
 import { workTakePatient } from '#sagas/patient/changed-patient';
 import {
@@ -95,7 +95,7 @@ function* joinVersions(ref: Ref, failure: unknown): Generator<unknown, boolean> 
   const { taken, isWhole } = mergeEntry(mine as HrDocument, theirs) ?? {};
   // Who fills in a field is asked once he has come to an end with it: it would be drawn anew.
   if (!isWhole || (taken?.data && getVmPushable('session')?.isHalfDone?.())) return false;
-  noteEntry(theirs);
+  noteVersion(theirs);
   yield* takeIntoEntry(ref, { ...taken, mt: theirs.mt ?? null });
   return true;
 }

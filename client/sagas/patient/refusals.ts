@@ -30,7 +30,7 @@ import { findRecord, getMdModelHandler, type Stored, whoWaitsFor } from '#resour
 import { type RefusedModel, SaveRefused } from '#resources/navigation/components/dialogs/save-refused.tsx';
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { postToMd, refusalOf, workSaveHr } from '#sagas/apis/md-post';
-import { takeChanged } from '#sagas/apis/patient-versions';
+import { takeChanged } from '#sagas/apis/record-versions';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';

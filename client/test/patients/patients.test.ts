@@ -162,6 +162,7 @@ test.each([
 
 test('a colleague corrects who pays while the doctor writes: both hold, and nobody is asked', async () => {
   const { page, other, texts } = await practice();
+  const { fetchHr } = await import('../../sagas/apis/md-patient.ts');
   const { id: patientId } = await page.newPatient('1');
   await page.open(patientId, { changeMode: 'session' });
   page.type('bolesti');
@@ -169,6 +170,7 @@ test('a colleague corrects who pays while the doctor writes: both hold, and nobo
   page.type('bolesti hlavy');
   await other.call('PUT', `patients/${patientId}`, { billTo: '24' });
   expect(await other.call('POST', 'patients/change-zp-or-code', { patientId })).toEqual({ changed: 1 });
+  await fetchHr(page.entry()?.id ?? ''); // a table shows it below its row
   expect(await page.open(null)).toBeNull();
   expect([await texts(patientId), (await other.entries(patientId))[0]?.billTo]).toEqual([['bolesti hlavy'], '24']);
 });

@@ -1,0 +1,115 @@
+import type { DekurzJSON, StoredFieldValue } from 'shared/entry-json';
+import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+
+type Written = HrDocument | HrReportingDocument;
+type Versioned = PatientRecord | Written;
+
+const KEPT = 5;
+/**
+ * Records as the server has had them, by id, the latest last. By its stamp each version that the user works on finds the one from which
+ * it began: so it is seen what he has changed since, and what a colleague has.
+ */
+const versions = new Map<string, readonly Versioned[]>();
+
+/** The server has told of a version. */
+export function noteVersion(record: Versioned): void {
+  const { id, mt } = record;
+  if (id) versions.set(id, [...(versions.get(id) ?? []).filter((each) => each.mt !== mt), record].slice(-KEPT));
+}
+
+/** The version from which this one began; nothing when the page doesn't know it. */
+export const versionOf = <R extends Versioned>({ id, mt }: R): R | undefined =>
+  versions.get(id ?? '')?.find((each) => each.mt === mt) as R | undefined;
+
+const plain = (value: unknown) => JSON.stringify(value ?? null);
+const isSame = (one: unknown, other: unknown) => plain(one) === plain(other);
+
+// --- Entries and accounting copies ----------------------------------------------------------------------------------
+
+/** What is written in an entry, and how far it is: of these one version holds as a whole. */
+const CONTENT = new Set(['data', 'type', 'state', 'state_']);
+
+interface Merged {
+  /** What the colleague has made of members that the user has left as they were, such as who pays. */
+  readonly taken: Partial<Written>;
+  /** Nothing was changed by both, and the text by the user alone. */
+  readonly isWhole: boolean;
+}
+
+/** What a field says, however it is written out. */
+const saidBy = (field: StoredFieldValue | undefined) => field?.props.propValue ?? (field?.value || null);
+
+/**
+ * What the user has written, with the appointments as the calendar has moved them meanwhile, where he has left them as they were. It is
+ * whole when the calendar has changed nothing else.
+ */
+function withMovedAppointments(before: DekurzJSON = {}, mine: DekurzJSON = {}, theirs: DekurzJSON = {}) {
+  const others = Object.keys({ ...before, ...theirs }).filter((code) => code !== 'obj');
+  let isWhole = others.every((code) => isSame(before[code], theirs[code])) && before.obj?.length === theirs.obj?.length;
+  const obj = mine.obj?.map((section) => {
+    const { objId } = section.props;
+    const [was, is] = [before, theirs].map((data) => data.obj?.find(({ props }) => objId && props.objId === objId)?.value);
+    if (!was || !is) return section;
+    const moved = Object.entries(is).filter(([name, field]) => !isSame(saidBy(field), saidBy(was[name])));
+    const taken = moved.filter(([name]) => isSame(saidBy(section.value[name]), saidBy(was[name])));
+    isWhole &&= taken.length === moved.length;
+    return taken.length > 0 ? { ...section, value: { ...section.value, ...Object.fromEntries(taken) } } : section;
+  });
+  return { isWhole, data: obj ? { ...mine, obj } : mine };
+}
+
+/** Both versions of an entry in one, as far as that can be. Nothing when it isn't known from where the user's began. */
+export function mergeEntry(mine: Written, theirs: Written): Merged | undefined {
+  const before = versionOf(mine);
+  if (!before) return undefined;
+  const textOf = (entry: Written, name: string) => plain((entry as unknown as Record<string, unknown>)[name]);
+  const isNews = (name: string) => ![before, mine].some((entry) => textOf(entry, name) === textOf(theirs, name));
+  const changed = Object.keys(theirs).filter((name) => name !== 'mt' && isNews(name));
+  const untouched = changed.filter((name) => !CONTENT.has(name) && textOf(mine, name) === textOf(before, name));
+  const joined = changed.includes('data') ? withMovedAppointments(before.data, mine.data, theirs.data) : undefined;
+  const isMoved = joined && !isSame(joined.data, mine.data);
+  return {
+    taken: {
+      ...Object.fromEntries(Object.entries(theirs).filter(([name]) => untouched.includes(name))),
+      ...(isMoved && { data: joined.data }),
+    },
+    isWhole: changed.every((name) => untouched.includes(name) || (name === 'data' && joined?.isWhole)),
+  };
+}
+
+// --- Patients -------------------------------------------------------------------------------------------------------
+
+const isOwn = (name: string) => name !== 'id' && name !== 'mt' && !name.startsWith('@');
+
+/**
+ * What the user takes over of a newer version, with his own changes beside it. Nothing when both have changed the same: then he has to
+ * choose.
+ */
+export function takeNews(mine: PatientRecord, theirs: PatientRecord): Partial<PatientRecord> | undefined {
+  const [own, other, before] = [mine, theirs, versionOf<PatientRecord>(mine)] as readonly (Readonly<Record<string, unknown>> | undefined)[];
+  if (!before) return undefined;
+  const isNews = (name: string) => plain(other?.[name]) !== plain(before[name]) && plain(other?.[name]) !== plain(own?.[name]);
+  const news = Object.keys({ ...before, ...theirs }).filter((name) => isOwn(name) && isNews(name));
+  if (news.some((name) => plain(own?.[name]) !== plain(before[name]))) return undefined;
+  return Object.fromEntries(news.map((name) => [name, other?.[name] ?? null]));
+}
+
+/** What the user has left as it was, in the form in which somebody else has it now. */
+export function takeUntouched(mine: PatientRecord, theirs: PatientRecord): Partial<PatientRecord> {
+  const before: object | undefined = versionOf<PatientRecord>(mine);
+  const names = Object.keys(before ? mine : {}).filter((name) => name !== 'id' && name !== 'mt');
+  const member = (record: object | undefined, name: string) => (record as Readonly<Record<string, unknown>>)[name];
+  const untouched = names.filter((name) => plain(member(mine, name)) === plain(member(before, name)));
+  return Object.fromEntries(untouched.map((name) => [name, member(theirs, name) ?? null]));
+}
+
+// They tell who a patient is: a change of theirs was meant for one record only.
+const IDENTIFYING = ['id', 'mt', 'code', 'rc'];
+
+/** What the user has changed of a patient's data, without what tells who he is. */
+export function takeChanged(mine: PatientRecord): Partial<PatientRecord> {
+  const before = versionOf(mine);
+  const untouched = takeUntouched(mine, mine);
+  const isChanged = ([name]: [string, unknown]) => !Object.hasOwn(untouched, name) && !IDENTIFYING.includes(name) && !name.startsWith('@');
+  return before ? Object.fromEntries(Object.entries(mine).filter(isChanged)) : {};
+}
