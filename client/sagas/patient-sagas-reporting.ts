@@ -34,12 +34,13 @@ import {
   sessionReportingKill,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
-import { findLiveModel, sessionReportingDataModel } from '#resources/models/live';
+import { sessionReportingDataModel } from '#resources/models/live';
 import { findRecord, recordKey } from '#resources/models/records';
 import { mdDeleteHrReporting, mdFetchSessionReportings, mdTouchReporting } from '#sagas/apis/md-patient';
 import { whileIdle } from '#sagas/apis/md-post';
-import { noteVersion, versionOf } from '#sagas/apis/record-versions';
+import { versionOf } from '#sagas/apis/record-versions';
 import { workSerNavigateTo } from '#sagas/application-sagas';
+import { takeTheirs } from '#sagas/patient/colleagues';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
@@ -76,7 +77,7 @@ function* loadCopies(patientId: string, entryId: string): Saga {
     const ref = buildRef('reporting', patientId, firstIdOf(data.id ?? ''));
     const known = findRecord(ref);
     if (pending.has(recordKey(ref)) || (known?.record.mt ?? '') > (data.mt ?? '')) continue;
-    yield* put(redSessionReportingPartialUpdate({ patientId, sessionId: known?.ref.secId ?? data.id ?? '', data }));
+    yield* takeTheirs(known?.ref ?? buildRef('reporting', patientId, data.id), data);
   }
 }
 
@@ -172,14 +173,9 @@ export function* workSagaReportingTouch({ payload: { ref } }: ReturnType<typeof 
   const keys = own.map(([key]) => copyKey(patientId, key) ?? '');
   yield* whileIdle(keys, function* touch(): Saga {
     const answer = yield* call(mdTouchReporting, entryId);
-    for (const { id, ownerId, ...taken } of answer?.touched ?? []) {
-      const copy = findRecord(buildRef('reporting', patientId, firstIdOf(id)));
-      if (!copy) continue;
-      const live = findLiveModel(copy.ref, id);
-      live?.assign(taken);
-      live?.noteStored(taken);
-      noteVersion({ ...versionOf(copy.record), ...taken, id, ownerId } as ReportingRecord);
-      yield* put(redSessionReportingPartialUpdate({ patientId, sessionId: copy.ref.secId ?? id, data: { ...taken, ownerId } }));
+    for (const taken of answer?.touched ?? []) {
+      const copy = findRecord(buildRef('reporting', patientId, firstIdOf(taken.id)));
+      if (copy) yield* takeTheirs(copy.ref, { ...versionOf(copy.record as ReportingRecord), ...taken } as ReportingRecord, taken);
     }
   });
 }

@@ -1,22 +1,16 @@
 import { isTempPatientId } from 'shared/cleverData';
 import type { UiMessage } from 'shared/md';
-import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
 import { all, call, delay, fork, put, select, spawn, take } from 'typed-redux-saga';
-import { JSONToDekurz } from 'zavuvavez/data';
-import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import config from '#configs/saga';
-import { type Failure, forgiveMinorErrors } from '#libs/errors';
+import { forgiveMinorErrors } from '#libs/errors';
 import { qvSafeNet } from '#libs/journal';
 import { allIdsOf, isSameRecord } from '#libs/record-ids';
-import { type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
+import { reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { dispatch } from '#libs/store';
-import { getVmPushable, pushEditorsToModel } from '#libs/view-models';
 import { serNavigateTo } from '#reducers/app';
 import { redAddUiMessage, selMessagesItems } from '#reducers/messages';
 import {
   redCleanPatientData,
-  redSessionPartialUpdate,
-  redSessionReportingPartialUpdate,
   sagaCreatePatientDone,
   selAllLoadedPatients,
   selCurrentPatientId,
@@ -34,14 +28,12 @@ import {
   type serDisposePatientNow,
   serStoreProcessChanges,
 } from '#reducers/store-changes';
-import { findLiveModel, type SessionData } from '#resources/models/live';
+import { findLiveModel } from '#resources/models/live';
 import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
-import { apiToValues } from '#sagas/apis/api-helpers';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
-import { mergeEntry, noteVersion } from '#sagas/apis/record-versions';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
-import { workTakePatient } from '#sagas/patient/changed-patient';
+import { joinVersions } from '#sagas/patient/colleagues';
 import {
   debounceWorkerLeading,
   dispatchErrorMessage2Ui,
@@ -66,38 +58,6 @@ function* tellUnsaved(id: string, failure: unknown): Generator<unknown, void> {
     yield* call(untilPause);
     yield* put(serDecideRefused({ id }));
   });
-}
-
-/** An entry or accounting copy has these members from a colleague, wherever the page keeps it. What is being written in it stays. */
-export function* takeIntoEntry(ref: Ref, members: Partial<HrDocument | HrReportingDocument>): Generator<unknown, void> {
-  const { primId: patientId, secId: sessionId } = findRecord(ref)?.ref ?? ref;
-  if (!patientId || !sessionId) return;
-  const live = getMdModelHandler(ref)?.instance as SessionData | undefined; // or a copy's, which has fewer members
-  const { data } = members;
-  const content = data && { content: JSONToDekurz(data, getVeskSectionsForHrType(live?.values.type ?? undefined)) };
-  live?.assign({ ...Object.fromEntries(Object.entries(members).filter(([name]) => name in live.values)), ...content });
-  live?.noteStored(members as Partial<HrDocument>);
-  const update = ref.type === 'session' ? redSessionPartialUpdate : redSessionReportingPartialUpdate;
-  yield* put(update({ patientId, sessionId, data: members as Partial<HrDocument & HrReportingDocument>, ignore: true }));
-}
-
-/**
- * While somebody writes in an entry or its copy, a colleague may correct who pays it, or when it was. That is no other version of the
- * text: both changes hold, and nobody is asked. So do different data of a patient. Answers whether it was so.
- */
-function* joinVersions(ref: Ref, failure: unknown): Generator<unknown, boolean> {
-  const { context, serverData } = (failure as Partial<Failure>).details ?? {};
-  if (context === 'model-conflict') yield* call(pushEditorsToModel); // or a moved appointment would replace what is being written
-  const mine = getMdModelHandler(ref)?.data;
-  if (context !== 'model-conflict' || !mine) return false;
-  if (ref.type === 'patient') return yield* workTakePatient(apiToValues(serverData as PatientRecord));
-  const theirs = serverData as HrDocument;
-  const { taken, isWhole } = mergeEntry(mine as HrDocument, theirs) ?? {};
-  // Who fills in a field is asked once he has come to an end with it: it would be drawn anew.
-  if (!isWhole || (taken?.data && getVmPushable('session')?.isHalfDone?.())) return false;
-  noteVersion(theirs);
-  yield* takeIntoEntry(ref, { ...taken, mt: theirs.mt ?? null });
-  return true;
 }
 
 /**

@@ -9,8 +9,8 @@ import { type LiveModel, liveModels } from '#resources/models/live';
  * | ------------------------------------------------ | ------------------------------------------------- | ------------------------------- |
  * | the user, in a form                              | writes                                            | it is a change to be saved      |
  * | the user, in an editor                           | writes there only                                 | the model takes it up           |
- * | a colleague whose version is in the store        | waits there                                       | it comes in                     |
- * | the answer to a save, a colleague's joined words | come in: the next save would be refused without   |                                 |
+ * | the server, a colleague by `takeTheirs`          | writes: the next save would be refused without it |                                 |
+ * | the page itself, in the store                    | waits there                                       | it comes in                     |
  * | the entry that a switch opens                    | comes in: the doctor may write while it goes on   |                                 |
  * | a device, a change of identity                   | is refused                                        | the device offers it again      |
  */

@@ -35,7 +35,7 @@ import { openMessageDialog } from '#resources/navigation/components/message-dial
 import { changeZpOrCode, mdPostPatient } from '#sagas/apis/md-patient';
 import { versionOf } from '#sagas/apis/record-versions';
 import { workSerNavigateTo, workSerSafeFlushModels } from '#sagas/application-sagas';
-import { workFollowPatient } from '#sagas/patient/changed-patient';
+import { workFollowPatient } from '#sagas/patient/colleagues';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';

@@ -24,8 +24,9 @@ import {
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import type { CallerRef } from '#sagas/application-sagas';
 import { workLeaveClosedEntry } from '#sagas/patient/closed-entry';
+import { workRefreshHrFromMd } from '#sagas/patient/colleagues';
 import { deleteEntries, findStoreKey, leaveEntry } from '#sagas/patient/empty-entry';
-import { workPushModelsToMd, workPushModelsToStore, workRefreshHrFromMd, workSerHrAlterOnMd } from '#sagas/patient/push-models';
+import { workPushModelsToMd, workPushModelsToStore, workSerHrAlterOnMd } from '#sagas/patient/push-models';
 import { workDecideRefused } from '#sagas/patient/refusals';
 import { openDecided, workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
 import { announce, workPushEditorsToModel } from '#sagas/saga-helpers';

@@ -27,8 +27,8 @@ import {
   sessionIsDeleted,
 } from '#reducers/patient';
 import { workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
+import { workRefreshHrFromMd } from '#sagas/patient/colleagues';
 import { findStoreKey } from '#sagas/patient/empty-entry';
-import { workRefreshHrFromMd } from '#sagas/patient/push-models';
 import { announce } from '#sagas/saga-helpers';
 import { veskAcl } from '#services/ability';
 

@@ -31,8 +31,8 @@ import { type RefusedModel, SaveRefused } from '#resources/navigation/components
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { postToMd, refusalOf, workSaveHr } from '#sagas/apis/md-post';
 import { takeChanged } from '#sagas/apis/record-versions';
+import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/colleagues';
 import { leaveEntry } from '#sagas/patient/empty-entry';
-import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/push-models';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { workStoreDropChanges } from '#sagas/store-changes-saga';
 import { openDialog, rememberFocus, untilPause } from '#services/dialogs';

@@ -409,7 +409,7 @@ export function* workSerSwitchCurrentPatientDone({ payload }: ReturnType<typeof 
   yield* put(sagaHrIndex());
 }
 
-// --- When the server refuses a record for good --------------------------------------------------------------------
+// --- When the server refuses a record for good ----------------------------------------------------------------------
 
 /** Shows what has become of the open entry: the new one, or the card of its patient. Without him there is nothing to be shown. */
 export function* openDecided({ patientId, sessionId }: Decided): Generator<unknown, void> {
