@@ -242,7 +242,7 @@ function lovCycle(): Plan {
 
 /** Another patient is opened right after something was written. */
 async function looseData(): Promise<Plan | false> {
-  const patient = patientId();
+  const patient = selCurrentPatient(globalState())?.id;
   const other = (await testPatients()).find(({ id }) => id !== patient);
   if (!other || !patient) return false;
   let written = '';

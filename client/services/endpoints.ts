@@ -1,3 +1,4 @@
+import type { ServerId } from 'shared/records';
 import type { Answers, Asks, PathParts, RequestName } from 'shared/requests';
 import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION, normalizeError } from '#libs/errors';
@@ -141,7 +142,7 @@ type Options<Name extends string> = [PathParts<Name>] extends [never]
   ? [manner?: Manner]
   : [
       manner: Manner & {
-        /** The parts of the path. */ readonly at: { readonly [Part in PathParts<Name>]: string | number | null | undefined };
+        /** The parts of the path. */ readonly at: { readonly [Part in PathParts<Name>]: ServerId | number | null | undefined };
       },
     ];
 

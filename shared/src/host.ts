@@ -1,6 +1,7 @@
 import type { DeviceRequestData } from './devices.ts';
 import type { KeptLogin } from './md.ts';
 import type { PrintAll, PrintAsPdf, PrintPart, PrintWindowRequest, QvPrint } from './print.ts';
+import type { ServerId } from './records.ts';
 import type { AlphalabFill, OnlineFormFill, PickedProduct, PortalLogin, SynlabFill } from './sites.ts';
 
 /** What pages send to the host with `send`, by channel. */
@@ -275,7 +276,7 @@ export interface QuitAnswer {
 /** The patient whose documents are meant: their folder has the name of his code. */
 export interface DocumentsOwner {
   readonly code: string;
-  readonly patientId?: string | null;
+  readonly patientId?: ServerId | null;
 }
 
 export interface DocumentsUpload extends DocumentsOwner {

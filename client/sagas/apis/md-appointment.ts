@@ -1,4 +1,5 @@
 import type { Appointment } from 'shared/md';
+import type { ServerId } from 'shared/records';
 import type { AppointmentOfEntry } from 'shared/requests/appointments';
 import type { DateRange, sagaCloneAppointments } from '#reducers/appointments';
 import { apiToValues, orError } from '#sagas/apis/api-helpers';
@@ -27,7 +28,7 @@ export const mdFetchAppointments = (range: DateRange, patientData = false) =>
     (await apiS.ask('GET appointments/query', { ...rangeOf(range), patientData }, { within: LONGEST_READ })).map(apiToValues),
   );
 
-export const mdFetchPlannedVv = (patientId: string) =>
+export const mdFetchPlannedVv = (patientId: ServerId) =>
   orError(async () => apiToValues(await apiS.ask('GET appointments/planned-vv', { patientId }, { within: LONGEST_READ })));
 
 /** Stores an appointment; a new one gets its id. */

@@ -1,6 +1,6 @@
 import type { DekurzSectionRecord } from '../entry-json.ts';
 import type { Appointment } from '../md.ts';
-import type { PatientRecord } from '../records.ts';
+import type { PatientRecord, ServerId } from '../records.ts';
 import type { Nothing } from '../requests.ts';
 
 // The calendar, and the appointments that entries make.
@@ -39,7 +39,7 @@ export interface AppointmentRequests {
     answers: readonly (StoredAppointment & { readonly patientData?: PatientRecord })[];
   };
   /** What the patient's coming appointments are for. */
-  'GET appointments/planned-vv': { asks: { readonly patientId: string }; answers: PlannedVv };
+  'GET appointments/planned-vv': { asks: { readonly patientId: ServerId }; answers: PlannedVv };
   /** Copies the periods of a calendar `diff` days on; with `until` also into every period on the way there. */
   'GET appointments/clone': {
     asks: Period & {
@@ -57,12 +57,12 @@ export interface AppointmentRequests {
   'POST appointments/calendar': { asks: Appointment; answers: StoredAppointment };
   'PUT appointments/calendar/:id': { asks: Appointment; answers: StoredAppointment };
   'PUT appointments/session/:objId': { asks: AppointmentOfEntry; answers: StoredAppointment };
-  'DELETE appointments/byPatientId': { asks: { readonly patientId: string }; answers: { readonly deleted: readonly string[] } };
+  'DELETE appointments/byPatientId': { asks: { readonly patientId: ServerId }; answers: { readonly deleted: readonly string[] } };
   /** With `sync` the section of the entry that made it goes, too. */
   'DELETE appointments/:source/:id/:sync': {
     asks: {
       /** The entry whose section has gone. */
-      readonly hrId?: string;
+      readonly hrId?: ServerId;
     };
     answers: { readonly deleted: readonly string[] };
   };

@@ -1,4 +1,4 @@
-import type { HrDocument, HrReportingDocument, PatientRecord } from '../records.ts';
+import type { HrDocument, HrReportingDocument, PatientRecord, ServerId } from '../records.ts';
 import type { Nothing } from '../requests.ts';
 import type { Deleted, Saved, SaveWishes } from './patients.ts';
 
@@ -8,10 +8,10 @@ import type { Deleted, Saved, SaveWishes } from './patients.ts';
 export interface HrAlteration {
   /** One of `hrAlterOperations`. */
   readonly action: string;
-  readonly hrId?: string;
+  readonly hrId?: ServerId;
   readonly sectionId?: number | string;
   /** Whose entries are changed with `onAllHrs`. */
-  readonly patientId?: string;
+  readonly patientId?: ServerId;
   readonly onAllHrs?: boolean;
   readonly payload?: unknown;
 }
@@ -19,7 +19,7 @@ export interface HrAlteration {
 /** Names the one memo that an identity keeps about a patient. */
 export interface MemoDescriptor {
   readonly identity: string;
-  readonly patientId: string;
+  readonly patientId: ServerId;
 }
 
 /** Which entries are wanted. Days are written YYYY-MM-DD. */
@@ -31,7 +31,7 @@ export interface EntryQuery {
   readonly billTo?: string | readonly string[] | undefined;
   /** Whether they are closed. */
   readonly hrState?: unknown;
-  readonly patientId?: string | readonly (string | null)[] | undefined;
+  readonly patientId?: ServerId | readonly (string | null)[] | undefined;
   readonly patientRc?: string | undefined;
   readonly type?: readonly string[] | undefined;
   readonly ownerId?: string | readonly string[] | undefined;

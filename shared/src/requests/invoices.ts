@@ -1,5 +1,5 @@
 import type { NumberSeries } from '../md.ts';
-import type { HrDocument } from '../records.ts';
+import type { HrDocument, ServerId } from '../records.ts';
 import type { Nothing } from '../requests.ts';
 import type { OfMonth } from './months.ts';
 
@@ -21,14 +21,14 @@ export interface Doklad {
 
 export interface InvoiceRequests {
   /** The same bill issued today. It is stored when the user saves it. */
-  'POST hrs/doklad-duplicate': { asks: { readonly hrId: string }; answers: { readonly hr: HrDocument } };
+  'POST hrs/doklad-duplicate': { asks: { readonly hrId: ServerId }; answers: { readonly hr: HrDocument } };
   /** A bill in place of one, with the number of that. */
-  'POST hrs/doklad-replace': { asks: { readonly hrId: string }; answers: { readonly hr: HrDocument; readonly oldFa: string } };
+  'POST hrs/doklad-replace': { asks: { readonly hrId: ServerId }; answers: { readonly hr: HrDocument; readonly oldFa: string } };
   'POST hrs/doklad-uhradeny': {
-    asks: { readonly hrId: string; readonly dUhrada: Date | string };
+    asks: { readonly hrId: ServerId; readonly dUhrada: Date | string };
     answers: { readonly id: string; readonly mt: string };
   };
-  'DELETE hrs/doklad-delete': { asks: { readonly hrId: string }; answers: { readonly deleted: readonly string[] } };
+  'DELETE hrs/doklad-delete': { asks: { readonly hrId: ServerId }; answers: { readonly deleted: readonly string[] } };
 
   // Data servers that keep accounting documents answer these. The practice server has its invoices among the entries.
   'GET doklads': { asks: object; answers: readonly Doklad[] };

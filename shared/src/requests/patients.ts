@@ -1,4 +1,4 @@
-import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord } from '../records.ts';
+import type { HrDocument, HrReportingDocument, PatientInfo, PatientRecord, ServerId } from '../records.ts';
 import type { Nothing } from '../requests.ts';
 
 // Patients, and what is known about them beside their records.
@@ -90,7 +90,7 @@ export interface PatientRequests {
   };
   /** With ids of entries only those, without the patient. */
   'GET patients/export': {
-    asks: { readonly patientId: string; readonly hrIds?: readonly string[]; readonly excludePatient?: true };
+    asks: { readonly patientId: ServerId; readonly hrIds?: readonly ServerId[]; readonly excludePatient?: true };
     answers: PatientBundle;
   };
   /** Answers the patient's id. */
@@ -99,11 +99,11 @@ export interface PatientRequests {
       readonly data: Readonly<Record<string, unknown>>;
       readonly handlePatient: number;
       readonly handleHr: number;
-      readonly openPatientId?: string;
+      readonly openPatientId?: ServerId;
     };
     answers: string;
   };
-  'POST patients/change-zp-or-code': { asks: { readonly patientId: string }; answers: { readonly changed: number } };
+  'POST patients/change-zp-or-code': { asks: { readonly patientId: ServerId }; answers: { readonly changed: number } };
   'GET patients/query': { asks: PatientQuery; answers: readonly QueriedPatient[] };
 
   /** By the patients' codes and the identities. */

@@ -1,6 +1,6 @@
 import type { DekurzJSON } from '../entry-json.ts';
 import type { GridSheet, SheetGrid } from '../grid.ts';
-import type { PatientRecord } from '../records.ts';
+import type { PatientRecord, ServerId } from '../records.ts';
 import type { Nothing } from '../requests.ts';
 
 // Overviews of the whole practice, and the log of what went to its patients.
@@ -34,13 +34,13 @@ export interface ReportRequests {
   'GET dashboard/clean-report': { asks: Nothing; answers: Nothing };
   'POST dashboard/xlsx-report': { asks: OverviewRequest; answers: Nothing };
   /** The types are separated by commas. */
-  'GET audits/patient-log': { asks: { readonly patientId: string; readonly type: string }; answers: readonly AuditRecord[] };
+  'GET audits/patient-log': { asks: { readonly patientId: ServerId; readonly type: string }; answers: readonly AuditRecord[] };
   'POST audits/query': {
     asks: {
       /** Days are written YYYY-MM-DD. */
       readonly dateFrom?: string;
       readonly dateUntil?: string;
-      readonly patientId?: string | undefined;
+      readonly patientId?: ServerId | undefined;
       readonly tel?: string;
       readonly email?: string;
     };

@@ -1,11 +1,11 @@
-import type { PatientRecord } from '../records.ts';
+import type { PatientRecord, ServerId } from '../records.ts';
 import type { Nothing } from '../requests.ts';
 
 // What waiting rooms ask beside their own documents.
 
 /** An electronic sick leave that goes on. */
 export interface ActiveSickLeave {
-  readonly patientId: string;
+  readonly patientId: ServerId;
   /** The day of the patient's next check-up. */
   readonly trvanieDpn: string;
   readonly patientData?: { readonly [Member in 'title' | 'firstName' | 'lastName' | 'birthDate']?: PatientRecord[Member] | undefined };
