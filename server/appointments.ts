@@ -48,6 +48,11 @@ export class Appointments {
     return Boolean(this.#db.get('SELECT objId FROM removedImport WHERE objId = ?', objId));
   }
 
+  /** Those that have an id in another calendar, too. */
+  bookedElsewhere(): Appointment[] {
+    return this.#db.all<Row>("SELECT record FROM booked WHERE record ->> '$.ref.extId' IS NOT NULL").map(read);
+  }
+
   get(id: string): Appointment {
     const found = this.find(id);
     if (!found) throw notFound(id);

@@ -8,13 +8,14 @@ export class Unreadable extends Error {}
 /** More of them fill the screen and help nobody. */
 export const MOST_NAMED = 30;
 
-/** Whether a record is a new one, or was here until somebody deleted it. */
-export type Taken = boolean | 'deleted';
+/** Whether a record is a new one, was here until somebody deleted it, or follows what has changed where it comes from. */
+export type Taken = boolean | 'deleted' | 'changed';
 
 /** Counts what a file brings. */
 export class Outcome {
   #added = 0;
   #known = 0;
+  #changed = 0;
   #deleted: (readonly [name: string, take: () => Taken])[] = [];
   readonly #refused: string[] = [];
   readonly notes: string[] = [];
@@ -23,6 +24,7 @@ export class Outcome {
     try {
       const taken = take();
       if (taken === 'deleted') this.#deleted.push([name, take]);
+      else if (taken === 'changed') this.#changed++;
       else if (taken) this.#added++;
       else this.#known++;
     } catch (error) {
@@ -50,11 +52,16 @@ export class Outcome {
   answer(fileName: string): ImportAnswer {
     const more = this.#refused.length - MOST_NAMED;
     const refused = [...this.#refused.slice(0, MOST_NAMED), ...(more > 0 ? [`a ďalšie, spolu ${this.#refused.length}`] : [])];
-    if (this.#added + this.#known + this.#deleted.length === 0)
+    if (this.#added + this.#known + this.#changed + this.#deleted.length === 0)
       throw told(422, [`Zo súboru ${fileName} sa nenačítalo nič.`, ...(refused.length > 0 ? refused : ['Nie sú v ňom údaje.'])].join('\n'));
     const counts = `Súbor ${fileName}: pribudlo ${this.#added}, už tu bolo ${this.#known}, nenačítalo sa ${this.#refused.length}.`;
+    const changed = this.#changed > 0 ? [`Presunuté a zrušené podľa súboru: ${this.#changed}.`] : [];
     const deleted = this.#deleted.length > 0 ? [`Čo ste tu zmazali, sa nevrátilo. Počet: ${this.#deleted.length}.`] : [];
-    return { imported: this.#added, isComplete: refused.length === 0, text: [counts, ...deleted, ...refused, ...this.notes].join('\n') };
+    return {
+      imported: this.#added,
+      isComplete: refused.length === 0,
+      text: [counts, ...changed, ...deleted, ...refused, ...this.notes].join('\n'),
+    };
   }
 }
 

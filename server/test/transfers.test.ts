@@ -233,6 +233,31 @@ SUMMARY:Porada s účtovníčkou
 END:VEVENT
 END:VCALENDAR`;
 
+test('who has another time in the other calendar, or has called off there, does so here with its next file', async () => {
+  const server = await startServer(newFolder());
+  const admin = await page(server, 'admin');
+  const year = new Date().getFullYear() + 1;
+  const bring = async (...events: readonly (readonly [uid: string, day: string, more?: string])[]) => {
+    const written = events.map(
+      ([uid, day, more = 'CLASS:PUBLIC']) =>
+        `BEGIN:VEVENT\r\nUID:${uid}\r\nDTSTART:${year}${day}T060000Z\r\nSUMMARY:Pacient ${uid}\r\n${more}\r\nEND:VEVENT`,
+    );
+    const file = new File([['BEGIN:VCALENDAR', ...written, 'END:VCALENDAR'].join('\r\n')], 'portál.ics');
+    const answer = await send(server, admin, file, 'ical', {});
+    const { body } = await admin.call('GET', `appointments/query?dateFrom=${year}-07-01&dateTo=${year}-08-01`);
+    return [answer.text.split('\n')[1], ...body.map(({ start, patient }: Record<string, string>) => `${start?.slice(8, 10)} ${patient}`)];
+  };
+  const two = ['x', '0703'] as const;
+  expect(await bring(['a', '0701'], ['b', '0702'], two, ['x', '0704'])).toEqual([
+    undefined,
+    ...['01 Pacient a', '02 Pacient b', '03 Pacient x', '04 Pacient x'],
+  ]);
+  const next = () => bring(['a', '0709'], ['b', '0702', 'STATUS:CANCELLED'], two, ['x', '0705']);
+  const expected = ['03 Pacient x', '04 Pacient x', '05 Pacient x', '09 Pacient a']; // of two with one id nobody knows which was moved
+  expect(await next()).toEqual(['Presunuté a zrušené podľa súboru: 2.', ...expected]);
+  expect(await next()).toEqual([undefined, ...expected]);
+});
+
 test('terms of other programs stand in the calendar once, at their time here', async () => {
   const server = await startServer(newFolder());
   const admin = await page(server, 'admin');
