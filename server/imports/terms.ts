@@ -201,11 +201,12 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
     outcome.take(`${name || 'termín bez názvu'} (${formatDate(start, 'D.M.YYYY H:mm')})`, () => {
       if (!name) throw new Unreadable('chýba názov');
       const extId = idOf(event);
+      const former = extId ? earlier.get(extId) : undefined; // it has its patient
       const read = () => {
-        const patient = isAbsence ? undefined : findPatient(name, description);
+        const patient = isAbsence || former ? undefined : findPatient(name, description);
         return { start, end, patient, name, description, extId, isAbsence };
       };
-      return calendar.put([event.uid || name, key], read, extId ? earlier.get(extId) : undefined);
+      return calendar.put([event.uid || name, key], read, former);
     });
   };
   const callOff = (event: (typeof events)[number]) => {

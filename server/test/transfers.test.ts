@@ -240,22 +240,26 @@ test('who has another time in the other calendar, or has called off there, does 
   const bring = async (...events: readonly (readonly [uid: string, day: string, more?: string])[]) => {
     const written = events.map(
       ([uid, day, more = 'CLASS:PUBLIC']) =>
-        `BEGIN:VEVENT\r\nUID:${uid}\r\nDTSTART:${year}${day}T060000Z\r\nSUMMARY:Pacient ${uid}\r\n${more}\r\nEND:VEVENT`,
+        `BEGIN:VEVENT\r\nUID:${uid}\r\nDTSTART:${year}${day}T060000Z\r\nSUMMARY:Pacient ${uid.toUpperCase()}\r\n${more}\r\nEND:VEVENT`,
     );
     const file = new File([['BEGIN:VCALENDAR', ...written, 'END:VCALENDAR'].join('\r\n')], 'portál.ics');
-    const answer = await send(server, admin, file, 'ical', {});
+    const answer = await send(server, admin, file, 'ical', { createPatient: true });
     const { body } = await admin.call('GET', `appointments/query?dateFrom=${year}-07-01&dateTo=${year}-08-01`);
     return [answer.text.split('\n')[1], ...body.map(({ start, patient }: Record<string, string>) => `${start?.slice(8, 10)} ${patient}`)];
   };
   const two = ['x', '0703'] as const;
   expect(await bring(['a', '0701'], ['b', '0702'], two, ['x', '0704'])).toEqual([
     undefined,
-    ...['01 Pacient a', '02 Pacient b', '03 Pacient x', '04 Pacient x'],
+    ...['01 Pacient A', '02 Pacient B', '03 Pacient X', '04 Pacient X'],
   ]);
   const next = () => bring(['a', '0709'], ['b', '0702', 'STATUS:CANCELLED'], two, ['x', '0705']);
-  const expected = ['03 Pacient x', '04 Pacient x', '05 Pacient x', '09 Pacient a']; // of two with one id nobody knows which was moved
+  const expected = ['03 Pacient X', '04 Pacient X', '05 Pacient X', '09 Pacient A']; // of two with one id nobody knows which was moved
   expect(await next()).toEqual(['Presunuté a zrušené podľa súboru: 2.', ...expected]);
   expect(await next()).toEqual([undefined, ...expected]);
+  const [{ id }] = (await admin.call('GET', 'patients/query')).body.filter(({ firstName }: PatientRecord) => firstName === 'A');
+  await admin.call('PUT', `patients/${id}`, { lastName: 'Nová' });
+  await bring(['a', '0710']); // the other calendar has her former name
+  expect((await admin.call('GET', 'patients/query')).body.filter(({ firstName }: PatientRecord) => firstName === 'A')).toHaveLength(1);
 });
 
 test('terms of other programs stand in the calendar once, at their time here', async () => {
