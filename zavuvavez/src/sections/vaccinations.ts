@@ -2,7 +2,7 @@ import { yearUntilNow } from 'shared/dates';
 import { Field } from '../field.ts';
 import { FieldBool, FieldDateTime, FieldN, FieldR, FieldSearch } from '../fields.ts';
 import { Section } from '../sections.ts';
-import { atVisit, now } from './definitions.ts';
+import { atVisit } from './definitions.ts';
 
 /** The vaccine that was given. */
 export class SectionOckovaciaLatka extends Section {
@@ -38,7 +38,7 @@ export class SectionReakciaOckovanie extends Section {
   constructor() {
     super('ocreakcia', 'Reakcia na očkovanie', '', [
       new Field('idoc', 'id očkovania', 'kód/id očkovania, ktoré spôsobilo reakciu'),
-      new FieldDateTime('datumacas', 'Čas', 'zadajte dátum a čas reakcie na očkovanie').yearFrom(yearUntilNow).setDefault(now),
+      new FieldDateTime('datumacas', 'Čas', 'zadajte dátum a čas reakcie na očkovanie').yearFrom(yearUntilNow).setDefault(atVisit),
       new FieldSearch('reakcia', 'reakcia', 'vyberte reakciu na očkovanie', ['reakcia'], '@reakcia ').onNextLine(),
       new FieldSearch(
         'alergen',
