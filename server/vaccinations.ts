@@ -1,6 +1,6 @@
 import { formatDate, toDate } from 'shared/dates';
-import { type DekurzJSON, type DekurzSectionRecord, sectionsOf } from 'shared/entry-json';
-import { vaccineOf } from 'shared/vaccines';
+import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { vaccinationsIn, vaccineOf } from 'shared/vaccines';
 import { COUNTS, WRITTEN_HERE } from '#conditions';
 import { told } from '#errors';
 import { plainText } from '#plain-text';
@@ -51,7 +51,7 @@ export async function vaccinationsOf({ accounts, db }: Practice, day: Date, { pr
     for (const { time, ownerId, patient, data } of entries) {
       const { rc, code, lastName, firstName, birthDate } = JSON.parse(patient);
       const sections: DekurzJSON = JSON.parse(data);
-      for (const shot of sectionsOf(sections.oc)) {
+      for (const shot of vaccinationsIn(sections)) {
         const given = toDate(shot.value.datum?.props.propValue) ?? new Date(time);
         if (formatDate(given, 'YYYYMMDD') !== wanted || (accounts.identityInfo(ownerId)?.pzs.code ?? provider) !== provider) continue;
         const vaccine = vaccineOf(sections, shot);

@@ -1,5 +1,5 @@
 import { type DekurzJSON, type DekurzSectionRecord, sectionsOf } from './entry-json.ts';
-import { codeOf } from './summary/_collectors.ts';
+import { codeOf, textIn } from './summary/_collectors.ts';
 
 /** Illnesses against which one vaccine protects: each is written down by itself, and the vaccine once for all of them. */
 const COMBINED = [
@@ -7,6 +7,10 @@ const COMBINED = [
   ['MO', 'M', 'R', 'VAR'],
   ['VHA', 'VHB'],
 ];
+
+/** The vaccinations of an entry. One that doesn't say against what was begun and given up. */
+export const vaccinationsIn = ({ oc }: DekurzJSON): readonly DekurzSectionRecord[] =>
+  sectionsOf(oc).filter((each) => textIn(each, 'id').trim());
 
 /** Vaccinations for which one vaccine may have been enough, together. */
 function byVaccine(shots: readonly DekurzSectionRecord[]): readonly (readonly DekurzSectionRecord[])[] {
@@ -23,11 +27,11 @@ function byVaccine(shots: readonly DekurzSectionRecord[]): readonly (readonly De
  * What a vaccination of an entry was done with. Who is vaccinated twice in one visit may have each vaccine behind its vaccination, or both
  * behind both, in the same order. Where that can't be told there is none: another one's name and batch would be worse.
  */
-export function vaccineOf({ oc, ol }: DekurzJSON, { order }: DekurzSectionRecord): DekurzSectionRecord | undefined {
-  const all = sectionsOf(ol);
+export function vaccineOf(data: DekurzJSON, { order }: DekurzSectionRecord): DekurzSectionRecord | undefined {
+  const all = sectionsOf(data.ol);
   const isVaccine = (section: DekurzSectionRecord | undefined) => all.some((each) => each === section);
   // Read from each vaccine to what it was for: upwards, unless somebody writes the vaccine first.
-  const written = [...sectionsOf(oc), ...all].sort((one, other) => other.order - one.order);
+  const written = [...vaccinationsIn(data), ...all].sort((one, other) => other.order - one.order);
   if (!isVaccine(written[0]) && isVaccine(written.at(-1))) written.reverse();
 
   const at = written.findIndex((each) => each.order === order);

@@ -13,10 +13,13 @@ test.each([
   ['CHR COV IPO chr ipo', 'CHR: COV: IPO:'],
   ['D T P one two', 'D: T: P:'],
   ['CHR chr COV', 'CHR:chr COV:'],
+  ['CHR _ chr', 'CHR:chr :'], // begun and given up
 ])('written down as %s', (written, expected) => {
   const sections = written
     .split(' ')
-    .map((id, order): DekurzSectionRecord => ({ id: order, order, props: {}, value: { id: { value: id, props: { id } } } }));
+    .map(
+      (id, order): DekurzSectionRecord => ({ id: order, order, props: {}, value: { id: { value: id.replace('_', ''), props: { id } } } }),
+    );
   const named = ({ value }: DekurzSectionRecord) => value.id?.value ?? '';
   const oc = sections.filter((each) => named(each) === named(each).toUpperCase());
   const ol = sections.filter((each) => !oc.includes(each));
