@@ -84,6 +84,10 @@ test('several edits of the patient are told once, after a pause, and never of on
   patientDataModel.edit('billTo', '25');
   vi.advanceTimersByTime(900);
   patientDataModel.edit('title', 'Ing.'); // the next field: the insurer is what today's entries need to know
+  const unfreeze = freeze('question'); // about another change of his
+  vi.advanceTimersByTime(1000);
+  expect(told).toEqual([]);
+  unfreeze();
   vi.advanceTimersByTime(1000);
   patientDataModel.edit('billTo', '27');
   destroyModel(patientDataModel);

@@ -56,8 +56,8 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
   #slice: R | null | undefined;
   /** What the store holds, as far as it was loaded from there or given there. */
   #stored: R | null = null;
-  /** Something was typed while the model was frozen. */
-  #editedFrozen = false;
+  /** The record has got changes while it was frozen. */
+  #isDue = false;
   readonly #empty: V;
   readonly #listeners = new Set<() => void>();
 
@@ -101,19 +101,18 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
     const ov = this.values[field];
     if (Object.is(ov, value)) return;
     this.assign({ [field]: value } as unknown as Partial<V>);
-    if (field === 'mt') return;
-    if (this.isFrozen()) this.#editedFrozen = true;
-    else this.recordEdit({ fieldName: field, nv: value, ov });
+    if (field !== 'mt') this.recordEdit({ fieldName: field, nv: value, ov });
   }
 
   protected recordEdit(edit: PageEvents['PATIENT_DATA_CHANGED']): void {
     this.signalPushModelToMD(false, edit);
   }
 
-  /** Notes that the record has changes which the server lacks. */
+  /** Notes that the record has changes which the server lacks; those of a frozen one once it is free. */
   signalPushModelToMD(immediately = false, dbgRef?: unknown): void {
     const id = this.refKey;
-    if (!id || (this.isFrozen() && !immediately)) return;
+    this.#isDue = this.isFrozen() && !immediately;
+    if (!id || this.#isDue) return;
     dispatch(redStoreChangeSave({ id, dbgRef }));
     if (immediately) dispatch(sagaStoreForceProcessing());
   }
@@ -154,7 +153,7 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
     this.bound = {};
     this.#slice = undefined;
     this.#stored = null;
-    this.#editedFrozen = false;
+    this.#isDue = false;
     this.takeMarks();
     return kept;
   }
@@ -215,8 +214,7 @@ export abstract class FormData<R extends Stamped, V extends Stamped> implements 
     this.#freezes = this.#freezes.toSpliced(this.#freezes.indexOf(by), 1);
     if (this.isFrozen()) return;
     this.#slice = undefined; // the next record offered is looked at, whatever it is
-    if (this.#editedFrozen) this.signalPushModelToMD(false, { ref: 'unfreeze' });
-    this.#editedFrozen = false;
+    if (this.#isDue) this.signalPushModelToMD(false, { ref: 'unfreeze' });
     if (this.editorView) getVmPushable(this.editorView)?.catchUp?.();
     for (const listener of [...this.#listeners]) listener();
   }

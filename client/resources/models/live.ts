@@ -83,20 +83,28 @@ export class PatientData extends FormData<PatientRecord, FieldsOf<PatientRecord,
   }
 
   protected override recordEdit(edit: PageEvents['PATIENT_DATA_CHANGED']): void {
-    clearTimeout(this.#event);
     // Who goes on to the next field at once is still asked about the entries that his new insurer is to pay.
     const weightOf = ({ fieldName }: typeof edit) => ['code', 'billTo'].indexOf(fieldName);
     const last = this.#edit;
     if (!last || weightOf(edit) >= weightOf(last)) this.#edit = last?.fieldName === edit.fieldName ? { ...edit, ov: last.ov } : edit;
-    this.#event = setTimeout(() => {
-      const told = this.#edit ?? edit;
-      this.#edit = undefined;
-      if (!this.isFrozen()) eventAggregator.publish('PATIENT_DATA_CHANGED', told);
-    }, config.debounce.model.patient);
+    this.#tellSoon();
     const { code } = this.values;
     const isOfPatient = sessionDataModel._storePatientId === this._storePatientId;
     if (code && isOfPatient && !sessionDataModel.values.code) sessionDataModel.edit('code', code);
     super.recordEdit(edit);
+  }
+
+  /** After a pause. Who has to decide about the patient himself comes to an end with that first. */
+  #tellSoon(): void {
+    clearTimeout(this.#event);
+    this.#event = setTimeout(() => {
+      const told = this.#edit;
+      if (this.isFrozen()) this.#tellSoon();
+      else if (told) {
+        this.#edit = undefined;
+        eventAggregator.publish('PATIENT_DATA_CHANGED', told);
+      }
+    }, config.debounce.model.patient);
   }
 }
 
