@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core';
+import { formatDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { Dialog } from '#resources/components/dialog.tsx';
 import type { DialogProps } from '#services/dialogs';
@@ -8,7 +9,8 @@ export function PromptAppointmentDelete({
   model: { appointment },
   dialog,
 }: DialogProps<{ readonly appointment: Appointment }, { readonly sync: boolean }>) {
-  const isLinked = Boolean(appointment.ref?.sync && appointment.ref.hrId);
+  const { start, title, ref } = appointment;
+  const isLinked = Boolean(ref?.sync && ref.hrId);
   const footer = (
     <>
       <Button variant="default" onClick={() => dialog.cancel()}>
@@ -26,6 +28,10 @@ export function PromptAppointmentDelete({
   );
   return (
     <Dialog dialog={dialog} footer={footer}>
+      {/* Terms of five minutes lie close together, and none comes back. */}
+      <p>
+        <b>{[start && formatDate(new Date(start), 'DD.MM. HH:mm'), title].filter(Boolean).join(' ')}</b>
+      </p>
       {isLinked && <p>Tento termín je napojený na záznam pacienta.</p>}
       <p>Ste si istý, že chcete zmazať termín?</p>
     </Dialog>
