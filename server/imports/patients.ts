@@ -24,7 +24,9 @@ function birthNumber(text: string, born: Date | undefined): string {
     if (!isValid || !birthDate || (number !== text && !isChecked)) return false;
     return !born || formatDate(new Date(birthDate), 'YYYYMMDD') === formatDate(born, 'YYYYMMDD');
   };
-  const [number, other] = writings(text).filter(isRight);
+  const [first, ...more] = writings(text).filter(isRight);
+  // Since 1954 birth numbers have ten digits.
+  const [number, other] = more.length > 0 && Number(text.slice(0, 2)) >= 54 ? more : [first, ...more];
   if (!number) throw new Unreadable(`rodné číslo ${text} nie je platné${born ? ' alebo nesedí s dátumom narodenia' : ''}`);
   if (other) throw new Unreadable(`rodné číslo ${text} môže patriť dvom ľuďom, napíšte ho s lomkou`);
   return number;
