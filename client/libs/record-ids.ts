@@ -12,10 +12,6 @@ export const keyOf = (id: string): StoreKey => id;
 const serverIds = new Map<string, string>();
 const firstIds = new Map<string, string>();
 
-/** The id, and the one that the server gave the record since. */
-export const allIdsOf = (id: string | null | undefined): string[] =>
-  [id, serverIds.get(id ?? '')].filter((each) => typeof each === 'string');
-
 const listeners = new Set<(own: string, id: string) => void>();
 
 /** Tells of each record made here that the server has given its id. */
@@ -30,6 +26,12 @@ export function noteServerId(own: string, id: string): void {
 
 /** The first id of a record: the same one for all its ids. */
 export const firstIdOf = (id: string): string => firstIds.get(id) ?? id;
+
+/** The id by which the server knows a record, or the first one until it does. */
+export const serverIdOf = (id: string): string => serverIds.get(firstIdOf(id)) ?? id;
+
+/** The ids under which the store may have a record. */
+export const allIdsOf = (id: string): readonly string[] => [...new Set([firstIdOf(id), serverIdOf(id)])];
 
 /** Whether two ids name the same record, whichever of its ids they are. */
 export const isSameRecord = (one: string | null | undefined, other: string | null | undefined): boolean =>

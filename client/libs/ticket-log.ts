@@ -1,10 +1,10 @@
 import { withoutSecrets } from 'shared/without-secrets';
+import { serverIdOf } from '#libs/record-ids';
 import { getHistoryFocusedSession } from '#libs/view-models';
 import { selCurrentRoute, selPlugins, selUserOptions } from '#reducers/app';
 import { selCurrentIdentityCode, selCurrentUser } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 import {
-  resolveTempId,
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientMode,
@@ -51,7 +51,7 @@ export function ticketLog(state: StoreState): Readonly<Record<string, unknown>> 
     currentPatientId: selCurrentPatientId(state),
     currentPatient: shapeOf(selCurrentPatient(state)),
     currentSessionId: sessionId,
-    currentSessionIdResolved: sessionId && resolveTempId(state, sessionId),
+    currentSessionIdResolved: sessionId && serverIdOf(sessionId),
     storeHr: shapeOf(selCurrentPatientSession(state)),
     modelHr: sessionDataModel.refKey ? shapeOf(sessionDataModel.toJson()) : null,
     currentSessionReportingId: selCurrentPatientSessionReportingId(state),

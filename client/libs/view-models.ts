@@ -1,8 +1,8 @@
+import { serverIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import {
   type PushModels,
   redPushModelsToStore,
-  resolveTempId,
   selCurrentPatientId,
   selCurrentPatientMode,
   selCurrentPatientSessionId,
@@ -159,10 +159,10 @@ export const isInsideUiState = (name: string): boolean => states.includes(name);
 /** What this page shows, as the server is told. */
 export function uiStateToMd() {
   const state = globalState();
-  const sessionId = selCurrentPatientSessionId(state);
+  const [patientId, sessionId] = [selCurrentPatientId(state), selCurrentPatientSessionId(state)];
   return {
-    patientId: selCurrentPatientId(state),
-    sessionId: sessionId && resolveTempId(state, sessionId),
+    patientId: patientId && serverIdOf(patientId),
+    sessionId: sessionId && serverIdOf(sessionId),
     mode: selCurrentPatientMode(state),
     identity: state.currentUser.ci,
     user: state.currentUser.userName,

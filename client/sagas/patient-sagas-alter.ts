@@ -35,8 +35,8 @@ import {
 } from '#reducers/patient';
 import { redStoreChangeSave } from '#reducers/store-changes';
 import { isEmptyDocument } from '#resources/models/live';
+import { findStoreKey } from '#resources/models/records';
 import { workSerNavigateTo } from '#sagas/application-sagas';
-import { findStoreKey } from '#sagas/patient/empty-entry';
 import { workSerSwitchCurrentSession } from '#sagas/patient/entries';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
@@ -88,7 +88,7 @@ function* workAlterHrInStore(title: string, tactics: TargetHrTactics, change: Ch
     if (!chosen) throw createError('Nie je známy cieľový dekurz.');
     yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params: { mode: patientModes.MODE_HISTORY } }));
     yield* workSerSwitchCurrentSession(serSwitchCurrentSession({ sessionId: false }));
-    const sessionId = (yield* findStoreKey(patientId, chosen)) ?? chosen;
+    const sessionId = findStoreKey(patientId, chosen) ?? chosen;
     const entry = yield* select(selSession, patientId, sessionId);
     if (!entry) throw createError('Nie je známy cieľový dekurz.');
     const refKey = buildRefKey('session', patientId, sessionId);
@@ -99,7 +99,7 @@ function* workAlterHrInStore(title: string, tactics: TargetHrTactics, change: Ch
     yield* put(redStoreChangeSave({ id: refKey, dbgRef: REF }));
     yield* saveRecord(refKey);
     yield* handlePostToMdErrorResponse(key);
-    return { patientId, sessionId: (yield* findStoreKey(patientId, sessionId)) ?? sessionId };
+    return { patientId, sessionId: findStoreKey(patientId, sessionId) ?? sessionId };
   } catch (error) {
     yield* handlePostToMdErrorResponse(key, error);
     return undefined;

@@ -110,7 +110,7 @@ export function* workSerStoreProcessChanges(): Generator<unknown, void> {
 /** Drops the loaded patients who are neither open nor have anything left to be saved. */
 export function* workCleanPatientStore(): Generator<unknown, void> {
   const state = yield* select();
-  const changed = Object.keys(selReduxStoreChanges(state)).flatMap((key) => allIdsOf(reduxChangeKeyToRef(key).primId));
+  const changed = Object.keys(selReduxStoreChanges(state)).flatMap((key) => allIdsOf(reduxChangeKeyToRef(key).primId ?? ''));
   const kept = new Set([selCurrentPatientId(state), ...changed]);
   for (const id of Object.keys(selAllLoadedPatients(state))) {
     if (!kept.has(id) && !isTempPatientId(id)) yield* put(redCleanPatientData(id));

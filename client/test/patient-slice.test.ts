@@ -14,7 +14,6 @@ import {
   redSwitchCurrentSession,
   redToggleSessionExpanded,
   redUpsertPatient,
-  resolveTempId,
   selCurrentPatient,
   selCurrentPatientBilance,
   selCurrentPatientId,
@@ -104,7 +103,6 @@ test('a new entry keeps its place, look and text when the server gives it an id'
   expect(itemRenderers).toEqual({ new: 'F1' });
   expect(items.new).toMatchObject({ id: 'new', '@tempId': tempId, '@ignore': true });
   expect(saved.patient.currentPatientSession).toBe('new');
-  expect(resolveTempId(saved, tempId)).toBe('new');
 });
 
 test('what was begun here has two ids, which the compiler keeps apart', () => {

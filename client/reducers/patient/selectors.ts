@@ -115,15 +115,6 @@ export const selHasOpenSessions = (state = globalState()): boolean =>
     (entry) => testHrState(entry.state, hrStates.open) && entry.u === state.currentUser.userName,
   );
 
-/** The id that a record made here has now: the server's, once it was saved. */
-export function resolveTempId(state: StoreState, id: string): string {
-  for (const { items } of [selCurrentPatientSessionsCollection(state), selCurrentPatientReportingsCollection(state)]) {
-    const found = Object.entries(items).find(([, record]) => (record as SessionRecord)['@tempId'] === id);
-    if (found) return found[1].id ?? found[0];
-  }
-  return id;
-}
-
 // --- What is known about the open patient ---------------------------------------------------------------------------
 
 export const selOncePerPatient = (state: StoreState, flag: string): unknown => state.patient.oncePerPatient[flag];

@@ -4,13 +4,13 @@ import { aclTestTable, debugOpts, logOutside } from '#libs/debug';
 import { openPrompt } from '#libs/dialogs';
 import { getVeskHostname } from '#libs/hostname';
 import { copyToClipboard } from '#libs/page-helpers';
+import { serverIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import { flushEditors, getHistoryFocusedSession, getVmRef } from '#libs/view-models';
 import { selMdSagaState } from '#reducers/app';
 import { selCurrentIdentityCode, selCurrentUser } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
 import {
-  resolveTempId,
   selCurrentPatient,
   selCurrentPatientId,
   selCurrentPatientSessionId,
@@ -56,7 +56,7 @@ function overview(): Texts {
   const identity = selCurrentIdentityCode(state) ?? '';
   const patientId = selCurrentPatientId(state);
   const sessionId = selCurrentPatientSessionId(state);
-  const resolved = sessionId && resolveTempId(state, sessionId);
+  const resolved = sessionId && serverIdOf(sessionId);
   const code = selCurrentPatient(state)?.code ?? '';
   const companies = Object.entries(state.month.tree).map(([ico, { configFa }]) => `${configFa?.patient?.companyName ?? ''} IČO ${ico}`);
   const fields = {

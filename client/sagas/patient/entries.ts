@@ -21,11 +21,12 @@ import {
   serSwitchCurrentPatient,
   type serSwitchCurrentSession,
 } from '#reducers/patient';
+import { findStoreKey } from '#resources/models/records';
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import type { CallerRef } from '#sagas/application-sagas';
 import { workLeaveClosedEntry } from '#sagas/patient/closed-entry';
 import { workRefreshHrFromMd } from '#sagas/patient/colleagues';
-import { deleteEntries, findStoreKey, leaveEntry } from '#sagas/patient/empty-entry';
+import { deleteEntries, leaveEntry } from '#sagas/patient/empty-entry';
 import { workPushModelsToMd, workPushModelsToStore, workSerHrAlterOnMd } from '#sagas/patient/push-models';
 import { workDecideRefused } from '#sagas/patient/refusals';
 import { openDecided, workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
@@ -39,7 +40,7 @@ export function* workSerSwitchCurrentSession(action: ReturnType<typeof serSwitch
   yield* announce(action);
   yield* workPushModelsToMd(true, { patient: true }, ref);
   yield* workPushModelsToStore({}, ref);
-  const key = sessionId && (yield* findStoreKey(yield* select(selCurrentPatientId), sessionId));
+  const key = sessionId && findStoreKey(yield* select(selCurrentPatientId), sessionId);
   if (sessionId && !key) return; // it is another patient's, or was deleted
   yield* put(redSwitchCurrentSession({ sessionId: key || false }));
   yield* workLeaveClosedEntry();
@@ -95,7 +96,7 @@ function* chooseEntries({ hrIds, silent }: DeleteHrs): Generator<unknown, readon
   const patientId = yield* select(selCurrentPatientId);
   const keys = new Set<string>();
   for (const id of hrIds) {
-    const key = yield* findStoreKey(patientId, id);
+    const key = findStoreKey(patientId, id);
     if (key) keys.add(key);
   }
   const chosen = [...keys];

@@ -8,9 +8,9 @@ import { redAddUiMessage } from '#reducers/messages';
 import type { PatientMode } from '#reducers/patient';
 import { serSwitchCurrentPatient } from '#reducers/patient';
 import { redStoreDismissChange } from '#reducers/store-changes';
+import { findStoreKey } from '#resources/models/records';
 import { mdFetchDoc } from '#sagas/apis/md-patient';
 import type { CallerRef } from '#sagas/application-sagas';
-import { findStoreKey } from '#sagas/patient/empty-entry';
 import { workMarkInHistory } from '#sagas/patient/history';
 import { workPushModelsToMd, workPushModelsToStore } from '#sagas/patient/push-models';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
@@ -55,7 +55,7 @@ export function* workSerOpenDocById({ payload }: ReturnType<typeof serOpenDocByI
     // At once, and not behind what is queued: who has chosen the next patient meanwhile isn't led back from him.
     yield* workSerSwitchCurrentPatient(serSwitchCurrentPatient({ ...place, changeMode, allowEditClosed: false }));
     // The user may have gone on in the history since he opened the same entry before.
-    const entry = place.sessionId && (yield* findStoreKey(place.patientId, place.sessionId));
+    const entry = place.sessionId && findStoreKey(place.patientId, place.sessionId);
     if (entry && changeMode === patientModes.MODE_HISTORY) yield* workMarkInHistory(entry);
   } finally {
     Busy.off();

@@ -4,8 +4,8 @@ import { hrStates, hrTypesDontCheckAge, patientModes, testHrState } from 'shared
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { put, select } from 'typed-redux-saga';
+import { serverIdOf } from '#libs/record-ids';
 import { selCurrentUser, selDisableModal } from '#reducers/current-user';
-import type { StoreState } from '#reducers/index';
 import { redAddUiMessage } from '#reducers/messages';
 import {
   isAReportingMode,
@@ -16,7 +16,6 @@ import {
   redSetOncePerPatient,
   redSwitchCurrentPatient,
   redSwitchCurrentSession,
-  resolveTempId,
   type SessionRecord,
   type SwitchPatient,
   selCurrentPatientSession,
@@ -26,9 +25,9 @@ import {
   serSwitchCurrentPatient,
   sessionIsDeleted,
 } from '#reducers/patient';
+import { findStoreKey } from '#resources/models/records';
 import { workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
 import { workRefreshHrFromMd } from '#sagas/patient/colleagues';
-import { findStoreKey } from '#sagas/patient/empty-entry';
 import { announce } from '#sagas/saga-helpers';
 import { veskAcl } from '#services/ability';
 
@@ -64,8 +63,8 @@ export interface Choice {
 }
 
 /** The id by which others know the entry; nobody knows a new one. */
-function serverIdOf(state: StoreState, sessionId: string | null): string | null {
-  const id = sessionId && resolveTempId(state, sessionId);
+function knownId(sessionId: string | null): string | null {
+  const id = sessionId && serverIdOf(sessionId);
   return isTempSessionId(id) ? null : id;
 }
 
@@ -107,7 +106,7 @@ export function* openEntry({ request, patientId, kept, before }: Switch): Genera
   let claimed: string | null | undefined;
   let isRefused = false;
   const claim = function* (sessionId: string | null) {
-    claimed = serverIdOf(yield* select(), sessionId);
+    claimed = knownId(sessionId);
     const { reduxAction: _reduxAction, ...payload } = request;
     yield* announce(serSwitchCurrentPatient({ ...payload, targetSessionStoreKey: claimed }));
   };
@@ -126,7 +125,7 @@ export function* openEntry({ request, patientId, kept, before }: Switch): Genera
     return { mode };
   }
 
-  let sessionId = requested ? ((yield* findStoreKey(patientId, requested)) ?? null) : null;
+  let sessionId = requested ? (findStoreKey(patientId, requested) ?? null) : null;
   const wanted = yield* select(selSession, patientId, sessionId);
   if (wanted && sessionIsDeleted(wanted)) sessionId = null;
   else if (wanted) {
@@ -184,7 +183,7 @@ export function* tellWhatIsHeld({ patientId, kept, isOther }: Switch, { claimed 
   const state = yield* select();
   const isTold = claimed !== undefined;
   // Without an editor the user holds nothing of a patient whom he has just opened.
-  const held = isTold || !isOther ? serverIdOf(state, selCurrentPatientSessionId(state)) : null;
-  const known = isTold || isOther ? claimed : serverIdOf(state, kept);
+  const held = isTold || !isOther ? knownId(selCurrentPatientSessionId(state)) : null;
+  const known = isTold || isOther ? claimed : knownId(kept);
   if (held !== known) yield* announce(serSwitchCurrentPatient({ patientId, targetSessionStoreKey: held }));
 }

@@ -9,7 +9,7 @@ import { call, delay, put, select, spawn } from 'typed-redux-saga';
 import { type Failure, isGone } from '#libs/errors';
 import { keepInJournals } from '#libs/journal';
 import { eventAggregator } from '#libs/page-events';
-import { allIdsOf, isSameRecord } from '#libs/record-ids';
+import { isSameRecord, serverIdOf } from '#libs/record-ids';
 import { buildRefKey, normalRefKey, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { selBusy } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
@@ -61,7 +61,7 @@ interface Whereabouts {
 async function locate(ref: Ref, { id }: { readonly id?: string | null }): Promise<Whereabouts> {
   const written = ref.type === 'session' && id ? await find(id) : undefined;
   const entry = written?.loopbackModel === 'hr' ? written : undefined;
-  const patient = await find(entry?.patientId ?? allIdsOf(ref.primId).at(-1) ?? '');
+  const patient = await find(entry?.patientId ?? serverIdOf(ref.primId ?? ''));
   return { entry, patient: patient?.loopbackModel === 'patient' ? patient : undefined };
 }
 
@@ -154,7 +154,7 @@ function titleOf(ref: Ref, record: Partial<SessionRecord>, patient: PatientRecor
 
 function reasonFor({ primId }: Ref, { entry, patient }: Whereabouts, failure: Failure): string {
   if (!patient) return 'Pacienta medzitým niekto iný zmazal.';
-  if (!allIdsOf(primId).includes(patient.id ?? ''))
+  if (!isSameRecord(primId, patient.id))
     return `Pacienta medzitým niekto iný zlúčil: všetko o ňom má teraz ${nameOf(patient)} (${patient.code}).`;
   if (isGone(failure) || (entry && sessionIsDeleted(entry))) return 'Dekurz medzitým niekto iný zmazal.';
   return testHrState(entry?.state, hrStates.closed) ? 'Dekurz medzitým niekto iný uzavrel.' : failure.message;
@@ -169,7 +169,7 @@ interface Way {
 }
 
 function wayFor({ type, primId }: Ref, record: SessionRecord | PatientRecord, { entry, patient }: Whereabouts): Way | undefined {
-  const isSame = allIdsOf(primId).includes(patient?.id ?? '');
+  const isSame = isSameRecord(primId, patient?.id);
   const hasMoved = type === 'reporting' || (entry && entry.mt === record.mt);
   if (type !== 'patient' && patient && !isSame && hasMoved && !isEmptyDocument((record as SessionRecord).data))
     return {
@@ -284,7 +284,7 @@ function* decide(id: string, failure: Failure): Keeping {
  * nothing, and false when something stays as it is.
  */
 export function* workDecideRefused(patientId?: string | null): Generator<unknown, Decided | boolean> {
-  const isMeant = (id: string) => !patientId || allIdsOf(reduxChangeKeyToRef(id).primId).includes(patientId);
+  const isMeant = (id: string) => !patientId || isSameRecord(reduxChangeKeyToRef(id).primId, patientId);
   let decided: Decided | undefined;
   for (const id of Object.keys(yield* select(selReduxStoreChanges))) {
     const refusal = refusalOf(id);
