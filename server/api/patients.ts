@@ -129,8 +129,8 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
   });
 
   /** Files don't come along: who needs them has to ask for them. */
-  function tellOfFiles(bundle: string, patient: string, spark: string | undefined): void {
-    const named = new Set(Array.from(bundle.matchAll(/"md:\/\/((?:[^"/]+\/)*(?!thumb-)[^"/]+)"/g), ([, path = '']) => path));
+  function tellOfFiles(entries: string, patient: string, spark: string | undefined): void {
+    const named = new Set(Array.from(entries.matchAll(/"md:\/\/((?:[^"/]+\/)*(?!thumb-)[^"/]+)"/g), ([, path = '']) => path));
     const count = [...named].filter((path) => !attachments.has(path)).length;
     const text = `Dekurzy z importu majú prílohy, ktoré s nimi neprišli. Ich počet: ${count}. Vyžiadajte si ich od odosielateľa.`;
     if (count > 0) tellSender(practice, spark, { id: 'import-files', patient, text });
@@ -152,7 +152,7 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
       const openPatientId = textOf(named) ?? pages.of(spark)?.patientId;
       const ownerId = identityOf(accounts, request).code;
       const handling = { handlePatient: Number(handlePatient), spark, openPatientId, ownerId, rights: rightsOf(accounts, request) };
-      const { patientId, isNewerHere, kept, carried } = await importPatient(practice, recordOf(data), handling);
+      const { patientId, isNewerHere, kept, carried, entries } = await importPatient(practice, recordOf(data), handling);
       tellOfClosedMonth(
         practice,
         months,
@@ -163,7 +163,7 @@ export function patientRoutes(api: FastifyInstance, practice: Practice): void {
       if (kept > 0) tellSender(practice, spark, { id: 'import', patient: patientId, text });
       const newer = 'Osobné údaje a poisťovňa pacienta ostali, ako boli: v importe sú staršie než tu.';
       if (isNewerHere) tellSender(practice, spark, { id: 'import-patient', patient: patientId, text: newer });
-      tellOfFiles(JSON.stringify(data), patientId, spark);
+      tellOfFiles(JSON.stringify(entries), patientId, spark);
       return reply.type('application/json').send(JSON.stringify(patientId));
     },
     bundles,
