@@ -1,8 +1,11 @@
+import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { escapeHtml } from 'shared/escape-html';
 import type { StoredFile } from 'shared/requests/files';
+import { createError } from '#libs/errors';
 import { deleteFiles, tellFileFailure, uploadFile } from '#libs/files';
 import { dispatch, globalState } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
+import { selCurrentPatient } from '#reducers/patient';
 import { type FileSet, selToolboxContext, selToolboxFiles, toolboxDeleteFiles, toolboxSetFiles } from '#reducers/toolbox';
 
 // What the file panel does to the files that it shows. Whoever opened it takes them from the store.
@@ -41,12 +44,16 @@ async function thumbOf(file: File, { saver }: Config): Promise<Blob | undefined>
   return canvas.convertToBlob({ type: 'image/png' });
 }
 
+/** The panel was left before the file had come, and the messages stay: they say with whom it is missing. */
+const tooLate = (owner: string) =>
+  createError(['medzitým ste odišli', owner && `od pacienta ${owner}`].filter(Boolean).join(' '), { context: 'left' });
+
 /** Answers false when there is no room left. */
-async function add(file: File, config: Config, replaced: StoredFile | undefined): Promise<boolean> {
+async function add(file: File, config: Config, replaced: StoredFile | undefined, owner: string): Promise<boolean> {
   const before = presentSet(config);
   if (before && !replaced && (before.files ?? []).length >= mostFiles(before)) return false;
   try {
-    if (!before) throw new Error('the panel was left before the file had its turn');
+    if (!before) throw tooLate(owner);
     const problem = await problemOf(file, config);
     if (problem) {
       warn(problem);
@@ -56,7 +63,7 @@ async function add(file: File, config: Config, replaced: StoredFile | undefined)
     const set = presentSet(config);
     if (!set) {
       await deleteFiles([stored.path]); // nobody would ever see it
-      throw new Error('the panel was left before the file had come');
+      throw tooLate(owner);
     }
     const { files = [], deleted = [] } = set;
     const isThere = replaced && files.includes(replaced);
@@ -84,13 +91,14 @@ export async function addFiles(given: readonly File[], replaced?: StoredFile): P
   if (!set || !takesFiles(set)) return;
   const { config } = set;
   if (!config) return;
+  const owner = buildFullNameFromPatientDoc(selCurrentPatient(globalState()) ?? {});
   waiting += 1;
   const before = last;
   const work = (async () => {
     await before;
     const left: string[] = [];
     for (const [index, file] of given.entries()) {
-      if (!(await add(file, config, index === 0 ? replaced : undefined))) left.push(file.name);
+      if (!(await add(file, config, index === 0 ? replaced : undefined, owner))) left.push(file.name);
     }
     if (left.length > 0) warn(`Viac ako ${mostFiles(set)} súborov sem nepatrí. Nepridané: ${escapeHtml(left.join(', '))}`);
   })().finally(() => {

@@ -70,6 +70,17 @@ test('dropped files all find their place; those without room and those that fail
     .toEqual(expect.arrayContaining([expect.stringContaining('e.txt'), expect.stringMatching(/b\.txt.*Disk je plný/)]));
 });
 
+test('files that are still on their way when the next patient is opened are named with the one who lacks them', async () => {
+  const { store } = await open(3);
+  for (const id of ['1', '2']) store.dispatch(redUpsertPatient({ id, data: { id, code: id, lastName: `Malý ${id}` } }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '1' }));
+  drop('.files', scan('a.txt'), scan('b.txt'));
+  store.dispatch(toolboxShow(false));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '2' }));
+  const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
+  await expect.poll(texts).toEqual([expect.stringMatching(/a\.txt.*Malý 1/), expect.stringMatching(/b\.txt.*Malý 1/)]);
+});
+
 test('a server that hangs does not hold the panel for ever', async () => {
   const { store } = await open(3);
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort()); // time flies
