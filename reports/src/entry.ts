@@ -2,6 +2,7 @@ import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { cleanEntry } from 'zavuvavez/clean-entry';
 import { cleanHtml } from 'zavuvavez/clean-html';
 import { JSONToDekurz0 } from 'zavuvavez/dekurz-renderers';
+import { parseMarkup } from 'zavuvavez/markup';
 import { textOf } from 'zavuvavez/stored-texts';
 import { h } from './base.ts';
 
@@ -38,11 +39,18 @@ const hasContent = (element: Element): boolean =>
 const saysSomething = ({ dataset: { type = '_' }, children }: HTMLElement): boolean =>
   type !== '_' && (SAID_BY_NAME.has(type) || [...children].some((part) => !part.matches('.section-label') && hasContent(part)));
 
+/** Icons are drawn from words, which stay where the cleaner takes away what draws them: "image" for each photograph. */
+function withoutIcons(html: string): string {
+  const entry = parseMarkup(html);
+  for (const icon of entry.querySelectorAll('.material-icons')) icon.remove();
+  return entry.innerHTML;
+}
+
 /** The entry's sections, each with its caption, labels and values, without what serves only the screen. */
 export function sections(data: DekurzJSON): HTMLElement[] {
-  const shown = cleanEntry(JSONToDekurz0(data));
+  const shown = cleanEntry(withoutIcons(JSONToDekurz0(data)));
   for (const section of shown) {
-    const unseenParts = section.querySelectorAll(`aside, .hidden, .invisible, .hide-history, .material-icons, br._noval, ${FOR_EDITOR}`);
+    const unseenParts = section.querySelectorAll(`aside, .hidden, .invisible, .hide-history, br._noval, ${FOR_EDITOR}`);
     for (const unseen of unseenParts) unseen.remove();
     for (const label of section.querySelectorAll('label[data-for]')) if (isEmptyLabel(label)) label.remove();
     // The editor's caret needs a place before the colon. On paper the colon would stand there on a line of its own.

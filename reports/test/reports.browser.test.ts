@@ -155,6 +155,7 @@ test('what nobody has filled in leaves no caption; a picture alone, and a type w
     o: section('o', 3, { o: field('bez nálezu') }),
     t: section('t', 4, { t: field(picture) }),
     xkp: section('xkp', 5),
+    pril: section('pril', 6, { file1: { value: 'galéria súborov', props: { propF0_path: 'md://1/a.jpg', propF0_name: 'a.jpg' } } }),
   });
   expect(shown.map(({ dataset }) => dataset.type)).toEqual(['o', 't', 'xkp']);
   expect(shown[0]?.textContent).toBe('Obj.:bez nálezu');
