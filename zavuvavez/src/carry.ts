@@ -95,7 +95,8 @@ const table = {
   appointment: ['left',     'left',     'left',     'left',     'left',     'comes',    'sameDay',      'comes'],
   /** The number of another section of the patient, such as of the sick leave that ends. */
   number:      ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'samePatient',  'comes'],
-  files:       ['anew',     'comes',    'anew',     'anew',     'left',     'anew',     'anew',         'comes'],
+  /** Photographs and papers of that day. Who chooses their section wants these. */
+  files:       ['sameDay',  'left',     'anew',     'sameDay',  'left',     'anew',     'anew',         'comes'],
   /** Out of a code list, with its price. */
   code:        ['anew',     'anew',     'anew',     'anew',     'comes',    'anew',     'anew',         'comes'],
   text:        ['comes',    'comes',    'comes',    'comes',    'comes',    'comes',    'comes',        'comes'],
@@ -218,7 +219,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
 
 async function withHost(records: Records, way: Way, { codes, files }: Host): Promise<Records> {
   const current = fateOf('code', way) === 'anew' ? await codes(records) : records;
-  return fateOf('files', way) === 'anew' ? Promise.all(current.map(files)) : current;
+  return fateOf('files', way) === 'comes' ? current : Promise.all(current.map(files));
 }
 
 /** The same for all that an entry holds. What it knows of itself stays with its sections. */
