@@ -7,6 +7,7 @@ import { page, userEvent } from 'vitest/browser';
 import { sectionsOfResults } from '../../libs/found-sections.ts';
 import { eventAggregator } from '../../libs/page-events.ts';
 import { loadPart } from '../../libs/report-error.ts';
+import { currentSearch } from '../../libs/search-end.ts';
 import { hasTypedAhead } from '../../libs/type-ahead.ts';
 import { appNavigationSuccess } from '../../reducers/app.ts';
 import { redSearchResponse, redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
@@ -116,6 +117,20 @@ test('Enter with nothing to search for yet keeps no letter from the line', async
   await expect.element(page.getByText('napíšte viac znakov')).toBeVisible();
   await userEvent.keyboard('{Enter}m{Enter}al');
   await expect.element(page.getByRole('option', { name: 'Malá' })).toBeVisible();
+});
+
+test('a list that a field has opened by itself makes way for a key of the page, unless somebody looks for something there', async () => {
+  using search = await showSearch();
+  const left: string[] = [];
+  const onKey = ({ key, defaultPrevented }: KeyboardEvent) => key === 'F6' && left.push(`${defaultPrevented} ${currentSearch().isOpen}`);
+  window.addEventListener('keydown', onKey);
+  onTestFinished(() => window.removeEventListener('keydown', onKey));
+  for (const typed of ['', 'mal']) {
+    search.store.dispatch(sagaSearchEmit({ query: '@mesto\u00a0', token: 1, isOpen: true, focusEditor: true, follow: false, results: [] }));
+    await expect.element(field).toHaveFocus();
+    await userEvent.keyboard(`${typed}{F6}`);
+  }
+  expect(left).toEqual(['false false', 'false true']);
 });
 
 test('Alt+H begins a new text also while the answer is awaited; another window takes nothing away', async () => {

@@ -232,6 +232,8 @@ export function SearchBar() {
       activate();
     }
     if (keys.current?.(event)) return true;
+    // A field opens its list by itself. As long as nothing is looked for there, F6 behind the field before it still ends the visit.
+    if (token && /^F\d/.test(event.key) && /^@\S+\s*$/.test(text)) giveUp(true);
     if (event.key === 'Tab') {
       // While it is open, the focus stays in the search bar.
       if (document.activeElement === editor.current?.elEdit) line.addButton?.focus();
