@@ -27,8 +27,9 @@ function isEmptyLabel(label: Element): boolean {
   return next?.localName !== 'div' || !next.textContent?.trim();
 }
 
-/** Help for who writes, and how a section is to look in the editor. */
-const FOR_EDITOR = '.howtohelp, [data-name="presne"], [data-name="extended"]';
+/** Help for who writes, and how a section is to look in the editor or an appointment in the calendar. */
+const FOR_EDITOR = `.howtohelp, [data-name="presne"], [data-name="extended"],
+  [data-type="obj"] :is([data-name="display"], [data-name="style"], [data-name="sync"])`;
 
 /** These say by their name alone that something begins or ends. Of others nothing is told while nobody has filled them in. */
 const SAID_BY_NAME = new Set('vyrad xvyrad kar xkar kp xkp share xshare xpn xocr xcase'.split(' '));
