@@ -19,6 +19,7 @@ import { getDomPath } from '#libs/traces';
 import { focusOn, keepTyping } from '#libs/type-ahead';
 import { blurActiveElement, flushEditors, getHistoryFocusedSession, getVmRef } from '#libs/view-models';
 import { sagaShowStoreStateInfo, selMaskPanel, selRouteName, serOpenDocById, setSummarySpeeddial, toggleSidebar } from '#reducers/app';
+import { selForPatient } from '#reducers/appointments';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import { sagaMemoEdit, sagaMemoView } from '#reducers/memo';
 import {
@@ -75,6 +76,10 @@ function toggleSpeedDial(): void {
 const onCurrentEntry = (mode: PatientMode) => () => createCbGotoPatient(null, mode, selCurrentPatientSessionId(globalState()))();
 
 const hasPatient = () => Boolean(selCurrentPatientId(globalState()));
+
+/** Whose terms are looked for. The calendar may be there for another patient than the one who is open. */
+const bookedCode = (state = globalState()) =>
+  (selRouteName(state) === 'calendar' && selForPatient(state).code) || selCurrentPatient(state)?.code;
 /** All of it, or one of its lists. */
 const opensOverview = (pin?: string) => () => dispatch(sagaOpenPatientOverview(pin ? { mode: 'overview', pin } : {}));
 
@@ -248,14 +253,14 @@ export const globalHotkeyHelp: HotkeyTable = {
   searchPatientAppoList: keys('searchAppoList', {
     caption: 'Zobraziť termíny objednania',
     category: 'Kalendár',
-    isEnabled: hasPatient,
-    exec: () => createCbSearchTerms(selCurrentPatient(globalState())?.code)(),
+    isEnabled: () => Boolean(bookedCode()),
+    exec: () => createCbSearchTerms(bookedCode())(),
   }),
   searchPatientAppoPropose: keys('searchAppoPropose', {
     caption: 'Odporučiť termín objednania',
     category: 'Kalendár',
-    isEnabled: hasPatient,
-    exec: () => createCbSearchTerms(selCurrentPatient(globalState())?.code, cmdCalendarRezervuj)(),
+    isEnabled: () => Boolean(bookedCode()),
+    exec: () => createCbSearchTerms(bookedCode(), cmdCalendarRezervuj)(),
   }),
   showPatientDemographics: keys('pagePacientDemographics', {
     caption: 'Údaje',

@@ -1,7 +1,8 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { forHotkeyHelp, globalHotkeyHelp, type HotkeyTable } from '../../configs/hotkeyConfig.ts';
-import { hotkeysEnable, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
+import { appNavigationSuccess, hotkeysEnable, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
+import { redChangeDefaultPatient } from '../../reducers/appointments.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
 import { redSearchSaveUi, sagaSearchEmit } from '../../reducers/search.ts';
 import { actionDropdown } from '../../resources/components/action-dropdown.ts';
@@ -37,6 +38,18 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   (opening as unknown as { payload: { cbDone(error: unknown): void } }).payload.cbDone(null); // further keys wait until it is open
   await press('{Alt>}kxh{/Alt}');
   await expect.poll(() => asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
+});
+
+test('in the calendar free terms are those of the patient whom it is there for, not of the one who is still open', async () => {
+  const { store, asked } = await listen();
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '111' }, sessions: [] }));
+  store.dispatch(redChangeDefaultPatient({ id: 'b', code: '222' }));
+  const codes = () => asked().map(({ payload }) => /kod=(\d+)/.exec((payload as { readonly query: string }).query)?.[1]);
+  globalHotkeyHelp.searchPatientAppoPropose?.exec?.();
+  store.dispatch(appNavigationSuccess({ name: 'calendar' }));
+  globalHotkeyHelp.searchPatientAppoPropose?.exec?.();
+  expect(codes()).toEqual(['111', '222']);
 });
 
 test('the folder of a patient who has just been registered bears the id by which it will follow him', async () => {
