@@ -40,10 +40,13 @@ const refusal =
   (error: string): NonNullable<Outcome['receipt']> =>
   ({ props }) => ({ props, value: withdrawalCodes.includes(String(props.type)) ? {} : { error: field(error) } });
 
+/** Why nothing goes out, for all who would wait for it. */
+export const NO_SERVICES = 'k tomuto serveru nie sú pripojené služby mimo ambulancie';
+
 /** For who has asked for something that no service takes. */
 export const unsentNotice = (id: string, subject: string): UiMessage => ({
   id: `outside|${id}`,
-  text: `${subject} neodišla: k tomuto serveru nie sú pripojené služby mimo ambulancie.`,
+  text: `${subject} neodišla: ${NO_SERVICES}.`,
   severity: 5,
 });
 
