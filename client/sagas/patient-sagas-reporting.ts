@@ -1,5 +1,6 @@
 import { getTempSessionId, isTempSessionId, prepareNewHrReporting } from 'shared/cleverData';
 import { hrModes, humanizeMode, patientModes } from 'shared/cs/entries';
+import type { ServerId } from 'shared/records';
 import { call, put, select } from 'typed-redux-saga';
 import { JSONToDekurz } from 'zavuvavez/data';
 import { openPrompt } from '#libs/dialogs';
@@ -64,7 +65,7 @@ function* pendingRecords(): Saga<ReadonlySet<string | undefined>> {
  * Brings the entry's copies as the server has them: others may have changed or deleted them. Unsaved words are never replaced, nor a
  * version that is newer already.
  */
-function* loadCopies(patientId: string, entryId: string): Saga {
+function* loadCopies(patientId: string, entryId: ServerId): Saga {
   const fetched = yield* call(mdFetchSessionReportings, entryId);
   if ('err' in fetched) throw fetched.err;
   const pending = yield* pendingRecords();

@@ -192,9 +192,9 @@ export interface PageState {
   readonly user: string;
   readonly identity?: string | undefined;
   readonly mode?: string | undefined;
-  readonly patientId?: string | undefined;
+  readonly patientId?: ServerId | undefined;
   /** The entry that the page holds: nobody else may edit it meanwhile. */
-  readonly sessionId?: string | undefined;
+  readonly sessionId?: ServerId | undefined;
 }
 
 /** What pages send over the push channel. */

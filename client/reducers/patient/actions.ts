@@ -134,7 +134,7 @@ export const redUpdateCurrentPatientInfo = action<{ readonly patientCode: string
 export const clearSessionChanges = action('CLEAR_SESSION_CHANGES');
 /** A null value takes the flag away. */
 export const redSetOncePerPatient = action<Readonly<Record<string, unknown>>>('RED_SET_ONCE_PER_PATIENT');
-export const redSetSessionRenderer = action<OfPatient & { readonly storeKey: string | true; readonly renderer?: string }>(
+export const redSetSessionRenderer = action<OfPatient & { readonly storeKey: StoreKey | true; readonly renderer?: string }>(
   'RED_SET_SESSION_RENDERER',
 );
 export const redSetPatientLog = action<OfPatient & { readonly logs?: readonly LogRecord[] }>('RED_SET_PATIENT_LOG');

@@ -297,7 +297,7 @@ export const findLiveModel = (ref: Ref, id?: string | null): LiveModel | undefin
 export const destroyModel = (model: LiveModel | null | undefined): void => model?.dispose();
 
 /** A model of its own for a stored entry, ended by the caller with `destroyModel`; false without such an entry. */
-export function getSessionModel(patientId: string, storeKey: string): SessionData | false {
+export function getSessionModel(patientId: string, storeKey: StoreKey): SessionData | false {
   const record = selSession(globalState(), patientId, storeKey);
   if (!record) return false;
   const model = new SessionData();

@@ -4,6 +4,7 @@ import { hrOrigType } from 'shared/cleverData';
 import { dekurzRenderers, eVysetrenieStates, getHrEVysetrenieState, hrModesLabel, hrStates, hrTypes, testHrState } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import { sessionInfo } from '#configs/session-info';
+import type { StoreKey } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -105,7 +106,7 @@ export const Year = memo(function Year(props: YearProps) {
 }, isSameYear);
 
 interface EntryProps {
-  readonly storeKey: string;
+  readonly storeKey: StoreKey;
   readonly entry: SessionRecord;
   readonly copies: readonly ReportingRecord[] | undefined;
   readonly compared: Compared;
@@ -273,12 +274,12 @@ const Header = ({ chip: { value, tooltip, icon, color } }: { readonly chip: Head
   </span>
 );
 
-function setRenderer(storeKey: string, renderer: string): void {
+function setRenderer(storeKey: StoreKey, renderer: string): void {
   const patientId = selCurrentPatientId(globalState());
   if (patientId) dispatch(redSetSessionRenderer({ patientId, storeKey, renderer }));
 }
 
-function chooseRenderer(anchor: Element, storeKey: string): void {
+function chooseRenderer(anchor: Element, storeKey: StoreKey): void {
   const items = renderers.map(({ v, label }) => ({ label: `Mód ${v[1]} - ${label}`, callback: () => setRenderer(storeKey, v) }));
   actionDropdown.open(anchor, items);
 }

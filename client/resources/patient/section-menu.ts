@@ -1,5 +1,6 @@
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzSectionRecord } from 'shared/entry-json';
+import type { ServerId } from 'shared/records';
 import type { MaskMap } from 'zavuvavez/data';
 import { type HistoryAction, SECTION_PRIORITIES } from 'zavuvavez/sections';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
@@ -19,7 +20,7 @@ import { SimpleDateForm } from '#resources/components/prompt/simple-date-form.ts
 import { SimpleTextForm } from '#resources/components/prompt/simple-text-form.tsx';
 
 /** Makes what a section's own action does, by the name that the section's type gives it. */
-const makers: Readonly<Record<string, (payload: unknown, entryId: string, sectionId: number | string) => Callback>> = {
+const makers: Readonly<Record<string, (payload: unknown, entryId: ServerId, sectionId: number | string) => Callback>> = {
   createCbAlterSectionPSet,
   createCbAlterSectionPToggleDone,
   createCbInsertXR,

@@ -11,6 +11,7 @@ import { durationFromString } from 'zavuvavez/stringtoduration';
 import { TextIndex } from 'zavuvavez/text-index';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import { isWithdrawn } from 'zavuvavez/withdrawn';
+import type { StoreKey } from '#libs/record-ids';
 import { globalState } from '#libs/store';
 import { withdrawnFor } from '#libs/withdrawn';
 import { selCurrentUser, selCurrentUserSectionShortcutMap } from '#reducers/current-user';
@@ -20,7 +21,7 @@ import { type SessionRecord, selCurrentPatientId, selCurrentPatientSessionsItems
 
 /** What a hit of the index stands for: an entry, or one of its sections. */
 interface Place {
-  readonly storeKey: string;
+  readonly storeKey: StoreKey;
   readonly code?: string;
   readonly sectionId?: DekurzSectionRecord['id'];
 }
@@ -49,7 +50,7 @@ const contentOf = ({ value }: DekurzSectionRecord): string =>
       .join(' '),
   );
 
-function add(storeKey: string, entry: SessionRecord): void {
+function add(storeKey: StoreKey, entry: SessionRecord): void {
   const { type, summary, data } = entry;
   const sections = sectionsOf(data).map(([code, section]) => ({ code, sectionId: section.id, content: contentOf(section) }));
   const put = (place: Place, content: string): string => {
@@ -62,7 +63,7 @@ function add(storeKey: string, entry: SessionRecord): void {
   indexed.set(storeKey, { entry, ids: [whole, ...sections.map(({ content, ...section }) => put({ storeKey, ...section }, content))] });
 }
 
-function remove(storeKey: string): void {
+function remove(storeKey: StoreKey): void {
   for (const id of indexed.get(storeKey)?.ids ?? []) {
     index.remove(id);
     places.delete(id);

@@ -1,4 +1,5 @@
 import { patientModes } from 'shared/cs/entries';
+import type { ServerId } from 'shared/records';
 import { call, delay, put, select } from 'typed-redux-saga';
 import config from '#configs/saga';
 import { buildRef, buildRefKey } from '#libs/ref-helpers';
@@ -36,7 +37,7 @@ export function* leaveEntry(): Generator<unknown, void> {
 }
 
 /** The accounting copies of a deleted entry went with it. */
-function* dropCopies(patientId: string, entryId: string): Generator<unknown, void> {
+function* dropCopies(patientId: string, entryId: ServerId): Generator<unknown, void> {
   for (const [sessionId, { originHrId }] of Object.entries(yield* select(selPatientReportingItems, patientId))) {
     if (originHrId !== entryId) continue;
     yield* workStoreDropChanges({ secId: sessionId });
