@@ -13,13 +13,20 @@ import { Icon } from '#resources/components/icon.tsx';
 
 const ICONS = { image: 'image', pdf: 'picture_as_pdf', audio: 'audiotrack', video: 'videocam' } as const;
 
-/** A picture of the file; what has none has the sign of its kind. */
+/** A picture of the file once it is in view: there may be hundreds, of megabytes each. What has none has the sign of its kind. */
 function Picture({ file }: { readonly file: StoredFile }) {
   const kind = kindOfFile(file);
   const source = file.thumb || (kind === 'image' ? file.path : undefined);
   const [url, setUrl] = useState<string>();
+  const place = useRef<HTMLElement>(null);
+  const [isSeen, setSeen] = useState(false);
   useEffect(() => {
-    if (!source) return undefined;
+    const observer = new IntersectionObserver((changes) => changes.some(({ isIntersecting }) => isIntersecting) && setSeen(true));
+    if (place.current) observer.observe(place.current);
+    return () => observer.disconnect();
+  }, []);
+  useEffect(() => {
+    if (!source || !isSeen) return undefined;
     let made: string | undefined;
     let isShown = true;
     contentOfFile(source).then(
@@ -35,8 +42,8 @@ function Picture({ file }: { readonly file: StoredFile }) {
       setUrl(undefined);
       if (made) URL.revokeObjectURL(made);
     };
-  }, [source]);
-  return url ? <img src={url} alt="" draggable={false} /> : <Icon name={kind ? ICONS[kind] : 'attach_file'} />;
+  }, [source, isSeen]);
+  return url ? <img src={url} alt="" draggable={false} /> : <Icon ref={place} name={kind ? ICONS[kind] : 'attach_file'} />;
 }
 
 interface FileAction {
