@@ -52,6 +52,11 @@ test.each<[string, Record<string, string> | undefined, readonly string[]]>([
   ['', { t: 'sekcia', d: '5 xyz' }, ['zz/nový/1', 'zz/nový/1']],
 ])('%s %o finds %o', async (text, hints, found) => expect(await codes(text, hints)).toEqual(found));
 
+test('of the visits that one looks through, the one that is written is left out: it stood first, and choosing it did nothing', async () => {
+  state = { ...state, patient: { ...state.patient, currentPatientSession: 'nový' } } as StoreState;
+  expect([await codes('', { t: 'd' }), await codes('palenie')]).toEqual([['zz/starý'], ['zz/nový']]);
+});
+
 test('a section is named by its text as it was written', async () => {
   expect((await search('pálenie', { t: 's' }))[0]?.displayName).toMatch(/: pálenie záhy >5\sdní$/);
 });
