@@ -68,6 +68,27 @@ test('a sentence typed just before the window closes is in the record; an empty 
   expect(location.assign).toHaveBeenCalled();
 });
 
+test('what was taken out of an entry is gone from the record when the program ends, or the user goes on with it', async () => {
+  const { page, other, textOf } = await practice();
+  const { id } = await page.newPatient('1');
+  localStorage.setItem('keep_login', 'true');
+  await page.open(id, { changeMode: 'session' });
+  page.type('omyl');
+  await page.open(id, { safeFlushModels: true, changeMode: 'session' });
+  page.type('');
+  for (const [answer, allGood, left] of [
+    ['cancel', false, ['omyl']],
+    ['delete', true, []],
+  ] as const) {
+    const before = page.told('ui-quit').length;
+    page.store.dispatch(serQuit());
+    expect(await page.answer(answer)).toBe('Prázdny dekurz');
+    await vi.waitFor(() => expect(page.told('ui-quit')).toHaveLength(before + 1));
+    expect([page.told('ui-quit').at(-1), (await other.entries(id)).map(textOf)]).toEqual([{ allGood }, left]);
+    await new Promise((done) => setTimeout(done, 600)); // nobody quits again faster
+  }
+});
+
 test('a server that hangs holds nobody who wants to leave; who stays loses nothing, and nothing is stored twice', async () => {
   const line = await startUnreliable(newFolder());
   const { openPage } = await import('./page.ts');
