@@ -233,14 +233,19 @@ test('who works at two places reads at one what he has finished, corrected or ca
   };
   expect(await take(4, 0, 'kaš')).toEqual([0, 'kaš']);
   expect(await take(5, 1, 'kašeľ')).toEqual([1, 'kašeľ']);
+  // What is noted beside it here is no newer version, and isn't lost with the next one.
+  const comment = { action: 'sectionComment', hrId: 'one', sectionId: 1, payload: { text: 'volať' } };
+  expect((await call('POST', 'hrs/alter', { bulkPayload: [comment] })).status).toBe(200);
   expect(await take(6, 1, 'kašeľ, alergia')).toEqual([1, 'kašeľ, alergia']);
+  const { patient: his } = (await call('GET', 'patients/byCode?code=1')).body;
+  const [exported] = (await call('GET', `patients/export?patientId=${his.id}`)).body.__.hrs.data;
+  expect([exported.mt, exported.data.t[0].props.comment]).toEqual(['2026-01-05T06:00:00.000Z', 'volať']);
   expect(await take(4, 0, 'kaš')).toEqual([1, 'kašeľ, alergia']);
   expect(await take(7, 3, 'kašeľ, alergia')).toEqual([3, 'kašeľ, alergia']);
   // It may have come to the wrong patient, and nobody else can take it out again. It stays where it was written.
   const deletion = { action: 'hrDeleted', hrId: 'one', payload: { deleted: true } };
   expect((await call('POST', 'hrs/alter', { bulkPayload: [deletion] })).status).toBe(200);
-  const { patient } = (await call('GET', 'patients/byCode?code=1')).body;
-  expect((await call('GET', `patients/export?patientId=${patient.id}`)).body.__.hrs.data).toEqual([]);
+  expect((await call('GET', `patients/export?patientId=${his.id}`)).body.__.hrs.data).toEqual([]);
 });
 
 test('what a doctor keeps about two records of one patient stands in one memo afterwards', async () => {
