@@ -80,7 +80,7 @@ export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = fa
   const found = findRecord(ref);
   if (!found) return true; // there was nothing to send
   for (const id of new Set([refKey, ...pending.map(([each]) => each)])) yield* dispatchErrorMessage2Ui(id);
-  const live = findLiveModel(found.ref, found.record.id);
+  const live = findLiveModel(found.ref);
   if (model && live && live !== model) return true;
   for (const [id, { changed }] of pending) yield* put(redStoreChangeProcessed({ id, changed }));
   return true;

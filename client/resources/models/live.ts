@@ -6,8 +6,8 @@ import { dekurzToJSON, JSONToDekurz } from 'zavuvavez/data';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
 import config from '#configs/saga';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
-import type { StoreKey } from '#libs/record-ids';
-import { buildRefKey, type Ref } from '#libs/ref-helpers';
+import { isSameRecord, type StoreKey } from '#libs/record-ids';
+import { type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { globalState } from '#libs/store';
 import {
   type ReportingRecord,
@@ -286,12 +286,14 @@ export const sessionReportingDataModel = new SessionReportingData();
 export const liveModels = [patientDataModel, sessionDataModel, sessionReportingDataModel] as const;
 export type LiveModel = (typeof liveModels)[number];
 
-/** Whether a model holds the record; `id` is the server's, which the model may know before it learns the new store key. */
-export const holdsRecord = (model: LiveModel, { type, primId, secId }: Ref, id?: string | null): boolean =>
-  model.refKey === buildRefKey(type, primId, secId) || Boolean(id && model.refType === type && model.values.id === id);
+/** Whether a model holds the record, whichever of its ids the reference names. */
+export function holdsRecord({ refKey, refType }: LiveModel, { type, primId, secId }: Ref): boolean {
+  if (!refKey || refType !== type) return false;
+  const held = reduxChangeKeyToRef(refKey);
+  return type === 'patient' ? isSameRecord(held.primId, primId) : isSameRecord(held.secId, secId);
+}
 
-export const findLiveModel = (ref: Ref, id?: string | null): LiveModel | undefined =>
-  liveModels.find((model) => holdsRecord(model, ref, id));
+export const findLiveModel = (ref: Ref): LiveModel | undefined => liveModels.find((model) => holdsRecord(model, ref));
 
 /** The model holds nothing any more. */
 export const destroyModel = (model: LiveModel | null | undefined): void => model?.dispose();

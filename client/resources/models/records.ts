@@ -88,6 +88,6 @@ export function getMdModelHandler(ref: Ref, model?: SavedModel): ModelHandler | 
   if (model instanceof StoreModel) return { data: found.record };
   const { ref: place, record } = found;
   // The model may have turned to another record while the save waited for its turn.
-  const instance = model && holdsRecord(model, place, record.id) ? model : findLiveModel(place, record.id);
+  const instance = model && holdsRecord(model, place) ? model : findLiveModel(place);
   return { instance, data: instance ? (instance as { mergeToStore(record: Stored): Stored }).mergeToStore(record) : record };
 }

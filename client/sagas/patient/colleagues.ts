@@ -56,7 +56,7 @@ export function* takeTheirs(ref: Ref, theirs: Theirs, taken: Partial<Theirs> = t
   else if (type === 'session') yield* put(redSessionPartialUpdate({ patientId, sessionId, data: taken as Partial<HrDocument> }));
   else yield* put(redSessionReportingPartialUpdate({ patientId, sessionId, data: taken as Partial<HrReportingDocument> }));
   const found = findRecord(ref);
-  if (found) findLiveModel(found.ref, found.record.id)?.pullFromStore(found.record as never, patientId, sessionId);
+  if (found) findLiveModel(ref)?.pullFromStore(found.record as never, patientId, sessionId);
 }
 
 // --- Entries --------------------------------------------------------------------------------------------------------

@@ -271,7 +271,7 @@ function* decide(id: string, failure: Failure): Keeping {
     return { patientId: standIn.id ?? null };
   }
   const { data: record } = handler;
-  const model = findLiveModel(ref, record.id);
+  const model = findLiveModel(ref);
   try {
     return yield* whileFrozen('question', () => ask(id, failure, where, record), model ? [model] : []);
   } finally {
