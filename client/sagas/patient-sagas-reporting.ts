@@ -174,9 +174,12 @@ export function* workSagaReportingTouch({ payload: { ref } }: ReturnType<typeof 
   const keys = own.map(([key]) => copyKey(patientId, key) ?? '');
   yield* whileIdle(keys, function* touch(): Saga {
     const answer = yield* call(mdTouchReporting, entryId);
-    for (const taken of answer?.touched ?? []) {
-      const copy = findRecord(buildRef('reporting', patientId, taken.id));
-      if (copy) yield* takeTheirs(copy.ref, { ...versionOf(copy.record as ReportingRecord), ...taken } as ReportingRecord, taken);
+    for (const { former, mt, ...members } of answer?.touched ?? []) {
+      const copy = findRecord(buildRef('reporting', patientId, members.id));
+      if (!copy) continue;
+      // Where a colleague has corrected it since, the copy stays the older version: with the new stamp its next save would replace his.
+      const taken = former && former !== copy.record.mt ? members : { ...members, mt };
+      yield* takeTheirs(copy.ref, { ...versionOf(copy.record as ReportingRecord), ...taken } as ReportingRecord, taken);
     }
   });
 }

@@ -86,8 +86,9 @@ export function hrReportingRoutes(api: FastifyInstance, practice: Practice): voi
       .idsOf('reporting', 'hrId', request.params.hrId)
       .filter((id) => !mode || records.get('reporting', id).mode === mode)
       .map((id) => {
+        const { mt: former } = records.get('reporting', id);
         const { mt } = records.update('reporting', id, taken, { ...senderOf(request), override: true }, check);
-        return { id, mt, ...taken };
+        return { id, mt, former, ...taken };
       });
   });
 

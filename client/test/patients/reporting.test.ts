@@ -129,6 +129,28 @@ test('a doctor changes the entry while its copy is being corrected: nobody is as
   expect((await stored()).map(({ billTo, summary, data }) => [billTo, summary, countIn(data)])).toEqual([['24', 'angína, kontrola', '3']]);
 });
 
+test('what a colleague corrects in the copy is not replaced unseen when the entry is saved in between', async () => {
+  const { page, other, patientId, entry, open, write, stored } = await practice(0);
+  const { redSessionPartialUpdate } = await import('../../reducers/patient.ts');
+  const { redStoreChangeSave, serStoreProcessChanges } = await import('../../reducers/store-changes.ts');
+  const save = async () => {
+    page.store.dispatch(serStoreProcessChanges());
+    await vi.waitFor(() => expect(page.pending()).toEqual([]));
+  };
+  await open();
+  write({ vv: visit('2').vv ?? [] });
+  await save();
+  await other.call('PUT', `hrReportings/${(await stored())[0]?.id}`, { data: visit('4') });
+  page.store.dispatch(redSessionPartialUpdate({ patientId, sessionId: entry.id, data: { billTo: '24' } }));
+  page.store.dispatch(redStoreChangeSave({ id: `session_${patientId}|${entry.id}` }));
+  await save();
+  await vi.waitFor(async () => expect((await stored())[0]?.billTo).toBe('24'));
+  write({ vv: visit('5').vv ?? [] });
+  expect(await page.open(null)).toBeInstanceOf(Error);
+  expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
+  await vi.waitFor(async () => expect((await stored()).map(({ billTo, data }) => [billTo, countIn(data)])).toEqual([['24', '5']]));
+});
+
 test('the copy follows its entry, and the doctor never collides with himself', async () => {
   const { page, patientId, entry, open, close, write, stored, shown } = await practice();
   const { redSessionPartialUpdate } = await import('../../reducers/patient.ts');

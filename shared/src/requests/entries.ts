@@ -58,7 +58,10 @@ export interface QueriedCase {
 }
 
 /** What accounting copies have taken over from their entry. */
-export type TouchedReporting = Saved<Pick<HrReportingDocument, 'time' | 'summary' | 'code' | 'billTo' | 'ownerId'>>;
+export type TouchedReporting = Saved<Pick<HrReportingDocument, 'time' | 'summary' | 'code' | 'billTo' | 'ownerId'>> & {
+  /** The stamp of the version that has taken it over. */
+  readonly former?: string;
+};
 
 export interface EntryRequests {
   'POST hrs': { asks: HrDocument & SaveWishes; answers: Saved<HrDocument> };
