@@ -235,7 +235,7 @@ async function run(options: Options): Promise<void> {
     log.close();
     process.exit(0);
   };
-  const control = serveControl(app, { stop, backups: openBackups(options.data, practice) });
+  const control = serveControl(app, { stop, backups: openBackups(options.data, practice), log });
   app.get('/_status', async () => `VeskMD v${about.version}`);
   // For the desktop program that ends this server with itself, and has it backed up: whether its own login works here, and who else.
   app.get<{ Querystring: { login?: unknown } }>('/_status/others', async ({ query }) => {
