@@ -5,7 +5,7 @@ import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
 import type { StoredFile } from 'shared/requests/files';
 import hotkeyMap from '#configs/hotkeyMap';
-import { simpleConfirmDialog } from '#libs/dialogs';
+import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
 import { addFiles, mostFiles, moveFile, removeFile, takesFiles } from '#libs/file-set';
 import { contentOfFile, downloadFile, kindOfFile, nameOfFile } from '#libs/files';
 import { type FileSet, selToolboxContext } from '#reducers/toolbox';
@@ -78,8 +78,11 @@ export function Files({ set }: { readonly set: FileSet }) {
 
   const take = async (given: readonly File[], inPlaceOf?: StoredFile) => {
     if (given.length === 0) return;
-    const isLost = inPlaceOf && mostFiles(set) > 1; // who wants one more may have another one marked
-    if (isLost && !(await simpleConfirmDialog(`Chcete súbor <b>${escapeHtml(nameOfFile(inPlaceOf))}</b> nahradiť novým?`))) return;
+    // Who wants one more may have another one marked.
+    if (inPlaceOf && mostFiles(set) > 1) {
+      const body = `Chcete súbor <b>${escapeHtml(nameOfFile(inPlaceOf))}</b> nahradiť novým?`;
+      if ((await openPrompt({ header: 'Otázka', body, focusCancel: true })).wasCancelled) return;
+    }
     setWorking((count) => count + 1);
     await addFiles(given, inPlaceOf);
     setWorking((count) => count - 1);
