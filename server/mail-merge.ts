@@ -66,7 +66,9 @@ export function sendToMany({ db, outbox }: Practice, recipients: readonly Recipi
   const left: string[] = [];
   const dead = diedBefore(db, new Date());
   // A table of visits names most patients more than once.
-  const people = new Map(recipients.map((recipient) => [recipient.patientId ?? JSON.stringify(recipient.contact), recipient]));
+  const whoIs = ({ patientId, name, contact: { email, telephone } }: Recipient) =>
+    patientId ?? ([email, telephone].filter(Boolean).join() || name);
+  const people = new Map(recipients.map((recipient) => [whoIs(recipient), recipient]));
   const messages = [...people.values()].flatMap(({ name, patientId, contact }) => {
     if (patientId && dead.has(patientId)) {
       left.push(`${name}: zomrel(a)`);

@@ -423,6 +423,9 @@ test('messages to many go out all or none, each as its patient wants it, and sta
   ]);
   expect(await notify({ text: 'Dobrý deň', type: 'email' }, { file })).toMatchObject({ imported: 1 });
   expect(sent().at(-1)).toBe('email|c@example.sk||Dobrý deň');
+  const nobody = workbook([['Meno', 'Email'], ['Alfa'], ['Beta']]);
+  const text = 'Nie je komu písať, nič neodišlo.\nAlfa: chýba kontakt alebo súhlas\nBeta: chýba kontakt alebo súhlas';
+  expect(await notify({ text: 'Dobrý deň' }, { file: nobody })).toMatchObject({ status: 422, text });
 });
 
 test("insurers' balances are compared with the practice, and vaccinations of a day leave as a spreadsheet", async () => {
