@@ -190,7 +190,10 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
   const [uids, shared] = [new Set<string>(), new Set<string>()];
   for (const { uid } of events) (uids.has(uid) ? shared : uids).add(uid);
   /** What tells a term from all others, also once it has another time. */
-  const idOf = (event: (typeof events)[number]) => (event.uid && !event.isRecurring() && !shared.has(event.uid) ? event.uid : undefined);
+  const idOf = (event: (typeof events)[number]) => {
+    const isOfSeries = event.isRecurring() || event.isRecurrenceException();
+    return event.uid && !isOfSeries && !shared.has(event.uid) ? event.uid : undefined;
+  };
   /** Those that an earlier file has brought. */
   const earlier = new Map(practice.appointments.bookedElsewhere().map((each) => [each.ref?.extId, each]));
 

@@ -262,6 +262,11 @@ test('who has another time in the other calendar, or has called off there, does 
   await admin.call('PUT', `patients/${id}`, { lastName: 'Nová' });
   await bring(['a', '0710']); // the other calendar has her former name
   expect((await admin.call('GET', 'patients/query')).body.filter(({ firstName }: PatientRecord) => firstName === 'A')).toHaveLength(1);
+
+  // Changes of a series may come without it: each is a term of its own.
+  const change = (day: string) => ['s', day, `RECURRENCE-ID:${year}${day}T060000Z`] as const;
+  await bring(change('0715'));
+  expect((await bring(change('0722'))).slice(-2)).toEqual(['15 Pacient S', '22 Pacient S']);
 });
 
 test('terms of other programs stand in the calendar once, at their time here', async () => {
