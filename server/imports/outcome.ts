@@ -39,7 +39,7 @@ export class Outcome {
 
   /** Whether all that the file had brought is gone. One alone was called off. */
   get isUndone(): boolean {
-    return this.#known === 0 && this.#deleted.length > 1;
+    return this.#known + this.#changed === 0 && this.#deleted.length > 1;
   }
 
   takeDeleted(): void {

@@ -267,6 +267,13 @@ test('who has another time in the other calendar, or has called off there, does 
   const change = (day: string) => ['s', day, `RECURRENCE-ID:${year}${day}T060000Z`] as const;
   await bring(change('0715'));
   expect((await bring(change('0722'))).slice(-2)).toEqual(['15 Pacient S', '22 Pacient S']);
+
+  // Who was called off here doesn't come back because somebody else has another time.
+  await bring(['c', '0724'], ['d', '0725'], ['e', '0726']);
+  const { body } = await admin.call('GET', `appointments/query?dateFrom=${year}-07-24&dateTo=${year}-07-26`);
+  for (const { id: term } of body.slice(0, 2)) await admin.call('DELETE', `appointments/calendar/${term}/0`);
+  const after = await bring(['c', '0724'], ['d', '0725'], ['e', '0727']);
+  expect([after[0], after.at(-1), after.at(-2)]).toEqual(['Presunuté a zrušené podľa súboru: 1.', '27 Pacient E', '22 Pacient S']);
 });
 
 test('terms of other programs stand in the calendar once, at their time here', async () => {
