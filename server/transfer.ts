@@ -24,6 +24,10 @@ interface Wanted {
 const isFromElsewhere = (accounts: Accounts, { ownerId }: Incoming): boolean =>
   Boolean(ownerId) && ownerId !== 'system' && !accounts.identityInfo(String(ownerId));
 
+/** Somebody here had no use for it, or it had come to the wrong patient. Where it was written it stays. */
+const isGivenUp = (accounts: Accounts, entry: Stored): boolean =>
+  String(entry.type).endsWith(hrSuffix.deleted) && isFromElsewhere(accounts, entry);
+
 /** A patient's records as they go from one installation to another. Without him only his entries. */
 export function exportPatient(
   { accounts, records }: Practice,
@@ -32,11 +36,9 @@ export function exportPatient(
 ): PatientBundle {
   const patient = records.get('patient', patientId);
   const isWanted = (id: unknown) => hrIds.length === 0 || hrIds.includes(String(id));
-  // Who has no use for a visit of another practice doesn't delete it there.
-  const isLeft = (entry: StoredEntry) => String(entry.type).endsWith(hrSuffix.deleted) && isFromElsewhere(accounts, entry);
   const hrs = records
     .list('hr', 'patientId', patientId)
-    .filter((entry) => isWanted(entry.id) && !isLeft(entry) && (!isMemo(entry) || rights.ownsMemo(entry)))
+    .filter((entry) => isWanted(entry.id) && !isGivenUp(accounts, entry) && (!isMemo(entry) || rights.ownsMemo(entry)))
     .map(({ changedThere, ...entry }) => ({ ...entry, ...(changedThere !== undefined && { mt: String(changedThere) }) }));
   const hrReportings = records.list('reporting', 'patientId', patientId).filter(({ originHrId }) => isWanted(originHrId));
   return { ...(!excludePatient && patient), __: { hrs: { data: hrs }, hrReportings: { data: hrReportings } } };
@@ -161,6 +163,10 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
       const there = isFromElsewhere(accounts, record) && { changedThere: mt };
       const own = { ...record, ...more, ...missing, ...there, patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
+      if (known && known.patientId !== patient.id && isGivenUp(accounts, known)) {
+        records.update(kind, known.id, own, { spark, override: true, changed: mt }, accept);
+        return { known, id: known.id };
+      }
       if (known?.patientId !== patient.id) {
         // His number was corrected since, or somebody wants him a second time: his visits would be billed twice.
         if (known && kind === 'hr' && !isForOpenPatient && isBilled(known as StoredEntry)) throw isHere(known);
