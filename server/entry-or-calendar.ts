@@ -14,6 +14,7 @@ import type { StoredAppointment as Appointment } from 'shared/requests/appointme
 export type Said = Readonly<Record<string, unknown>>;
 
 interface Memory {
+  /** What the section says now. */
   readonly ofSection?: Said | undefined;
   /** What the section said until the calendar changed it, the oldest first. `until` is the version that the entry got by that. */
   readonly toldBefore?: readonly { readonly until: string; readonly ofSection?: Said | undefined }[];
