@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newFolder, startServer } from '../../../server/test/server-process.ts';
-import { serOpenDocById } from '../../reducers/app.ts';
+import { serForceCommitAll, serOpenDocById } from '../../reducers/app.ts';
 import { serQuit } from '../../reducers/current-user.ts';
+import { redPushModelsToStore } from '../../reducers/patient.ts';
 import { type Fate, startUnreliable } from '../saving/unreliable.ts';
 
 beforeEach(() => {
@@ -70,12 +71,17 @@ test('a sentence typed just before the window closes is in the record; an empty 
 
 test('what was taken out of an entry is gone from the record when the program ends, or the user goes on with it', async () => {
   const { page, other, textOf } = await practice();
+  const { pushEditorsToModel } = await import('../../libs/view-models.ts');
+  const { sessionDataModel } = await import('../../resources/models/live.ts');
   const { id } = await page.newPatient('1');
   localStorage.setItem('keep_login', 'true');
   await page.open(id, { changeMode: 'session' });
   page.type('omyl');
-  await page.open(id, { safeFlushModels: true, changeMode: 'session' });
+  page.store.dispatch(serForceCommitAll());
+  await vi.waitFor(() => expect(sessionDataModel.values.id).toEqual(expect.any(String)));
   page.type('');
+  pushEditorsToModel(true, { ref: 'typed' });
+  page.store.dispatch(redPushModelsToStore()); // for the history beside it: the entry moves to the server's id
   for (const [answer, allGood, left] of [
     ['cancel', false, ['omyl']],
     ['delete', true, []],
