@@ -86,10 +86,9 @@ export class FocusGroup {
   #type(event: KeyboardEvent): void {
     const { key, ctrlKey, altKey, metaKey } = event;
     if (ctrlKey || altKey || metaKey) return;
-    // A blank between two words of what is typed must not press the member.
-    if (key === ' ' && this.#typed) event.preventDefault();
+    // Letters with accents, and blanks or digits behind a letter, find nothing, but belong to it: they must not press the member.
+    if (/^\p{L}$/u.test(key) || (key.length === 1 && this.#typed)) event.preventDefault();
     if (!/^[a-z]$/i.test(key)) return;
-    event.preventDefault();
     this.#typed += key.toLowerCase();
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {

@@ -55,8 +55,12 @@ test('typed letters find a member; a pause begins anew; an open menu has the key
   const { members, focused } = list(['Adam', 'Nina', 'Norbert N.', 'Škola'], { stringSearch: true });
   members[0]?.focus();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }); // a busy machine may pause between two letters
-  await userEvent.keyboard('no');
-  expect(focused()).toBe(2);
+  const unused: string[] = [];
+  const onPress = ({ key }: KeyboardEvent) => unused.push(key);
+  window.addEventListener('keypress', onPress);
+  await userEvent.keyboard('no 1');
+  window.removeEventListener('keypress', onPress);
+  expect([focused(), unused]).toEqual([2, []]);
   vi.advanceTimersByTime(900);
   await userEvent.keyboard('k');
   expect(focused()).toBe(3);
