@@ -11,7 +11,7 @@ import { type LiveModel, liveModels } from '#resources/models/live';
  * | the user, in an editor                           | writes there only                                 | the model takes it up           |
  * | the server, a colleague by `takeTheirs`          | writes: the next save would be refused without it |                                 |
  * | the page itself, in the store                    | waits there                                       | it comes in                     |
- * | the entry that a switch opens                    | comes in: the doctor may write while it goes on   |                                 |
+ * | what a switch opens                              | comes in: the doctor may write while it goes on   |                                 |
  * | a device, a change of identity                   | is refused                                        | the device offers it again      |
  */
 export function* whileFrozen<T>(
