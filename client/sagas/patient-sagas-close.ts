@@ -351,7 +351,10 @@ export function* workSerSessionClose({ payload = {} }: ReturnType<typeof serSess
   }
 }
 
-/** The next step of the doctor: what he has chosen for this moment, or back to the entry when something is wrong with it. Answers whether it is where he wanted to be. */
+/**
+ * The next step of the doctor: what he has chosen for this moment, or back to the entry when something is wrong with it. Answers whether
+ * it is where he wanted to be.
+ */
 function* finishClosing({ patientId, sessionId }: Place, { session, error }: Ended, { silent, onlyRunPlugins }: Way): Saga<boolean> {
   const place = { patientId, sessionId: findRecord(buildRef('session', patientId, sessionId))?.ref.secId ?? sessionId };
   const id = errorKey(session.id ?? '');

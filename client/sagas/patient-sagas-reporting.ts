@@ -76,9 +76,8 @@ function* loadCopies(patientId: string, entryId: ServerId): Saga {
   }
   for (const data of fetched) {
     const ref = buildRef('reporting', patientId, data.id);
-    const known = findRecord(ref);
-    if (pending.has(recordKey(ref)) || (known?.record.mt ?? '') > (data.mt ?? '')) continue;
-    yield* takeTheirs(known?.ref ?? buildRef('reporting', patientId, data.id), data);
+    if (pending.has(recordKey(ref)) || (findRecord(ref)?.record.mt ?? '') > (data.mt ?? '')) continue;
+    yield* takeTheirs(ref, data);
   }
 }
 

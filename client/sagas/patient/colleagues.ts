@@ -93,7 +93,7 @@ export function* workRemotePatientHrAltered({
     if (isOlder(data, known?.record)) continue;
     // It isn't deleted under the doctor's hands. When he goes on writing, he is asked what is to become of it.
     if (sessionIsDeleted(data) && known?.ref.secId === written) continue;
-    yield* takeTheirs(known?.ref ?? buildRef('session', patientId, data.id), data);
+    yield* takeTheirs(ref, data);
   }
 }
 
