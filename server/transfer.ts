@@ -162,10 +162,11 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
     function take(kind: 'hr' | 'reporting', { id, mt, ...record }: Incoming, more: Incoming, isFree: (known: Stored) => boolean) {
       const missing = { ...(!record.time && { time: new Date().toISOString() }), ...(!record.ownerId && { ownerId }) };
       // Whatever is noted beside it here, only there it gets another version.
-      const there = isFromElsewhere(accounts, record) && { changedThere: mt };
+      const there = kind === 'hr' && isFromElsewhere(accounts, record) && { changedThere: mt };
       const own = { ...record, ...more, ...missing, ...there, patientId: patient.id, code: patient.code };
       const known = typeof id === 'string' ? records.find(kind, id) : undefined;
-      if (known && known.patientId !== patient.id && isGivenUp(accounts, known)) {
+      // The accounting copies of a visit go along with it.
+      if (known && known.patientId !== patient.id && (kind === 'hr' ? isGivenUp(accounts, known) : isFree(known))) {
         records.update(kind, known.id, own, { spark, override: true, changed: mt }, accept);
         return { known, id: known.id };
       }

@@ -228,7 +228,9 @@ const bringing =
   async (hour: number, state: number, text: string, code = '1') => {
     const of = { id: 'one', type: 'examination', ownerId: 'A47111020@P47111020201' };
     const entry = { ...of, mt: `2026-01-05T0${hour}:00:00.000Z`, state, data: written(text) };
-    await call('POST', 'patients/import', { data: { code, __: { hrs: { data: [entry] } } }, handlePatient: 1, handleHr: 2 });
+    const copy = { ...entry, id: 'copy', originHrId: 'one', mode: 'rProper' };
+    const __ = { hrs: { data: [entry] }, hrReportings: { data: [copy] } };
+    await call('POST', 'patients/import', { data: { code, __ }, handlePatient: 1, handleHr: 2 });
     const { body } = await call('GET', 'hrs/one');
     return [body.state, body.data.t[0].value.t.value];
   };
@@ -265,8 +267,10 @@ test('a visit of another practice that was brought to the wrong patient can be t
   const deletion = { action: 'hrDeleted', hrId: 'one', payload: { deleted: true } };
   expect((await here.call('POST', 'hrs/alter', { bulkPayload: [deletion] })).status).toBe(200);
   expect((await bundleOf(first)).__.hrs.data).toEqual([]);
-  expect(await bring(4, 1, 'kašeľ', '3')).toEqual([1, 'kašeľ']);
+  for (const hour of [4, 5]) expect(await bring(hour, 1, 'kašeľ', '3')).toEqual([1, 'kašeľ']);
   expect(await entriesOf(first)).toEqual([]);
+  const { patientId: right } = (await here.call('GET', 'hrs/one')).body;
+  expect((await bundleOf(right)).__.hrReportings.data).toMatchObject([{ id: 'copy', mt: '2026-01-05T05:00:00.000Z' }]);
 });
 
 test('what a doctor keeps about two records of one patient stands in one memo afterwards', async () => {
