@@ -11,30 +11,35 @@ export const filesIn = (entry: Stored | undefined): readonly string[] =>
 
 type Kept = Pick<Practice, 'attachments' | 'db' | 'records'>;
 
-/** What no entry of the patient has any more is none of his documents, until it comes back. */
-function settle({ attachments, db }: Omit<Kept, 'records'>, address: string, patientId: unknown): void {
-  const isNamed = (path: string) =>
+/**
+ * A picture of an entry is one of the documents of the patient in whose folder it lies, as long as an entry of his has it. Somebody else's may
+ * show it, too.
+ */
+function settle({ attachments, db, records }: Kept, address: string): void {
+  const path = address.slice('md://'.length);
+  const paths = attachments.has(path) ? attachments.pathsOf(path) : [];
+  const owner = records.patientByCode(paths[0]?.split('/')[0] ?? '');
+  if (!owner) return;
+  const isNamed = (each: string) =>
     db.get(
       `SELECT id FROM hr WHERE patientId = ? AND instr(record, ?) > 0 AND ${COUNTS} LIMIT 1`,
-      ...[String(patientId), JSON.stringify(`md://${path}`)],
+      owner.id,
+      JSON.stringify(`md://${each}`),
     );
-  const path = address.slice('md://'.length);
-  if (attachments.has(path)) attachments.setLeft(path, !attachments.pathsOf(path).some(isNamed));
+  attachments.setLeft(path, !paths.some(isNamed));
 }
 
 /** Files may be taken out of an entry, or be deleted with it. */
-export function followFiles({ attachments, db, records }: Kept): void {
-  records.onChange(({ kind, former, record }) => {
+export function followFiles(kept: Kept): void {
+  kept.records.onChange(({ kind, former, record }) => {
     if (kind !== 'hr') return;
     const [before, now] = [filesIn(former), filesIn(record)];
-    for (const address of new Set([...before, ...now]))
-      if (before.includes(address) !== now.includes(address)) settle({ attachments, db }, address, (record ?? former)?.patientId);
+    for (const address of new Set([...before, ...now])) if (before.includes(address) !== now.includes(address)) settle(kept, address);
   });
 }
 
 /** The same for those of entries that were deleted or cancelled with an older version. */
-export function leaveFiles({ attachments, db }: Omit<Kept, 'records'>): void {
-  const left = db.all<{ record: string }>(`SELECT record FROM hr WHERE instr(record, '"md://') > 0 AND NOT (${COUNTS})`);
-  for (const entry of left.map(({ record }): Stored => JSON.parse(record)))
-    for (const address of addressesIn(entry)) settle({ attachments, db }, address, entry.patientId);
+export function leaveFiles(kept: Kept): void {
+  const left = kept.db.all<{ record: string }>(`SELECT record FROM hr WHERE instr(record, '"md://') > 0 AND NOT (${COUNTS})`);
+  for (const entry of left.map(({ record }): Stored => JSON.parse(record))) for (const address of addressesIn(entry)) settle(kept, address);
 }

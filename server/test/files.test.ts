@@ -126,6 +126,12 @@ test("what is taken out of an entry, or deleted with it, is none of the patient'
   await change(withFiles('a.jpg', 'b.jpg'));
   expect(await documents()).toEqual(all);
 
+  // Somebody else's visit may show them, too, as a copy that was imported for him.
+  const other = await make('patients', { code: '8002022222' });
+  const shown = await make(`patients/${other.id}/hrs`, { ...visit, ...withFiles('a.jpg') });
+  await call('PUT', `patients/${other.id}/hrs/${shown.id}`, { type: 'examination:del' });
+  expect(await documents()).toEqual(all);
+
   await make(`patients/${patient.id}/hrs`, { ...visit, ...withFiles('b.jpg') });
   await change({ type: 'examination:del' });
   expect(await documents()).toEqual(['b.jpg', 'sken.pdf']);
