@@ -1,7 +1,6 @@
 import { serverIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import {
-  type PushModels,
   redPushModelsToStore,
   selCurrentPatientId,
   selCurrentPatientMode,
@@ -117,7 +116,7 @@ export function flushEditors(): void {
   pushEditorsToModel();
 }
 
-export const pushModelsToStore = (dbgRef?: PushModels['dbgRef']): void => void dispatch(redPushModelsToStore({ dbgRef }));
+export const pushModelsToStore = (dbgRef?: unknown): void => void dispatch(redPushModelsToStore({ dbgRef }));
 
 export function signalPushModelsToMD(immediately?: boolean, info?: unknown): void {
   getVmPushable('session')?.signalPushModelToMD?.(immediately, info);

@@ -332,7 +332,7 @@ export function* workSerForceCommitAll({ payload }: ReturnType<typeof serForceCo
 }
 
 function* writeModelsToStore(ref: unknown): Generator<unknown, void> {
-  yield* whileFrozen('store', () => workPushModelsToStore({}, ref));
+  yield* whileFrozen('store', () => workPushModelsToStore(ref));
   yield* put(statusBarMessage());
 }
 

@@ -78,7 +78,7 @@ function* workAlterHrInStore(title: string, tactics: TargetHrTactics, change: Ch
     );
     return undefined;
   }
-  yield* workPushModelsToStore({}, REF);
+  yield* workPushModelsToStore(REF);
   const patientId = yield* select(selCurrentPatientId);
   if (!patientId) return undefined;
   Busy.on();

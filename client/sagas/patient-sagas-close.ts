@@ -88,7 +88,7 @@ function* flushEntry(ref: string, reopens = false): Saga<(Place & { readonly ent
   if ((yield* workPushEditorsToModel({ ref })) !== true) return undefined;
   const isUntouched = !reopens && Boolean(sessionDataModel.values.state_) && !(yield* isChanged(sessionDataModel));
   const isSaved = isUntouched || (yield* workPushSessionModelToMd(false));
-  yield* workPushModelsToStore({}, { ref });
+  yield* workPushModelsToStore({ ref });
   const place = yield* currentPlace();
   const entry = place && (yield* select(selSession, place.patientId, place.sessionId));
   return isSaved && place && entry ? { ...place, entry } : undefined;
@@ -432,7 +432,7 @@ export function* workSerSessionCancel({ payload: { patientId, sessionId } }: Ret
     yield* workPushEditorsToModel({ ref: 'workSerSessionCancel' });
     // Another closed entry that is only looked at stays closed.
     if ((yield* isChanged(sessionDataModel)) && !(yield* workPushSessionModelToMd(false))) return;
-    yield* workPushModelsToStore({}, { ref: 'workSerSessionCancel' });
+    yield* workPushModelsToStore({ ref: 'workSerSessionCancel' });
     const found = findRecord(buildRef('session', patientId, sessionId));
     const entry = found?.record as SessionRecord | undefined;
     if (!entry || !testHrState(entry.state, hrStates.closed)) return;

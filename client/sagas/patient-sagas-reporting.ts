@@ -153,7 +153,7 @@ export function* workOpenReporting(mode: ReportingMode, before: PatientMode | nu
 export function* workLeaveReporting(): Saga {
   const ref = { ref: 'workSagaChangeCurrentPatientMode' };
   yield* workPushModelsToMd(true, {}, ref);
-  yield* workPushModelsToStore({}, ref);
+  yield* workPushModelsToStore(ref);
 }
 
 // --- Following the entry --------------------------------------------------------------------------------------------
@@ -201,7 +201,7 @@ export function* workSagaReportingReset(): Saga {
   if (!open) return;
   const { data } = prepareNewHrReporting(open.entry, open.copy.mode as ReportingMode);
   sessionReportingDataModel.edit('content', JSONToDekurz(data));
-  yield* workPushModelsToStore({}, { ref: 'workSagaReportingReset' });
+  yield* workPushModelsToStore({ ref: 'workSagaReportingReset' });
 }
 
 /** What the server doesn't have is gone. */

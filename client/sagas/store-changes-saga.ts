@@ -28,8 +28,8 @@ import {
   type serDisposePatientNow,
   serStoreProcessChanges,
 } from '#reducers/store-changes';
-import { findLiveModel } from '#resources/models/live';
-import { findRecord, getMdModelHandler, recordKey, type SavedModel, whoWaitsFor } from '#resources/models/records';
+import { findLiveModel, type StoreModel } from '#resources/models/live';
+import { findRecord, getMdModelHandler, recordKey, whoWaitsFor } from '#resources/models/records';
 import UiMsg from '#resources/UiMsg';
 import { forgetUnanswered, isUnanswered, postToMd, refusalOf } from '#sagas/apis/md-post';
 import { hasUnsentAppointments, workSendAppointments } from '#sagas/appointment-sagas';
@@ -62,10 +62,10 @@ function* tellUnsaved(id: string, failure: unknown): Generator<unknown, void> {
 
 /**
  * Saves a record and shows how it went. Its change is done only when the server took what the user sees: one made while the
- * save was under way stays pending, and so does one that only the live model knows when another model was sent. Answers
+ * save was under way stays pending, and so does one that only the live model knows when the stored record was sent. Answers
  * whether a workflow may go on.
  */
-export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = false): Generator<unknown, boolean> {
+export function* saveRecord(refKey: string, model?: StoreModel, allowsEmpty = false): Generator<unknown, boolean> {
   const ref = reduxChangeKeyToRef(refKey);
   const record = recordKey(ref);
   const changes = Object.entries(yield* select(selReduxStoreChanges));
@@ -80,8 +80,7 @@ export function* saveRecord(refKey: string, model?: SavedModel, allowsEmpty = fa
   const found = findRecord(ref);
   if (!found) return true; // there was nothing to send
   for (const id of new Set([refKey, ...pending.map(([each]) => each)])) yield* dispatchErrorMessage2Ui(id);
-  const live = findLiveModel(found.ref);
-  if (model && live && live !== model) return true;
+  if (model && findLiveModel(found.ref)) return true;
   for (const [id, { changed }] of pending) yield* put(redStoreChangeProcessed({ id, changed }));
   return true;
 }

@@ -18,7 +18,7 @@ import {
 import { redStoreChangeSave, redStoreDismissChange } from '../reducers/store-changes.ts';
 import { followStore } from '../resources/models/follow-store.ts';
 import { whileFrozen } from '../resources/models/freezing.ts';
-import { destroyModel, patientDataModel, sessionDataModel, sessionReportingDataModel } from '../resources/models/live.ts';
+import { patientDataModel, sessionDataModel, sessionReportingDataModel } from '../resources/models/live.ts';
 import '../sagas/patient-sagas.ts';
 
 const sections = (text: string): DekurzJSON => ({
@@ -46,7 +46,7 @@ const pending = () => Object.keys(store.getState().reduxStoreChanges);
 
 beforeEach(() => {
   ({ store } = createPageStore());
-  for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) destroyModel(model);
+  for (const model of [patientDataModel, sessionDataModel, sessionReportingDataModel]) model.dispose();
   const copy = {
     id: 'r',
     patientId: 'a',
@@ -90,7 +90,7 @@ test('several edits of the patient are told once, after a pause, and never of on
   unfreeze();
   vi.advanceTimersByTime(1000);
   patientDataModel.edit('billTo', '27');
-  destroyModel(patientDataModel);
+  patientDataModel.dispose();
   vi.advanceTimersByTime(2000);
   expect(told).toEqual([['billTo', '25']]);
   stop();
@@ -123,7 +123,7 @@ test('unsaved changes stay with their record when the model turns to another', (
 
   sessionDataModel.edit('content', html('zahodené'));
   store.dispatch(redStoreDismissChange({ id: 'session_a|e2' }));
-  destroyModel(sessionDataModel);
+  sessionDataModel.dispose();
   expect([textIn(stored('e2')?.data), sessionDataModel.values.id, sessionDataModel.refKey]).toEqual(['druhý', null, undefined]);
   sessionDataModel.edit('content', html('x')); // of no record
   expect(pending()).toEqual(['session_a|e1']);

@@ -74,11 +74,7 @@ describe('the entry that the doctor goes on with', () => {
 
   test('work on another patient in the background leaves the open one and the entry being written alone', () => {
     const state = opened([entry('x')]);
-    const loaded = reduce(
-      state,
-      redUpsertPatient({ id: 'b', data: { id: 'b' }, sessions: [entry('y', { patientId: 'b' })] }),
-      redPushModelsToStore({ patientId: 'b' }),
-    );
+    const loaded = reduce(state, redUpsertPatient({ id: 'b', data: { id: 'b' }, sessions: [entry('y', { patientId: 'b' })] }));
     expect(loaded.patient).toMatchObject({ currentPatient: 'a', currentPatientSession: 'x' });
   });
 });

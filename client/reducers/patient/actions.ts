@@ -102,24 +102,18 @@ export const redSessionReportingPartialUpdate = action<UpdateReporting>('RED_SES
 export const sessionKill = action<OfSession>('SESSION_KILL');
 export const sessionReportingKill = action<OfSession>('SESSION_REPORTING_KILL');
 
-/** What the live models hold for the records that a push names: each only when its model holds that very record. */
+/** What the live models hold of the open records: each only when its model holds that very record. */
 export interface LiveData {
   readonly patient?: PatientRecord;
   readonly session?: SessionRecord;
   readonly reporting?: ReportingRecord;
 }
-export interface PushModels {
-  readonly patientId?: string;
-  readonly sessionId?: string;
-  readonly sessionReportingId?: string;
-  /** A model made for this push alone. */
-  readonly explicitSessionModel?: unknown;
-  readonly ignore?: boolean;
+interface PushModels {
   readonly dbgRef?: unknown;
   /** Put in on the way to the reducer, which never reads a model itself. */
   readonly live?: LiveData;
 }
-/** Brings the store up to date with the live models: of the current records, or of those named. */
+/** Brings the store up to date with the live models. */
 export const redPushModelsToStore = action<PushModels | undefined>('RED_PUSH_MODELS_TO_STORE');
 
 /** Drops a patient who is neither open nor changed. */

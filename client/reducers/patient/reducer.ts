@@ -292,35 +292,15 @@ function upsertPatient(state: PatientState, { id, data, sessions = [], reporting
 
 // --- Live models ----------------------------------------------------------------------------------------------------
 
-/** The records that a push concerns: those it names, else the current ones. */
-export function pushTargets(
-  state: PatientState,
-  { patientId, sessionId, sessionReportingId, explicitSessionModel }: actions.PushModels = {},
-) {
-  const namesAny = patientId || sessionId || sessionReportingId || explicitSessionModel;
-  return namesAny
-    ? { patientId, sessionId, sessionReportingId }
-    : {
-        patientId: state.currentPatient ?? undefined,
-        sessionId: state.currentPatientSession ?? undefined,
-        sessionReportingId: state.currentPatientSessionReporting ?? undefined,
-      };
-}
-
 /** Takes over what the live models hold, which came with the action. */
-export function doPushModelsToStore(state: PatientState, pushed: actions.PushModels = {}, root: StoreState): PatientState {
-  const { live = {}, ignore = false, explicitSessionModel } = pushed;
-  const { patientId, sessionId, sessionReportingId } = pushTargets(state, pushed);
+function pushModelsToStore(state: PatientState, { live = {} }: { readonly live?: actions.LiveData } = {}, root: StoreState): PatientState {
+  const { currentPatient: patientId, currentPatientSession: sessionId, currentPatientSessionReporting: reportingId } = state;
   if (!patientId) return state;
-  const id = live.patient?.id || patientId;
-  const update = { patientId: id, refreshStoreKey: true, refreshCurrent: !ignore, ignore };
+  const id: StoreKey = live.patient?.id ? keyOf(live.patient.id) : patientId;
+  const update = { patientId: id, refreshStoreKey: true, refreshCurrent: true };
   let next = live.patient ? updatePatient(state, { patientId, data: live.patient, refreshStoreKey: true }) : state;
-  if (!pushed.patientId || explicitSessionModel) {
-    if (sessionId && live.session) next = updateSession(next, { ...update, sessionId, data: live.session }, root);
-    if (sessionReportingId && live.reporting) {
-      next = updateReporting(next, { ...update, sessionId: sessionReportingId, data: live.reporting }, root);
-    }
-  }
+  if (sessionId && live.session) next = updateSession(next, { ...update, sessionId, data: live.session }, root);
+  if (reportingId && live.reporting) next = updateReporting(next, { ...update, sessionId: reportingId, data: live.reporting }, root);
   return organize(next, { patientId: id }, root);
 }
 
@@ -382,7 +362,7 @@ export const patient = plainReducer(initialPatientState, (on) => {
   on(actions.redPatientPartialUpdate, updatePatient);
   on(actions.redSessionPartialUpdate, updateSession);
   on(actions.redSessionReportingPartialUpdate, updateReporting);
-  on(actions.redPushModelsToStore, doPushModelsToStore);
+  on(actions.redPushModelsToStore, pushModelsToStore);
   on(actions.redPrepareNewHr, (state, payload, root) => {
     const { defaultSessionTitle, switch: switches } = payload ?? {};
     const id = state.currentPatient;

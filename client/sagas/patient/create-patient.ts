@@ -65,7 +65,7 @@ export function* workSagaCreatePatient({ payload }: ReturnType<typeof serCreateP
   let patientId = tempId;
   try {
     yield* workPushModelsToMd(true, { patient: true }, ref);
-    yield* workPushModelsToStore({}, ref);
+    yield* workPushModelsToStore(ref);
     yield* put(redUpsertPatient({ id: tempId, data: newPatient(query, patientData), changeMode: patientModes.MODE_DEMOGRAPHICS }));
     const refKey = buildRefKey('patient', tempId);
     const isBlank = !query && !patientData; // there is nothing to save, and nothing to complain about

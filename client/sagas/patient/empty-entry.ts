@@ -20,7 +20,7 @@ import {
 } from '#reducers/patient';
 import { redSearchSaveUi } from '#reducers/search';
 import { whileFrozen } from '#resources/models/freezing';
-import { destroyModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
+import { sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
 import { findStoreKey, whoWaitsFor } from '#resources/models/records';
 import { EditorEmpty } from '#resources/navigation/components/dialogs/editor-empty.tsx';
 import { mdDeleteHrs } from '#sagas/apis/md-patient';
@@ -32,8 +32,8 @@ import { dialogActive, openDialog } from '#services/dialogs';
 /** The current entry is gone; nothing of it may be saved any more. */
 export function* leaveEntry(): Generator<unknown, void> {
   yield* put(redSwitchCurrentSession({ sessionId: false }));
-  destroyModel(sessionDataModel);
-  destroyModel(sessionReportingDataModel);
+  sessionDataModel.dispose();
+  sessionReportingDataModel.dispose();
 }
 
 /** The accounting copies of a deleted entry went with it. */

@@ -39,7 +39,7 @@ export function* workSerSwitchCurrentSession(action: ReturnType<typeof serSwitch
   const ref: CallerRef = { ref: 'workSerSwitchCurrentSession' };
   yield* announce(action);
   yield* workPushModelsToMd(true, { patient: true }, ref);
-  yield* workPushModelsToStore({}, ref);
+  yield* workPushModelsToStore(ref);
   const key = sessionId && findStoreKey(yield* select(selCurrentPatientId), sessionId);
   if (sessionId && !key) return; // it is another patient's, or was deleted
   yield* put(redSwitchCurrentSession({ sessionId: key || false }));
@@ -54,7 +54,7 @@ export function* workSerPrepareNewHr({ payload }: ReturnType<typeof serPrepareNe
   const stayed = () => cbDone?.(createError('no new entry', { mute: true }));
   if ((yield* workPushEditorsToModel(ref)) !== true) return stayed();
   const isSaved = (yield* workPushModelsToMd(true, {}, ref)) === true;
-  yield* workPushModelsToStore({}, ref);
+  yield* workPushModelsToStore(ref);
   const current = yield* select(selCurrentPatientSession);
   let isUnused = current !== undefined && !current.id;
   if (!isSaved) {
@@ -156,7 +156,7 @@ export function* workSerDevDeleteHrs({ payload }: ReturnType<typeof serDevDelete
   Busy.on();
   try {
     yield* workPushEditorsToModel(ref);
-    yield* workPushModelsToStore({}, ref);
+    yield* workPushModelsToStore(ref);
     if (yield* deleteEntries(patientId, chosen)) yield* showRest(patientId, payload, ref);
   } finally {
     Busy.off();

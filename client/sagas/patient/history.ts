@@ -63,7 +63,7 @@ export function* workSerReloadPatientIfExists({ payload }: ReturnType<typeof ser
       yield* workSerNavigateTo(serNavigateTo({ route: 'patient', params: { mode } }), ref);
     }
     const isSaved = (yield* workPushModelsToMd(true, { patient: true }, ref)) === true;
-    yield* workPushModelsToStore({}, ref);
+    yield* workPushModelsToStore(ref);
     // With that a new patient has moved to the server's id.
     const patientId = findRecord(patient)?.ref.primId;
     if (!isSaved || !patientId) return;

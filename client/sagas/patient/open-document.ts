@@ -27,7 +27,7 @@ function* prepareForDocument({ dismissChange }: ReturnType<typeof serOpenDocById
   const ref: CallerRef = { ref: 'workSagaOpenDocById' };
   yield* workPushEditorsToModel(ref);
   yield* workPushModelsToMd(true, { patient: true }, ref);
-  yield* workPushModelsToStore({}, ref);
+  yield* workPushModelsToStore(ref);
 }
 
 /** Opens the patient or entry that the server has under the id. */

@@ -6,7 +6,6 @@ import { pushEditorsToModel } from '#libs/view-models';
 import {
   clearSessionChanges,
   isAReportingMode,
-  type PushModels,
   redPushModelsToStore,
   redSessionPartialUpdate,
   sagaCalculatePatientSummary,
@@ -17,14 +16,7 @@ import {
   type serStoreHrToMd,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
-import {
-  type LiveModel,
-  patientDataModel,
-  type SessionData,
-  StoreModel,
-  sessionDataModel,
-  sessionReportingDataModel,
-} from '#resources/models/live';
+import { type LiveModel, patientDataModel, StoreModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
 import { findRecord, recordKey } from '#resources/models/records';
 import { hrsIndex } from '#sagas/apis/hrs';
 import { mdAlterHr } from '#sagas/apis/md-patient';
@@ -36,11 +28,8 @@ import { saveRecord } from '#sagas/store-changes-saga';
 // What the user edits is saved by itself after a pause. The workflows that switch, close, cancel, export or delete can't wait for
 // it: they bring the editors' text into the models, the models into the store and the records to the server, in this order.
 
-export function* workPushModelsToStore(
-  payload: PushModels = {},
-  dbgRef: unknown = { ref: 'workPushModelsToStore' },
-): Generator<unknown, void> {
-  yield* put(redPushModelsToStore({ ...payload, dbgRef }));
+export function* workPushModelsToStore(dbgRef: unknown): Generator<unknown, void> {
+  yield* put(redPushModelsToStore({ dbgRef }));
 }
 
 // Each of these answers whether the workflow may go on: the record is saved, or there was only a minor reason against it.
@@ -50,18 +39,16 @@ export function* workPushPatientModelToMd(): Generator<unknown, boolean> {
   return !refKey || (yield* saveRecord(refKey));
 }
 
-export function* workPushExplicitSessionModelToMd(model: SessionData, push = true, allowEmpty = false): Generator<unknown, boolean> {
+export function* workPushSessionModelToMd(push = true): Generator<unknown, boolean> {
   if (push && (yield* workPushEditorsToModel()) !== true) return false;
-  return !model._storeSessionId || !model.refKey || (yield* saveRecord(model.refKey, model, allowEmpty));
+  const { refKey } = sessionDataModel;
+  return !refKey || (yield* saveRecord(refKey));
 }
-
-export const workPushSessionModelToMd = (push = true): Generator<unknown, boolean> =>
-  workPushExplicitSessionModelToMd(sessionDataModel, push);
 
 export function* workPushSessionReportingModelToMd(push = true): Generator<unknown, boolean> {
   if (push) yield* workPushEditorsToModel();
-  const { refKey, _storeSessionReportingId } = sessionReportingDataModel;
-  return !refKey || !_storeSessionReportingId || (yield* saveRecord(refKey));
+  const { refKey } = sessionReportingDataModel;
+  return !refKey || (yield* saveRecord(refKey));
 }
 
 /** Saves an entry as the store has it. Answers its id on the server, or as the others do when it wasn't saved. */

@@ -13,7 +13,7 @@ import {
 } from '../../reducers/patient.ts';
 import ReportingView from '../../resources/entry/reporting-view.tsx';
 import { followStore } from '../../resources/models/follow-store.ts';
-import { destroyModel, sessionReportingDataModel } from '../../resources/models/live.ts';
+import { sessionReportingDataModel } from '../../resources/models/live.ts';
 import { entry } from '../store.ts';
 import { show } from '../views/page.tsx';
 
@@ -39,7 +39,7 @@ test('an additive copy keeps what it holds, but gets only what is reported', asy
   store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions: [entry('a1', { data })], reportings: [copy] }));
   store.dispatch(redSwitchCurrentSession({ sessionId: 'a1' }));
   onTestFinished(followStore());
-  onTestFinished(() => destroyModel(sessionReportingDataModel));
+  onTestFinished(() => sessionReportingDataModel.dispose());
   // With a height of its own, as in the card, nothing moves under the mouse when the original comes.
   render(
     <div style={{ height: 600 }}>
