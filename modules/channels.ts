@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import type { HandedLogin, HelloInfo, SaveRequest } from 'shared/host';
@@ -12,6 +12,13 @@ import { registerPageFiles } from '#page-files';
 import type { ShellWindow } from '#shell/types';
 
 const MAIN = ['main'];
+
+const DISK_FULL =
+  'Na disku tohto počítača nie je miesto, čakáreň a vzory preto nefungujú. Dekurzy sa ukladajú ďalej. Uvoľnite miesto a program spustite znova.';
+const isFull = (folder: string): boolean => {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize < 10_000_000;
+};
 const isLevel = (level: string): level is Level => (LEVELS as readonly string[]).includes(level);
 
 /** The settings of this computer that pages may know, with those of the account over them. */
@@ -152,15 +159,18 @@ export function registerChannels(host: Host): void {
     if (isLevel(level)) pageLog(level, '%s', `${window.name}: ${text}`);
   });
   let errorShown = false;
+  let isDiskTold = false;
   shell.handle('page-error', async (text, { window }) => {
     pageLog('error', '%s', `${window.name}: ${text}`);
-    if (errorShown) return; // one box at a time, however many errors come
+    // Without room on its disk the browser closes the databases of its pages. Each use of them fails from then on, with every patient.
+    const isOfDisk = text.includes('IDB') && (isDiskTold || isFull(host.userData));
+    if (errorShown || (isOfDisk && isDiskTold)) return; // one box at a time, however many errors come
     errorShown = true;
-    await dialogs
-      .message({ title: versionInfo, text: `Nastala neočakávaná chyba: ${text.split('\n', 1)}`, buttons: ['Ok'], kind: 'error' })
-      .finally(() => {
-        errorShown = false;
-      });
+    isDiskTold ||= isOfDisk;
+    const told = isOfDisk ? DISK_FULL : `Nastala neočakávaná chyba: ${text.split('\n', 1)}`;
+    await dialogs.message({ title: versionInfo, text: told, buttons: ['Ok'], kind: 'error' }).finally(() => {
+      errorShown = false;
+    });
   });
   if (host.options['devtools.enable']) {
     shell.handle('developer-tools', (_, { window }) => window.toggleDevTools());

@@ -1,12 +1,15 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localSettings, registerChannels, withFolderSuffix } from '../channels.ts';
 import { openConfig } from '../config.ts';
 import type { Host } from '../host.ts';
 import type { Dialogs } from '../shell/types.ts';
 import { fakeShell, OWN_PAGES } from './fake-shell.ts';
+
+const disk = vi.hoisted(() => ({ bavail: 1_000_000_000, bsize: 1 }));
+vi.mock('node:fs', async (original) => ({ ...(await original<typeof import('node:fs')>()), statfsSync: () => disk }));
 
 let folder: string;
 beforeEach(() => {
@@ -46,6 +49,17 @@ test('pages get the settings of this computer and account, and no secret', () =>
   expect(localSettings(stored, of('jan'), undefined)).toMatchObject({ pdfviewer: 'system', escp: 'P1', pbx: { type: 'other' } });
   expect(localSettings(stored, of('jan.novak'), '21')).toEqual({ pdfviewer: 'system', escp: 'P3', pbx: { type: 'viptel', kl: '21' } });
   expect(Object.keys(localSettings(stored, {}, undefined))).toEqual(['pdfviewer', 'escp', 'pbx']);
+});
+
+test('who has no room on his disk reads that once, and not with every patient what the browser makes of it', async () => {
+  const told: string[] = [];
+  const message = async ({ text }: { readonly text: string }) => void told.push(text.slice(0, 30));
+  const { call } = start({ message: message as unknown as Dialogs['message'] });
+  const closed = "InvalidStateError: Failed to execute 'transaction' on 'IDBDatabase': The database connection is closing.";
+  await call('page-error', closed);
+  disk.bavail = 0;
+  for (const error of [closed, closed, 'TypeError: x']) await call('page-error', error);
+  expect(told).toEqual(['Nastala neočakávaná chyba: Inv', 'Na disku tohto počítača nie je', 'Nastala neočakávaná chyba: Typ']);
 });
 
 test('the login is handed to the first UI page that asks', async () => {
