@@ -52,6 +52,13 @@ const hyper = {
   poznamky: [{ d: days(14), severity: 2, data: { tag: 'hypertenzia', hrId: 'h1' } }],
 };
 
+test('a full disk, on which no templates can be read, hides nothing of the patient', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.mocked(templatesRepo.findAll).mockRejectedValue(new Error('The database connection is closing.'));
+  await summaryOf({ hypertenzia: [hyper] });
+  expect(shown()).toEqual(['HYPER 01.04.26: 2']);
+});
+
 test('each part of the summary has its chip, with what matters first', async () => {
   await summaryOf({
     events: [note('zavolať dcére večer doma', days(-1)), note('neskôr', days(100))],

@@ -64,7 +64,12 @@ export function arrange(chips: readonly Chip[], { explicit = [], excludedKeys = 
 
 const FINANCIAL = ['bilancia', 'vv-totals'];
 
-const templateRows = async () => (await import('#sagas/apis/templates')).templatesRepo.findAll(false, true);
+/** None where they can't be read, as on a full disk: what is known of the patient is shown all the same. */
+const templateRows = async () =>
+  (await import('#sagas/apis/templates')).templatesRepo.findAll(false, true).catch((error: unknown) => {
+    console.error('the summary comes without its templates', error);
+    return [];
+  });
 
 const NOTHING: readonly Group[] = [];
 
