@@ -251,6 +251,19 @@ test('who works at two places reads at one what he has finished, corrected or ca
   expect(await bring(7, 3, 'kašeľ, alergia')).toEqual([3, 'kašeľ, alergia']);
 });
 
+test('who has taken over the visits of another practice writes on in them, whatever comes from there later', async () => {
+  const server = await startServer(newFolder());
+  const here = await page(server);
+  const bring = bringing(here);
+  await bring(4, 0, 'kaš');
+  const owners = { fromOwnerId: 'A47111020@P47111020201', toOwnerId: 'A10482020@P50419020101' };
+  const admin = await page(server, 'admin');
+  expect((await admin.call('POST', 'hrs/patch', { procedure: 'patchFixReallocateOwner', ...owners, allowWrite: true })).status).toBe(200);
+  const { patientId } = (await here.call('GET', 'hrs/one')).body;
+  expect((await here.call('PUT', `patients/${patientId}/hrs/one`, { data: written('kašeľ') })).status).toBe(200);
+  expect(await bring(5, 0, 'kaš a')).toEqual([0, 'kašeľ']);
+});
+
 test('a visit of another practice that was brought to the wrong patient can be taken out of his record, and changes nothing there', async () => {
   const here = await page(await startServer(newFolder()));
   const bring = bringing(here);
