@@ -40,11 +40,9 @@ export function exportPatient(
 ): PatientBundle {
   const patient = records.get('patient', patientId);
   const isWanted = (id: unknown) => hrIds.length === 0 || hrIds.includes(String(id));
-  // Of another practice's visits that has the right ones: it would delete what is in the bin here, and bill a copy once more.
-  const isOfHere = (entry: StoredEntry) => !entry.copiedHere && !isGivenUp(accounts, entry);
   const hrs = records
     .list('hr', 'patientId', patientId)
-    .filter((entry) => isWanted(entry.id) && isOfHere(entry) && (!isMemo(entry) || rights.ownsMemo(entry)))
+    .filter((entry) => isWanted(entry.id) && !isGivenUp(accounts, entry) && (!isMemo(entry) || rights.ownsMemo(entry)))
     .map((entry) => ({ ...entry, mt: versionOf(accounts, entry) }));
   const hrReportings = records.list('reporting', 'patientId', patientId).filter(({ originHrId }) => isWanted(originHrId));
   return { ...(!excludePatient && patient), __: { hrs: { data: hrs }, hrReportings: { data: hrReportings } } };
@@ -180,7 +178,7 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
         const free = known
           ? {
               ...own,
-              ...(there && { copiedHere: true }),
+              ...(there && { isCopy: true }),
               ...payerHere(own, known),
               ...(isReadable(record.data) && { data: carryEntry(record.data, 'import') }),
             }
@@ -205,6 +203,8 @@ export async function importPatient({ accounts, db, records }: Practice, bundle:
     const entries = listIn(bundle, 'hrs').map((entry) => withOwnPlaces(accounts, entry));
     for (const each of entries) {
       checkTime();
+      // Who has written it has it already, and would bill it once more.
+      if (each.isCopy && !isFromElsewhere(accounts, each)) continue;
       const record = isMemo(each) ? memoHere(each) : each;
       if (isMemo(record) && !rights.ownsMemo(record)) continue;
       const memo = isMemo(record) ? memoOf(record.ownerId) : undefined;

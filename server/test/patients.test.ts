@@ -271,11 +271,16 @@ test('a visit of another practice that was brought to the wrong patient can be t
   const bundleOf = async (id: string) => (await here.call('GET', `patients/export?patientId=${id}`)).body;
   await bring(4, 1, 'kašeľ');
   const { patientId: first } = (await here.call('GET', 'hrs/one')).body;
-  // A copy isn't billed once more where the visit took place.
+  // A copy goes on with its patient, but isn't billed once more where the visit took place.
   const { id: open } = await here.make('patients', { code: '2' });
   const { __ } = await bundleOf(first);
   await here.call('POST', 'patients/import', { data: { __ }, handlePatient: 1, handleHr: 2, openPatientId: open });
-  expect([(await entriesOf(open)).length, (await bundleOf(open)).__.hrs.data]).toEqual([1, []]);
+  const copied = await bundleOf(open);
+  expect([(await entriesOf(open)).length, copied.__.hrs.data.length]).toEqual([1, 1]);
+  const [copy] = copied.__.hrs.data;
+  const there = { code: '4', __: { hrs: { data: [{ ...copy, id: 'copy', ownerId: 'A10482020@P50419020101' }] } } };
+  await here.call('POST', 'patients/import', { data: there, handlePatient: 1, handleHr: 2 });
+  expect((await here.call('GET', 'hrs/copy')).status).toBe(404);
   // What is deleted here stays there, and moves to the right patient with his import.
   const deletion = { action: 'hrDeleted', hrId: 'one', payload: { deleted: true } };
   expect((await here.call('POST', 'hrs/alter', { bulkPayload: [deletion] })).status).toBe(200);
