@@ -48,6 +48,7 @@ import { apiToValues } from '#sagas/apis/api-helpers';
 import { fetchHr } from '#sagas/apis/md-patient';
 import { forgetUnanswered, isDecided, postToMd } from '#sagas/apis/md-post';
 import { withAttachments } from '#sagas/apis/prints/attach';
+import { noteVersion } from '#sagas/apis/record-versions';
 import { stackRepo } from '#sagas/apis/stack';
 import { workSerNavigateTo } from '#sagas/application-sagas';
 import { type Checked, checkHrDialog } from '#sagas/patient/check-entry';
@@ -260,6 +261,7 @@ function* send(end: End, { patientId, sessionId }: Place, entry: SessionRecord, 
 
 /** The store has the entry as the server does; nothing of it waits to be saved. */
 function* takeOver({ patientId, sessionId }: Place, session: SessionRecord): Saga {
+  noteVersion(session); // who writes on begins from this one
   yield* workStoreDropChanges({ secId: sessionId });
   yield* put(redSessionPartialUpdate({ patientId, sessionId, data: session, refreshCurrent: true }));
   yield* put(redPatientOrganize({ patientId }));

@@ -310,12 +310,18 @@ test('a prescription of which nobody knows whether it was sent keeps the doctor 
   expect((await stored())?.state).toBe(1);
 });
 
-test('prescriptions are sent while the entry stays open', async () => {
-  const { page, busy, stored, prescribed, close } = await practice({});
+test('prescriptions are sent while the entry stays open; a colleague may correct who pays it, and nobody is asked', async () => {
+  const { page, other, patientId, busy, write, stored, prescribed, close } = await practice({});
   await close(false, true, true);
   await vi.waitFor(async () => expect((await prescribed())?.status?.value).toBe('1'));
   await vi.waitFor(() => expect([page.at(), page.entry()?.data?.r?.[0]?.value.status?.value, busy()]).toEqual(['patient/session', '1', 0]));
   expect((await stored())?.state).toBe(0);
+
+  await other.call('PUT', `patients/${patientId}`, { billTo: '24' });
+  await other.call('POST', 'patients/change-zp-or-code', { patientId });
+  write({ ...page.entry()?.data, vd: [] });
+  await page.open(null);
+  expect(await stored()).toMatchObject({ billTo: '24', data: expect.not.objectContaining({ vd: expect.anything() }) });
 });
 
 test('prescriptions that were sent are shown so, though the answer to the save is lost', async () => {
