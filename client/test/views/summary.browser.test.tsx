@@ -55,8 +55,8 @@ const hyper = {
 test('a full disk, on which no templates can be read, hides nothing of the patient', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.mocked(templatesRepo.findAll).mockRejectedValue(new Error('The database connection is closing.'));
-  await summaryOf({ hypertenzia: [hyper] });
-  expect(shown()).toEqual(['HYPER 01.04.26: 2']);
+  await summaryOf({ events: [], td: [{ id: 'I10', title: '[I10] Hypertenzia', dHr: days(-900), poznamky: [{ d: days(-900) }] }] });
+  expect(shown()).toEqual(['TD I10: 1']);
 });
 
 test('each part of the summary has its chip, with what matters first', async () => {
