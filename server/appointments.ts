@@ -121,6 +121,12 @@ export class Appointments {
     this.#tell(removed?.patientId);
   }
 
+  /** For a file that says so: a later one may book him for the same time once more. */
+  callOff({ id, ref }: Appointment): void {
+    this.remove(id);
+    this.#db.run('DELETE FROM removedImport WHERE objId = ?', ref?.objId ?? '');
+  }
+
   /** Gives another patient all terms of one, also those whose entries are in the bin. */
   move(from: string, to: string): void {
     for (const appointment of this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ?', from).map(read))

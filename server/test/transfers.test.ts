@@ -258,6 +258,7 @@ test('who has another time in the other calendar, or has called off there, does 
   const expected = ['03 Pacient X', '04 Pacient X', '05 Pacient X', '09 Pacient A']; // of two with one id nobody knows which was moved
   expect(await next()).toEqual(['Presunuté a zrušené podľa súboru: 2.', ...expected]);
   expect(await next()).toEqual([undefined, ...expected]);
+  expect((await bring(['b', '0702'])).slice(0, 2)).toEqual([undefined, '02 Pacient B']); // who comes after all
   const [{ id }] = (await admin.call('GET', 'patients/query')).body.filter(({ firstName }: PatientRecord) => firstName === 'A');
   await admin.call('PUT', `patients/${id}`, { lastName: 'Nová' });
   await bring(['a', '0710']); // the other calendar has her former name
