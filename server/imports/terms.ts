@@ -23,10 +23,15 @@ interface Term {
   readonly description: string;
   readonly type?: string;
   readonly cal?: string;
-  /** Its id in the other calendar, if that tells it from all others. */
-  readonly extId?: string | undefined;
   /** Not for a patient: nobody is in the practice then. */
   readonly isAbsence?: boolean;
+}
+
+interface Elsewhere {
+  /** Its id in another calendar, if that tells it from all others. */
+  readonly extId?: string | undefined;
+  /** The same term here, at the time that it had there. */
+  readonly former?: StoredAppointment | undefined;
 }
 
 /** The type of appointments by which a doctor is away. */
@@ -57,11 +62,14 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
      * `source` tells a term from others when the same file comes again. Who was called off doesn't come back with it; who has got another
      * time there leaves his `former` one here.
      */
-    put(source: readonly unknown[], read: () => Term, former?: StoredAppointment): Taken {
+    put(source: readonly unknown[], read: () => Term, { extId, former }: Elsewhere = {}): Taken {
       const objId = idOfSource(...source);
-      if (appointments.find(objId)) return false;
+      const known = appointments.find(objId);
+      // An older version of the program has taken it over without.
+      if (known && extId && !known.ref?.extId) appointments.put({ ...known, ref: { ...known.ref, extId } }, known.id);
+      if (known) return false;
       if (!isUndone && appointments.wasImported(objId)) return 'deleted';
-      const { start, end, patient, name, description, type: typeText = '', cal: calText = '', extId, isAbsence } = read();
+      const { start, end, patient, name, description, type: typeText = '', cal: calText = '', isAbsence } = read();
       const cal = calText ? keys.find((key) => isNamed(calText, [key, cals[key]?.label])) : usualCal;
       if (calText && !cal) throw new Unreadable(`kalendár ${calText} nie je nastavený`);
       const type = typeText ? types.find(({ id, label, display }) => display < 100 && isNamed(typeText, [id, label])) : usualType;
@@ -207,9 +215,9 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
       const former = extId ? earlier.get(extId) : undefined; // it has its patient
       const read = () => {
         const patient = isAbsence || former ? undefined : findPatient(name, description);
-        return { start, end, patient, name, description, extId, isAbsence };
+        return { start, end, patient, name, description, isAbsence };
       };
-      return calendar.put([event.uid || name, key], read, former);
+      return calendar.put([event.uid || name, key], read, { extId, former });
     });
   };
   const callOff = (event: (typeof events)[number]) => {
