@@ -18,7 +18,7 @@ import type { FileRecord } from 'shared/requests/files';
 import type { Database } from '#database';
 import { told } from '#errors';
 import type { Log } from '#log';
-import { FOR_RECORDS, lackOfRoom } from '#room';
+import { leaveRoom } from '#room';
 
 interface NewFile {
   readonly name: string;
@@ -272,8 +272,7 @@ export class Attachments {
 
   async #write(folder: string, clean: string, content: Buffer): Promise<FileRecord> {
     const place = this.#resolve(folder);
-    const refusal = lackOfRoom(this.#root, FOR_RECORDS + content.length);
-    if (refusal) throw refusal;
+    leaveRoom(this.#root, content.length);
     mkdirSync(place, { recursive: true });
     const unfinished = join(this.#root, UNFINISHED, newId());
     try {

@@ -24,8 +24,15 @@ test('photographs and backups leave room for what is written in the surgery', as
   expect(readdirSync(join(data, 'attachments', '7501011111'))).toEqual(['a.jpg']);
 
   const backups = openBackups(data, { attachments, db, replicas: { copyTo: async () => {} } as unknown as ReplicationStore });
-  await expect(backups.create()).rejects.toMatchObject({ code: 'ENOSPC' });
-  expect([backups.list(), existsSync(join(backups.folder, 'unfinished'))]).toEqual([[], false]);
+  const isRefused = async () => {
+    await expect(backups.create()).rejects.toMatchObject({ code: 'ENOSPC' });
+    expect([backups.list(), existsSync(join(backups.folder, 'unfinished'))]).toEqual([[], false]);
+  };
+  await isRefused();
+  // While it is copied the database itself would take the last room.
+  attachments.remove('7501011111/a.jpg');
+  disk.bavail = 200_010_000;
+  await isRefused();
 });
 
 test('a server whose disk is full goes on: another one could not start', async () => {
