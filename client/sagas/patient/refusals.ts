@@ -243,7 +243,7 @@ function* ask(id: string, failure: Failure, where: Whereabouts, record: Stored):
   if (!decided) return undefined;
   if (isKept) whoWaitsFor(ref)(true);
   yield* forget(id, where);
-  if (decided.sessionId && decided.patientId === ref.primId) yield* workRefreshHrFromMd(decided.sessionId);
+  if (decided.sessionId && isSameRecord(decided.patientId, ref.primId)) yield* workRefreshHrFromMd(decided.sessionId);
   return decided;
 }
 

@@ -205,7 +205,7 @@ function* saveOpened(request: SwitchPatient, opened: Opened, ref: CallerRef): Ge
   if (ignoreError) return true;
   const decided = yield* workDecideRefused(opened.patientId);
   if (typeof decided === 'boolean') return decided && isSaved;
-  if (!leavesPatient && decided.patientId !== opened.patientId) return decided;
+  if (!leavesPatient && !isSameRecord(decided.patientId, opened.patientId)) return decided;
   return yield* flush(); // the rest may have its reasons too
 }
 
@@ -428,7 +428,7 @@ export function* workSerDecideRefused(action: ReturnType<typeof serDecideRefused
   const decided = yield* workDecideRefusedChange(action);
   if (!decided) return;
   const isOfOpen = isSameRecord(reduxChangeKeyToRef(action.payload.id).primId, before.patientId);
-  const isGone = isOfOpen && decided.patientId !== before.patientId;
+  const isGone = isOfOpen && !isSameRecord(decided.patientId, before.patientId);
   const wasOpen = before.sessionId !== (yield* select(selCurrentPatientSessionId));
   if (isGone || (wasOpen && (yield* select(selRouteName)) === 'patient')) yield* openDecided(decided);
 }
