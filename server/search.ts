@@ -44,7 +44,7 @@ const binding = (hints: Wanted['hints']) => Object.entries(hints).filter(([, { o
 /** In their international form, as callers are looked for. Other programs write them in many ways, also two in one field. */
 const telephonesOf = ({ telephone }: PatientRecord): string =>
   String(telephone ?? '')
-    .split(/[,;]/)
+    .split(/[,;]|\s\/\s/)
     .map((number) => plainCode(normalizePhoneNumber(number)))
     .join(' ');
 
