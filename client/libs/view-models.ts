@@ -152,7 +152,6 @@ const states: string[] = [];
 /** Marks that a long workflow runs; `popUiState` takes the last mark away. */
 export const pushUiState = (name: string): void => void states.push(name);
 export const popUiState = (): string | undefined => states.pop();
-export const peekUiState = (): string | undefined => states.at(-1);
 export const isInsideUiState = (name: string): boolean => states.includes(name);
 
 /** What this page shows, as the server is told. */

@@ -65,14 +65,14 @@ function* tellUnsaved(id: string, failure: unknown): Generator<unknown, void> {
  * save was under way stays pending, and so does one that only the live model knows when the stored record was sent. Answers
  * whether a workflow may go on.
  */
-export function* saveRecord(refKey: string, model?: StoreModel, allowsEmpty = false): Generator<unknown, boolean> {
+export function* saveRecord(refKey: string, model?: StoreModel): Generator<unknown, boolean> {
   const ref = reduxChangeKeyToRef(refKey);
   const record = recordKey(ref);
   const changes = Object.entries(yield* select(selReduxStoreChanges));
   const pending = changes.filter(([id]) => id === refKey || recordKey(reduxChangeKeyToRef(id)) === record);
 
-  let outcome = yield* postToMd(refKey, model, allowsEmpty);
-  if (outcome !== true && (yield* joinVersions(ref, outcome.err))) outcome = yield* postToMd(refKey, model, allowsEmpty);
+  let outcome = yield* postToMd(refKey, model);
+  if (outcome !== true && (yield* joinVersions(ref, outcome.err))) outcome = yield* postToMd(refKey, model);
   if (outcome !== true) {
     yield* tellUnsaved(refKey, outcome.err);
     return forgiveMinorErrors(outcome.err);

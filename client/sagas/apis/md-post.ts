@@ -225,15 +225,15 @@ function* settleEarlier(ref: Ref, key: string | undefined): Generator<unknown, v
 }
 
 /** What keeps a record from being sent, as an error. */
-function missingIn({ type }: Ref, data: Stored, allowsEmpty: boolean): Failure | undefined {
-  if (type === 'session' && !allowsEmpty && isEmptyDocument((data as SessionRecord).data)) return emptyHrError();
+function missingIn({ type }: Ref, data: Stored): Failure | undefined {
+  if (type === 'session' && isEmptyDocument((data as SessionRecord).data)) return emptyHrError();
   const needed = kinds[type]?.needs;
   if (!needed || (data as Body)[needed]) return undefined;
   return createError(`no ${needed}!`, { context: type, codes: { [needed]: [mdFieldErrors.presence] } });
 }
 
 /** Saves the present content of a record. Without the record there is nothing to send. */
-function* save(ref: Ref, model: StoreModel | undefined, allowsEmpty: boolean): Generator<unknown, void> {
+function* save(ref: Ref, model?: StoreModel): Generator<unknown, void> {
   const kind = kinds[ref.type];
   const key = recordKey(ref);
   yield* settleEarlier(ref, key);
@@ -241,7 +241,7 @@ function* save(ref: Ref, model: StoreModel | undefined, allowsEmpty: boolean): G
   const handler = getMdModelHandler(ref, model);
   if (!kind || !handler) return;
   const { instance, data } = handler;
-  const missing = missingIn(ref, data, allowsEmpty);
+  const missing = missingIn(ref, data);
   if (missing) throw missing;
 
   const before = model instanceof JsonModel ? undefined : findRecord(ref)?.record;
@@ -305,7 +305,7 @@ export type SaveOutcome = true | { readonly err: unknown };
  * Saves the record of a reference key: its live model, else the stored record, or the given model. A save that comes while
  * another of the record is under way waits for it, and then sends what there is by then. Reports nothing itself.
  */
-export function* postToMd(refKey: string, model?: StoreModel, allowsEmpty = false): Generator<unknown, SaveOutcome> {
+export function* postToMd(refKey: string, model?: StoreModel): Generator<unknown, SaveOutcome> {
   const ref = reduxChangeKeyToRef(refKey);
   const { type, primId, secId } = ref;
   if (!kinds[type]) return { err: createError(`unknown change type '${type}'`) };
@@ -315,7 +315,7 @@ export function* postToMd(refKey: string, model?: StoreModel, allowsEmpty = fals
   if (inFlight.has(key) && secId) journalOverlap(ref, refKey);
   return yield* whileIdle([key], function* saving(): Generator<unknown, SaveOutcome> {
     try {
-      yield* save(ref, model, type === 'session' && allowsEmpty);
+      yield* save(ref, model);
       if (type === 'session') yield* put(sagaReportingTouch({ ref }));
       return true;
     } catch (err) {
@@ -327,7 +327,7 @@ export function* postToMd(refKey: string, model?: StoreModel, allowsEmpty = fals
 /** Saves an entry given as a record, and answers its id. With its `mt` it is saved only while nobody else has changed it. */
 export function* saveHr(hr: HrDocument, isNew = false): Generator<unknown, string | null | undefined> {
   const model = new JsonModel({ ...hr, ...(isNew && { '@isNew': true }) });
-  yield* save(buildRef('session', hr.patientId, hr.id), model, false);
+  yield* save(buildRef('session', hr.patientId, hr.id), model);
   return model.id;
 }
 

@@ -39,14 +39,19 @@ import { mergeEntry, noteVersion, takeNews } from '#sagas/apis/record-versions';
 
 type Saga<T = void> = Generator<unknown, T>;
 
-// A colleague saves something of the patient who is open here. Who looks at it sees it, and who writes goes on writing.
+// A colleague saves something of the patient who is open here.
+//
+// - Who only looks at it sees it at once.
+// - Who has changed it too goes on writing, and both changes hold: of the patient's data at once, of an entry with its next save.
+// - Where both have changed the same, that save asks him which version holds (`conflicts.ts`). Where the record is gone or closed by then,
+//   it asks what is to become of his words (`refusals.ts`).
 
 type Theirs = PatientRecord | HrDocument | HrReportingDocument;
 
 /**
- * The only way in for what a colleague has saved. The page has a record three times, and one that is forgotten takes his change back with
- * the next save: as the server has it, in the store, and in the live model, if it is open. `taken` is what the user takes over when he
- * has changed the record himself.
+ * The only way in for what a colleague has saved. The page has a record as the server had it last, in the store, and when it is open in
+ * its live model; where one of the three is forgotten, the user's next save takes the colleague's change back. `taken` is what of it comes
+ * beside the changes of the user.
  */
 export function* takeTheirs(ref: Ref, theirs: Theirs, taken: Partial<Theirs> = theirs): Generator<unknown, void> {
   noteVersion(theirs);

@@ -10,13 +10,12 @@ import {
   redSessionPartialUpdate,
   sagaCalculatePatientSummary,
   selCurrentPatientMode,
-  selSession,
   selSessionChanges,
   type serHrAlterOnMd,
   type serStoreHrToMd,
 } from '#reducers/patient';
 import { selReduxStoreChanges } from '#reducers/store-changes';
-import { type LiveModel, patientDataModel, StoreModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
+import { type LiveModel, patientDataModel, sessionDataModel, sessionReportingDataModel } from '#resources/models/live';
 import { findRecord, recordKey } from '#resources/models/records';
 import { hrsIndex } from '#sagas/apis/hrs';
 import { mdAlterHr } from '#sagas/apis/md-patient';
@@ -34,7 +33,7 @@ export function* workPushModelsToStore(dbgRef: unknown): Generator<unknown, void
 
 // Each of these answers whether the workflow may go on: the record is saved, or there was only a minor reason against it.
 
-export function* workPushPatientModelToMd(): Generator<unknown, boolean> {
+function* workPushPatientModelToMd(): Generator<unknown, boolean> {
   const { refKey } = patientDataModel;
   return !refKey || (yield* saveRecord(refKey));
 }
@@ -45,23 +44,10 @@ export function* workPushSessionModelToMd(push = true): Generator<unknown, boole
   return !refKey || (yield* saveRecord(refKey));
 }
 
-export function* workPushSessionReportingModelToMd(push = true): Generator<unknown, boolean> {
+function* workPushSessionReportingModelToMd(push = true): Generator<unknown, boolean> {
   if (push) yield* workPushEditorsToModel();
   const { refKey } = sessionReportingDataModel;
   return !refKey || (yield* saveRecord(refKey));
-}
-
-/** Saves an entry as the store has it. Answers its id on the server, or as the others do when it wasn't saved. */
-export function* workPushSessionFromStoreToMd(
-  patientId: string,
-  sessionId: string,
-  allowEmpty = false,
-): Generator<unknown, string | boolean | null | undefined> {
-  const record = yield* select(selSession, patientId, sessionId);
-  if (!record) return undefined;
-  const model = new StoreModel(record);
-  const mayGoOn = yield* saveRecord(buildRefKey('session', patientId, sessionId), model, allowEmpty);
-  return mayGoOn && model.id ? model.id : mayGoOn;
 }
 
 interface Pushed {

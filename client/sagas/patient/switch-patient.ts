@@ -63,18 +63,17 @@ import { announce, handleErrorFromSaga, runSafely } from '#sagas/saga-helpers';
 import { disposePatient, workCleanPatientStore, workSerStoreProcessChanges } from '#sagas/store-changes-saga';
 import { Busy } from '#services/Busy';
 
-// A switch opens a patient, another entry of his, or nobody. Its steps stand in this order because of what went wrong in others:
+// A switch opens a patient, another entry of his, or nobody. The order of its steps must not change:
 //
-// 1. `leaveOpened` saves what is written, or gives it up. Once the next patient was open, it went into his record or was lost; and who
-//    can't save finds all as it was.
-// 2. `idNow` asks for the patient's id again. A new one has got another with that save, and came without his entry under the first.
+// 1. `leaveOpened` saves what is written, or gives it up. Later it would pass for the next patient's. Who can't save finds all as it was.
+// 2. `idNow` asks for the patient's id again: a new one has got another with that save, and came without his entry under the first.
 // 3. `endVisit` tells the waiting room how it went with the patient who is left, while the store still speaks of him.
-// 4. `loadPatient` makes the next one the open patient, and only then reads him: that takes time, and who was opened meanwhile stays.
-// 5. `openEntry` tells the server which entry it is, reads it once more, and only then lets the user write: he wrote in one that a
-//    colleague had open, or in an older version.
-// 6. `workLeaveClosedEntry` closes again what was only opened to be changed. Before step 5 nobody knows whether the user stays in it.
-// 7. `tellWhatIsHeld` tells colleagues which entry he has in the end. They could not open the one that he had asked for.
-// 8. `showPatient` has the page shown behind all that was asked for meanwhile: what was meant for this patient was done with the next.
+// 4. `loadPatient` makes the next one the open patient, and only then reads him: that takes time, and whoever is opened meanwhile stays.
+// 5. `openEntry` tells the server of the entry, reads it once more, and only then lets the user write. Otherwise he would write in one
+//    that a colleague has open, or in an older version.
+// 6. `workLeaveClosedEntry` closes again what was opened to be changed and wasn't. Before step 5 nobody knows whether the user stays in it.
+// 7. `tellWhatIsHeld` tells colleagues which entry he has in the end: they could not open one that he had only asked for.
+// 8. `showPatient` has the page shown, behind all that was asked for meanwhile: what was meant for one patient was done with the next.
 //
 // From step 4 to 7 the open records are frozen: the store comes to the right ones by way of others.
 
@@ -109,7 +108,7 @@ function* switchPatient(asked: SwitchPatient, ref: CallerRef): Generator<unknown
   }
 }
 
-/** Steps 4 to 7. Answers nothing but an id when he was merged into another patient, and false when he isn't here. */
+/** Steps 4 to 7. Answers the id alone when he was merged into another patient, and false when he isn't here. */
 function* openPatient(plan: Switch): Generator<unknown, Choice | string | false> {
   const { patientId, patientChanged, isOther } = plan;
   const isHere = yield* loadPatient(plan);
