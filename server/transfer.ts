@@ -21,7 +21,7 @@ interface Wanted {
 }
 
 /** Written by somebody who works nowhere on this server: nobody can change it here, and where he does he goes on with it. */
-const isFromElsewhere = (accounts: Accounts, { ownerId }: Incoming): boolean =>
+export const isFromElsewhere = (accounts: Accounts, { ownerId }: Incoming): boolean =>
   Boolean(ownerId) && ownerId !== 'system' && !accounts.identityInfo(String(ownerId));
 
 /** Somebody here had no use for it, or it had come to the wrong patient. */
