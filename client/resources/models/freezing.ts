@@ -5,14 +5,14 @@ import { type LiveModel, liveModels } from '#resources/models/live';
  * Freezes open records while a workflow works on them, or asks the user what is to become of them. They are free again when the last
  * such work has ended. Who may write into a frozen record:
  *
- * | who                                              | while it is frozen                                | afterwards                      |
- * | ------------------------------------------------ | ------------------------------------------------- | ------------------------------- |
- * | the user, in a form                              | writes                                            | it is a change to be saved      |
- * | the user, in an editor                           | writes there only                                 | the model takes it up           |
- * | the server, a colleague by `takeTheirs`          | writes: the next save would be refused without it |                                 |
- * | the page itself, in the store                    | waits there                                       | it comes in                     |
- * | what a switch opens                              | comes in: the doctor may write while it goes on   |                                 |
- * | a device, a change of identity                   | is refused                                        | the device offers it again      |
+ * | who                                         | while it is frozen                                | afterwards                 |
+ * | ------------------------------------------- | ------------------------------------------------- | -------------------------- |
+ * | the user, in a form                         | writes                                            | it is a change to be saved |
+ * | the user, in an editor                      | writes there only                                 | the model takes it up      |
+ * | the server, a colleague by `takeTheirs`     | writes: the next save would be refused without it |                            |
+ * | what a switch opens                         | comes in: the doctor may write while it goes on   |                            |
+ * | the page itself, in the store               | waits there                                       | it comes in                |
+ * | a device with results, a change of identity | is turned away                                    | the device comes again     |
  */
 export function* whileFrozen<T>(
   reason: Freeze,
