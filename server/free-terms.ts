@@ -18,8 +18,10 @@ const minutesOf = (time: unknown, usual: number): number => {
   return hours ? Number(hours) * 60 + Number(minutes) : usual;
 };
 
-const spanOf = ({ start, end }: Appointment): Span => ({ start: new Date(start), end: new Date(end ?? start) });
-const isPeriod = ({ display }: Appointment) => Number(display ?? 0) >= 100;
+/** In milliseconds: a year of a large practice is gone through for each of its days. */
+const spanOf = ({ start, end }: Appointment) => ({ start: Date.parse(start), end: Date.parse(end ?? start) });
+/** Time that is set aside for something. */
+const isPeriod = ({ display, type }: Appointment) => Number(display ?? 0) >= 100 && type !== 'bg-L';
 
 /**
  * The first free terms in the days from a moment on: inside the periods that are set aside for the type, else in the hours of the practice
@@ -29,28 +31,26 @@ export function freeTerms(appointments: readonly Appointment[], from: Date, days
   const { type, cal } = wanted;
   const length = Math.max(Number(wanted.duration) || 5, 1) * 60_000;
   const here = appointments.filter((each) => !cal || !each.cal || each.cal === cal);
-  const periods = here.filter((each) => isPeriod(each) && each.type !== 'bg-L');
+  const periods = here.filter(isPeriod);
   const own = periods.filter((each) => each.type === `bg-${type}`).map(spanOf);
-  const taken = [...here.filter((each) => !periods.includes(each)).map(spanOf), ...(own.length > 0 ? [] : periods.map(spanOf))].sort(
-    (one, other) => Number(one.start) - Number(other.start),
-  );
+  const taken = (own.length > 0 ? here.filter((each) => !isPeriod(each)) : here).map(spanOf).sort((one, other) => one.start - other.start);
+  const [opens, closes] = [minutesOf(wanted.minTime, 7 * 60), minutesOf(wanted.maxTime, 18 * 60)];
 
   const found: Span[] = [];
   for (let day = startOf(from, 'd'), last = moveDate(day, days, 'd'); day < last; day = moveDate(day, 1, 'd')) {
     if (isFreeDay(day)) continue;
-    const hours = {
-      start: moveDate(day, minutesOf(wanted.minTime, 7 * 60), 'm'),
-      end: moveDate(day, minutesOf(wanted.maxTime, 18 * 60), 'm'),
-    };
-    const evening = endOf(day, 'd');
-    const takenToday = taken.filter(({ start, end }) => start <= evening && end > day);
-    const spans = own.length > 0 ? own.filter(({ start }) => start >= day && start <= evening) : [hours];
+    const [morning, evening] = [Number(day), Number(endOf(day, 'd'))];
+    const takenToday = taken.filter(({ start, end }) => start <= evening && end > morning);
+    const spans =
+      own.length > 0
+        ? own.filter(({ start }) => start >= morning && start <= evening)
+        : [{ start: Number(moveDate(day, opens, 'm')), end: Number(moveDate(day, closes, 'm')) }];
     for (const span of spans) {
-      let start = Math.ceil(Math.max(Number(span.start), Number(from)) / STEP) * STEP;
-      while (start + length <= Number(span.end)) {
-        const inTheWay = takenToday.find((each) => Number(each.start) < start + length && Number(each.end) > start);
+      let start = Math.ceil(Math.max(span.start, Number(from)) / STEP) * STEP;
+      while (start + length <= span.end) {
+        const inTheWay = takenToday.find((each) => each.start < start + length && each.end > start);
         if (inTheWay) {
-          start = Number(inTheWay.end);
+          start = inTheWay.end;
           continue;
         }
         found.push({ start: new Date(start), end: new Date(start + length) });
