@@ -1,9 +1,10 @@
 import editHr, { type HrSubject } from './edit-hr.ts';
+import { isFromElsewhere } from './from-elsewhere.ts';
 
-/** It came with an import, perhaps to the wrong patient, and whoever wrote it isn't here to take it out again. */
-function isOfNobodyHere({ ownerId = '', __ctx }: HrSubject): boolean {
+/** It may have come to the wrong patient, and whoever wrote it isn't here to take it out again. */
+function isOfNobodyHere({ ownerId, __ctx }: HrSubject): boolean {
   const { identities = {}, colleagues } = __ctx?.user ?? {};
-  return colleagues !== undefined && ownerId.includes('@') && ![identities, colleagues].some((known) => Object.hasOwn(known, ownerId));
+  return colleagues !== undefined && isFromElsewhere(ownerId, (code) => Object.hasOwn(identities, code) || Object.hasOwn(colleagues, code));
 }
 
 /** What a user may edit he may delete, and laboratory results and what nobody here has written everybody. */
