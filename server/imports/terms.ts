@@ -28,8 +28,9 @@ interface Term {
 }
 
 interface Elsewhere {
-  /** Its id in another calendar, if that tells it from all others. */
-  readonly extId?: string | undefined;
+  /** Its id and name in another calendar, if they tell it from all others. */
+  readonly extId?: string;
+  readonly extName?: string;
   /** The same term here, at the time that it had there. */
   readonly former?: StoredAppointment | undefined;
 }
@@ -62,11 +63,11 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
      * `source` tells a term from others when the same file comes again. Who was called off doesn't come back with it; who has got another
      * time there leaves his `former` one here.
      */
-    put(source: readonly unknown[], read: () => Term, { extId, former }: Elsewhere = {}): Taken {
+    put(source: readonly unknown[], read: () => Term, { former, ...there }: Elsewhere = {}): Taken {
       const objId = idOfSource(...source);
       const known = appointments.find(objId);
       // An older version of the program has taken it over without.
-      if (known && extId && !known.ref?.extId) appointments.put({ ...known, ref: { ...known.ref, extId } }, known.id);
+      if (known && there.extId && !known.ref?.extId) appointments.put({ ...known, ref: { ...known.ref, ...there } }, known.id);
       if (known) return false;
       if (!isUndone && appointments.wasImported(objId)) return 'deleted';
       const { start, end, patient, name, description, type: typeText = '', cal: calText = '', isAbsence } = read();
@@ -80,7 +81,7 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
         end: (end && end > start ? end : moveDate(start, type?.duration ?? 5, 'm')).toISOString(),
       };
       if (former) {
-        appointments.put({ ...former, ...times, ref: { ...former.ref, objId } }, former.id);
+        appointments.put({ ...former, ...times, ref: { ...former.ref, ...there, objId } }, former.id);
         return 'changed';
       }
       appointments.put({
@@ -94,7 +95,7 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
         display: isAbsence ? 0 : 1,
         style: 0,
         ico: pzs.ico,
-        ref: { source: 'calendar', objId, patientId: patient?.id ?? null, ...(extId && { extId }) },
+        ref: { source: 'calendar', objId, patientId: patient?.id ?? null, ...there },
       });
       return true;
     },
@@ -191,6 +192,7 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
   })();
   const calendar = calendarOf(practice, request, params);
   const findPatient = patientFinder(practice, params);
+  const findKnown = patientFinder(practice, { ...params, createPatient: false });
   const checkTime = limitWork();
   const outcome = new Outcome();
   const [from, until] = [moveDate(new Date(), -YEARS_BACK, 'Y'), moveDate(new Date(), YEARS_AHEAD, 'Y')];
@@ -205,6 +207,12 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
   /** Those that an earlier file has brought. */
   const earlier = new Map(practice.appointments.bookedElsewhere().map((each) => [each.ref?.extId, each]));
 
+  /** Whether a term was given to somebody else there. Who isn't found by the new name may be the same one. */
+  const isOfAnother = ({ ref }: StoredAppointment, name: string, description: string): boolean => {
+    const patient = ref?.patientId && ref.extName && ref.extName !== name ? findKnown(name, description) : undefined;
+    return patient !== undefined && patient.id !== ref?.patientId;
+  };
+
   const take = (event: (typeof events)[number], start: Date, end: Date, key: string) => {
     const name = event.summary?.trim() ?? '';
     const description = event.description ?? '';
@@ -212,12 +220,15 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
     outcome.take(`${name || 'termín bez názvu'} (${formatDate(start, 'D.M.YYYY H:mm')})`, () => {
       if (!name) throw new Unreadable('chýba názov');
       const extId = idOf(event);
-      const former = extId ? earlier.get(extId) : undefined; // it has its patient
+      const known = extId ? earlier.get(extId) : undefined;
+      const isReplaced = known && isOfAnother(known, name, description);
+      if (isReplaced) calendar.callOff(known);
+      const former = isReplaced ? undefined : known; // it has its patient
       const read = () => {
         const patient = isAbsence || former ? undefined : findPatient(name, description);
         return { start, end, patient, name, description, isAbsence };
       };
-      return calendar.put([event.uid || name, key], read, { extId, former });
+      return calendar.put([event.uid || name, key], read, { ...(extId && { extId, extName: name }), former });
     });
   };
   const callOff = (event: (typeof events)[number]) => {

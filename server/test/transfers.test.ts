@@ -243,7 +243,7 @@ test('who has another time in the other calendar, or has called off there, does 
   const bring = async (...events: readonly (readonly [uid: string, day: string, more?: string])[]) => {
     const written = events.map(
       ([uid, day, more = 'CLASS:PUBLIC']) =>
-        `BEGIN:VEVENT\r\nUID:${uid}\r\nDTSTART:${year}${day}T060000Z\r\nSUMMARY:Pacient ${uid.toUpperCase()}\r\n${more}\r\nEND:VEVENT`,
+        `BEGIN:VEVENT\r\nUID:${uid}\r\nDTSTART:${year}${day}T060000Z\r\n${more}\r\nSUMMARY:Pacient ${uid.toUpperCase()}\r\nEND:VEVENT`,
     );
     const file = new File([['BEGIN:VCALENDAR', ...written, 'END:VCALENDAR'].join('\r\n')], 'portál.ics');
     const answer = await send(server, admin, file, 'ical', { createPatient: true });
@@ -276,6 +276,10 @@ test('who has another time in the other calendar, or has called off there, does 
   for (const { id: term } of body.slice(0, 2)) await admin.call('DELETE', `appointments/calendar/${term}/0`);
   const after = await bring(['c', '0724'], ['d', '0725'], ['e', '0727']);
   expect([after[0], after.at(-1), after.at(-2)]).toEqual(['Presunuté a zrušené podľa súboru: 1.', '27 Pacient E', '22 Pacient S']);
+
+  // A term may be given to somebody else, with or without another time.
+  for (const [day, who] of ['28 C', '29 D', '29 C'].map((term) => term.split(' ')))
+    expect((await bring(['w', `07${day}`, `SUMMARY:Pacient ${who}`])).at(-1)).toBe(`${day} Pacient ${who}`);
 });
 
 test('terms of other programs stand in the calendar once, at their time here', async () => {

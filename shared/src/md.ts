@@ -413,8 +413,10 @@ export interface AppointmentRef {
   readonly objId?: string | null;
   readonly patientId?: ServerId | null;
   readonly hrId?: ServerId | null;
-  /** The booked time at the online booking service. */
+  /** The booked time at the online booking service, or the term in another calendar. */
   readonly extId?: string;
+  /** What the other calendar calls it. */
+  readonly extName?: string;
   /** The entry's section follows what is changed in the calendar. */
   readonly sync?: unknown;
 }
