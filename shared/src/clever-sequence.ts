@@ -113,6 +113,12 @@ function matchGroups(rx: string, number: string): string[] | undefined {
   }
 }
 
+/** Whether a number names a later year than the day: nobody can have issued it then. One of the year before is still written in January. */
+export function isOfLaterYear(definition: string, number: string, day: Date): boolean {
+  const year = sequenceParseResult(definition, number).parsed.vars.find(({ name }) => name === '@R')?.newValue;
+  return year !== undefined && year > formatDate(day, year.length === 2 ? 'YY' : 'YYYY');
+}
+
 /**
  * Writes a number of the series. A serial longer than its placeholder is written whole. `mask` hides the serial behind a
  * character of its own or "X"; `out` takes the value of each part.

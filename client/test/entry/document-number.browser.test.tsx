@@ -64,6 +64,11 @@ test('a number that is there stays until it is changed; a typed one moves the se
   expect((await typed).output).toBe('FA2026/0020');
   expect(written()).toEqual([[20, true]]);
 
+  const later = open('FA2027/0001'); // the document is of 2026
+  await expect.element(number).toHaveValue('FA2026/0012');
+  await userEvent.keyboard('{Escape}');
+  await later;
+
   const emptied = open('FA2026/0007');
   await serial.fill('');
   await expect.element(number).toHaveValue('FA2026/0012');

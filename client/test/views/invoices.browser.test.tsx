@@ -87,6 +87,21 @@ test('an invoice is confirmed with a number only', async () => {
   await vi.waitFor(() => expect(saved).toMatchObject([{ data: { doklad: [{ value: { cs: { value: 'FA8' } } }] } }]));
 });
 
+test('an invoice that is dated back to December has no number of the new year; one issued in January may have one of the old', async () => {
+  const { store, saved } = await open();
+  const cs = field('FA2027/0001', { propName: 'fa0', propPattern: 'FA{RRRR}/{NNNN}' });
+  const hrData = { ...invoice, time: '2027-01-04T11:00:00.000Z', data: { ...invoice.data, doklad: [section('doklad', 1, { cs })] } };
+  store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData }));
+  const day = page.getByRole('textbox', { name: 'Dátum vystavenia' });
+  await userEvent.fill(day, '31.12.2026');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await expect.poll(() => document.activeElement?.getAttribute('data-error')).toContain('neskoršieho roka');
+  expect(saved).toEqual([]);
+  await userEvent.fill(day, '4.1.2028');
+  await userEvent.click(page.getByRole('button', { name: 'Potvrdiť' }));
+  await vi.waitFor(() => expect(saved).toMatchObject([{ time: '2028-01-04T11:00:00.000Z' }]));
+});
+
 test('who leaves an invoice for another page has it saved, as soon as the server is back', async () => {
   const { store, render, save, saved, away } = await open();
   store.dispatch(primusClose());

@@ -3,6 +3,7 @@ import { Button, TextInput } from '@mantine/core';
 import { useEffect, useRef, useState } from 'react';
 import {
   buildSequenceDef,
+  isOfLaterYear,
   parseSequenceComponents,
   parseSequenceParts,
   sequenceHelp,
@@ -44,7 +45,10 @@ type Choice = 'both' | 'series' | 'document';
 /** Gives a document its number. What the series proposes is taken only when it is confirmed, so that none is left out or given twice. */
 export default function SequenceDynamic({ model, dialog }: DialogProps<WizardModel, object>) {
   const [{ name, pattern, date }] = useState(() => seriesOf(model));
-  const [before] = useState(() => htmlToText(model.sectionData.cs?.value ?? '').trim());
+  const [before] = useState(() => {
+    const present = htmlToText(model.sectionData.cs?.value ?? '').trim();
+    return date && isOfLaterYear(pattern, present, date) ? '' : present;
+  });
   const [number, setNumber] = useState(before);
   const [serial, setSerial] = useState(() => String(read(pattern, before)?.n ?? ''));
   /** Where the number comes from. */
