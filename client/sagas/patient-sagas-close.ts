@@ -53,7 +53,7 @@ import { stackRepo } from '#sagas/apis/stack';
 import { workSerNavigateTo } from '#sagas/application-sagas';
 import { type Checked, checkHrDialog } from '#sagas/patient/check-entry';
 import { workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
-import { workRefreshPatient, workRemotePatientHrAltered } from '#sagas/patient/colleagues';
+import { workRefreshPatient, workTakeEntries } from '#sagas/patient/colleagues';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { workHistoryExpandSessions } from '#sagas/patient/history';
 import { isChanged, workPushModelsToStore, workPushSessionModelToMd } from '#sagas/patient/push-models';
@@ -468,7 +468,7 @@ export function* workRemoteSagaSessionEnded({ payload }: EndAction): Saga {
   if (taken.has(payload) || !session?.id) return;
   const place = yield* currentPlace();
   // What is being written stays, and its next save asks what is to become of it.
-  yield* workRemotePatientHrAltered({ payload: [{ patientId: session.patientId, hr: session }] });
+  yield* workTakeEntries([{ patientId: session.patientId, hr: session }]);
   const isOpen = place && isSameRecord(place.sessionId, session.id);
   const entry = isOpen ? yield* select(selSession, place.patientId, place.sessionId) : undefined;
   if (!isOpen || !entry || !testHrState(entry.state, hrStates.closed)) return;

@@ -77,15 +77,12 @@ const isOlder = ({ mt }: { readonly mt?: string | null }, known?: { readonly mt?
   Boolean(mt && known?.mt && Date.parse(mt) < Date.parse(known.mt));
 
 /**
- * Takes over entries of the open patient that were changed elsewhere. One that has unsaved changes here stays as it is: its next
- * save asks the user which version to keep.
+ * Takes over entries of the open patient that were changed elsewhere. One that has unsaved changes here stays as it is: its next save
+ * joins both versions (`joinVersions`), or asks the user which one holds.
  */
-export function* workRemotePatientHrAltered({
-  payload,
-}: Pick<ReturnType<typeof remotePatientHrAltered>, 'payload'>): Generator<unknown, void> {
+export function* workTakeEntries(changed: readonly HrAltered[]): Saga {
   const patientId = yield* select(selCurrentPatientId);
-  const all: readonly HrAltered[] = [payload].flat(); // some servers send a single one as itself
-  const altered = all.filter((each) => isOpen({ patientId: each.patientId }));
+  const altered = changed.filter((each) => isOpen({ patientId: each.patientId }));
   if (!patientId || altered.length === 0) return;
   yield* call(pushEditorsToModel); // what is being typed is a change too, and goes on being typed
   const pending = new Set((yield* pendingEntries()).map(({ ref }) => recordKey(ref)));
@@ -105,11 +102,11 @@ export function* workRemotePatientHrAltered({
 const FIELD_IS_LEFT = 1000;
 
 /** The same for what the server pushes: who fills in a field of such an entry comes to an end with it first. */
-export function* workHrAlteredElsewhere({ payload }: ReturnType<typeof remotePatientHrAltered>): Generator<unknown, void> {
-  const all = [payload].flat() as readonly HrAltered[];
+export function* workEntriesChanged({ payload }: ReturnType<typeof remotePatientHrAltered>): Saga {
+  const all: readonly HrAltered[] = [payload].flat(); // some servers send a single one as itself
   const isFilledIn = getVmPushable('session')?.isHalfDone?.() === true;
   const later = isFilledIn ? all.filter(({ hr }) => hr.id === sessionDataModel.values.id) : [];
-  yield* workRemotePatientHrAltered({ payload: all.filter((each) => !later.includes(each)) });
+  yield* workTakeEntries(all.filter((each) => !later.includes(each)));
   if (later.length === 0) return;
   yield* spawn(function* () {
     yield* delay(FIELD_IS_LEFT);
@@ -121,7 +118,7 @@ export function* workHrAlteredElsewhere({ payload }: ReturnType<typeof remotePat
 export function* workRefreshHrFromMd(entryId: ServerId): Generator<unknown, void> {
   if (isTempSessionId(entryId)) return;
   const fetched = yield* call(fetchHr, entryId);
-  if (fetched) yield* workRemotePatientHrAltered({ payload: [{ patientId: fetched.hr.patientId, hr: fetched.hr }] });
+  if (fetched) yield* workTakeEntries([{ patientId: fetched.hr.patientId, hr: fetched.hr }]);
 }
 
 // --- The patient ----------------------------------------------------------------------------------------------------

@@ -31,7 +31,7 @@ import { type RefusedModel, SaveRefused } from '#resources/navigation/components
 import { mdChangePatient, mdFetchDoc, mdPostPatient } from '#sagas/apis/md-patient';
 import { postToMd, refusalOf, workSaveHr } from '#sagas/apis/md-post';
 import { takeChanged } from '#sagas/apis/record-versions';
-import { workRefreshHrFromMd, workRemotePatientHrAltered } from '#sagas/patient/colleagues';
+import { workRefreshHrFromMd, workTakeEntries } from '#sagas/patient/colleagues';
 import { leaveEntry } from '#sagas/patient/empty-entry';
 import { handleErrorFromSaga, workPushEditorsToModel } from '#sagas/saga-helpers';
 import { workStoreDropChanges } from '#sagas/store-changes-saga';
@@ -208,7 +208,7 @@ function* forget(id: string, { entry }: Whereabouts): Generator<unknown, void> {
     yield* put(sessionKill({ patientId, sessionId }));
     return;
   }
-  yield* workRemotePatientHrAltered({ payload: [{ patientId, hr: entry }] });
+  yield* workTakeEntries([{ patientId, hr: entry }]);
   // The history shows it as it was being written.
   eventAggregator.publish('history-redraw-hr', { refId: sessionId, type: entry.type, json: entry.data ?? {} });
 }
