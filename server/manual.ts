@@ -182,7 +182,7 @@ export const manual: readonly ManualPage[] = [
     slug: 'ceny',
     title: 'Ako zmením ceny výkonov',
     words: 'cena ceny cenník výkon body číselník platba samoplatca',
-    text: '<p>Ceny a body stoja v číselníku výkonov: správca ich zmení v súbore <code>vykon.csv</code> v priečinku <code>code-lists</code> na serveri. Cena je v stĺpci <code>cena</code>, iná cena pre poisťovňu v stĺpci <code>P24cena</code>, <code>P25cena</code> alebo <code>P27cena</code>. Zmeny platia od ďalšieho spustenia servera.</p>',
+    text: '<p>Ceny a body stoja v číselníku výkonov: správca ich zmení v súbore <code>vykon.csv</code> v priečinku <code>code-lists</code> na serveri. Cena je v stĺpci <code>cena</code>, iná cena pre poisťovňu v stĺpci <code>P24cena</code>, <code>P25cena</code> alebo <code>P27cena</code>. Zmeny platia od ďalšieho spustenia servera.</p><p>Dekurzy si nechajú cenu, ktorá platila, keď ste výkon zapísali. Ceny nového roka preto vložte, až keď sú dopísané návštevy starého. Čo je už zapísané z nového, prejde na nové ceny v ambulantnej knihe: v <b>Hromadná úprava vyšetrení</b> zameňte výkon za ten istý.</p>',
   },
   {
     slug: 'zaloha',
