@@ -13,6 +13,10 @@ import { type LiveModel, liveModels } from '#resources/models/live';
  * | what a switch opens                         | comes in: the doctor may write while it goes on   |                            |
  * | the page itself, in the store               | waits there                                       | it comes in                |
  * | a device with results, a change of identity | is turned away                                    | the device comes again     |
+ *
+ * A new workflow writes a field of an open record as the user does, by `edit` of the live model. Sections it gives to an action such as
+ * `serHrAppendSection`, which has its turn behind the switch. In the store alone it may change only what nobody is writing in: what
+ * comes from there takes the place of what was typed.
  */
 export function* whileFrozen<T>(
   reason: Freeze,
