@@ -1,7 +1,9 @@
 /**
- * The key of a record in the store, null for none. What is made here has one of the page's own ("p-…", "hr-…"), and moves to its
- * `ServerId` some time after the first save; everything else stands under that from the beginning. So `===` between the two would hold
- * nearly always, and the compiler refuses it: `isSameRecord` compares them, `findRecord` finds a record by either.
+ * The key of a record in the store, null for none. A record that is made here has a key of the page's own ("p-…", "hr-…"), and moves to
+ * its `ServerId` some time after the first save. All others have the server's id as their key from the beginning, so `===` between the
+ * two kinds is right nearly always, and wrong with what is new. `isSameRecord` compares them, `findRecord` finds a record by either.
+ *
+ * The compiler refuses that `===`, but not where both may be null, nor for a plain `string`, which may be of either kind.
  */
 export type StoreKey = string & { readonly givenBy?: 'page' };
 

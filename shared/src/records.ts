@@ -24,8 +24,8 @@ export interface PatientInfo {
 }
 
 /**
- * The id that the server has given a record. Until then it is missing, and never null. In the client the record may stand under another
- * key by then, a `StoreKey`, with which this one can't be compared.
+ * The id that the server has given a record. Until then it is missing, and never null. In the client the record may go on standing under
+ * a key of the page's own, a `StoreKey`: that is another text than this one.
  */
 export type ServerId = string & { readonly givenBy?: 'server' };
 
