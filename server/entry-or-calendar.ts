@@ -3,12 +3,14 @@ import type { StoredAppointment as Appointment } from 'shared/requests/appointme
 // An appointment that was made in an entry is told of twice: by the calendar, and by a section of the entry. Who is believed where
 // they differ?
 //
-// - The calendar, whatever it says.
-// - The entry, in what is new in its section. The rest stands there as it did before the writer came, and the calendar knows better:
-//   a nurse has moved the patient to ten, and the doctor writes a note beside the old time.
+// - Who changes it in the calendar, in all that he says.
+// - Who changes the section, in what is new there. The rest stands there as it did before he came, and the calendar knows better: a nurse
+//   has moved the patient to ten, and the doctor writes a note beside the old time. When he changes the time too, his holds: it is later.
 //
 // What is new is told by what the section said last, which the appointment keeps. With `sync` the calendar changes the section, too.
 // A page may then still show the entry as it was, so the appointment keeps what the section said before as well.
+//
+// What then stands in the entry is told by `client/sagas/apis/record-versions.ts`: where both have changed the same, its writer is asked.
 
 /** What a section says of its appointment, by the names that these things have in the appointment. */
 export type Said = Readonly<Record<string, unknown>>;
