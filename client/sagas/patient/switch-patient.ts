@@ -65,8 +65,9 @@ import { Busy } from '#services/Busy';
 
 // A switch opens a patient, another entry of his, or nobody. The order of its steps must not change:
 //
-// 1. `leaveOpened` saves what is written, or gives it up. Later it would pass for the next patient's. Who can't save finds all as it was.
-// 2. `idNow` asks for the patient's id again: a new one has got another with that save, and came without his entry under the first.
+// 1. `leaveOpened` saves what is written, or gives it up: once the next patient is open, it would pass for his. Who can't save finds all
+//    as it was.
+// 2. `idNow` asks for the patient's id again: a new patient has got another with that save, and came without his entry under the first.
 // 3. `endVisit` tells the waiting room how it went with the patient who is left, while the store still speaks of him.
 // 4. `loadPatient` makes the next one the open patient, and only then reads him: that takes time, and whoever is opened meanwhile stays.
 // 5. `openEntry` tells the server of the entry, reads it once more, and only then lets the user write. Otherwise he would write in one
@@ -75,7 +76,8 @@ import { Busy } from '#services/Busy';
 // 7. `tellWhatIsHeld` tells colleagues which entry he has in the end: they could not open one that he had only asked for.
 // 8. `showPatient` has the page shown, behind all that was asked for meanwhile: what was meant for one patient was done with the next.
 //
-// From step 4 to 7 the open records are frozen: the store comes to the right ones by way of others.
+// From step 4 to 7 the open records are frozen: on its way to the right entry the store passes others, which must get nothing of what is
+// written or measured meanwhile.
 
 function* switchPatient(asked: SwitchPatient, ref: CallerRef): Generator<unknown, boolean> {
   const request = { ...asked, patientId: asked.patientId ? idNow(asked.patientId) : null };
