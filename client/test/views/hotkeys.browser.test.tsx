@@ -1,6 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { forHotkeyHelp, globalHotkeyHelp, type HotkeyTable } from '../../configs/hotkeyConfig.ts';
+import { cbCloseDekurz } from '../../libs/callback-repo.ts';
 import { appNavigationSuccess, hotkeysEnable, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
 import { redChangeDefaultPatient } from '../../reducers/appointments.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
@@ -76,6 +77,23 @@ test('letters behind the key for prints wait for the search bar', async () => {
   await expect.element(line).toBeVisible();
   (line.element() as HTMLElement).focus();
   await expect.element(line).toHaveValue('vys');
+});
+
+test('an Enter right behind the key that ends the visit stays out of its text, where the caret may come back', async () => {
+  const { render } = await listen();
+  render(
+    <section className="session-view">
+      <textarea aria-label="Dekurz" />
+    </section>,
+  );
+  const entry = page.getByLabelText('Dekurz');
+  await expect.element(entry).toBeVisible();
+  const getsIn = () => entry.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+  expect(getsIn()).toBe(true);
+  const closing = cbCloseDekurz();
+  expect(getsIn()).toBe(false);
+  await closing;
+  await expect.poll(getsIn, { timeout: 3000 }).toBe(true);
 });
 
 test('of actions with the same keys the first counts, also while it can not be used; what is not used is left to others', async () => {
