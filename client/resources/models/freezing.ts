@@ -1,5 +1,5 @@
-import type { Freeze } from '#resources/models/form-data';
 import { type LiveModel, liveModels } from '#resources/models/live';
+import type { Freeze } from '#resources/models/live-record';
 
 /**
  * Freezes open records while a workflow works on them, or asks the user what is to become of them. They are free again when the last
