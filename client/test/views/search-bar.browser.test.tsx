@@ -235,6 +235,18 @@ test('Enter opens what the typed text means, never the answer to an earlier one'
   await expect.poll(search.opened).toEqual(['Novák']);
 });
 
+test('a key for the patient who is being looked for waits until he is found', async () => {
+  using search = await showSearch();
+  search.hold();
+  await userEvent.click(field);
+  await userEvent.keyboard('mal{Alt>}k{/Alt}');
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient mal');
+  expect(search.dispatched('SER_NAVIGATE_TO')).toEqual([]);
+  search.answer();
+  await expect.poll(() => search.dispatched('SER_NAVIGATE_TO')).toMatchObject([{ route: 'calendar' }]);
+  expect([search.opened(), search.store.getState().search.isOpen]).toEqual([[], false]);
+});
+
 test('results are chosen with the arrows; nothing opens after the search was given up', async () => {
   using search = await showSearch();
   await userEvent.click(field);

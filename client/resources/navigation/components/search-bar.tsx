@@ -106,8 +106,8 @@ export function SearchBar() {
   const editor = useRef<EditorLineCtl>(null);
   const [panel, setPanel] = useState<Panel>();
   const keys = useRef<(event: globalThis.KeyboardEvent) => boolean>(undefined);
-  /** Enter came before the answer to what is typed. */
-  const wantsFirst = useRef(false);
+  /** The key for what is found that came before the answer to what is typed: mostly Enter. */
+  const early = useRef<globalThis.KeyboardEvent>(undefined);
   /** What is typed behind such an Enter waits for what is chosen. Without a choice it goes on in the line, or has no place. */
   const endWait = useRef<(goesOn: boolean) => void>(undefined);
   /** The program gives the focus: that alone doesn't open the results. */
@@ -121,7 +121,7 @@ export function SearchBar() {
     isByProgram.current = false;
   };
   const search = (value: string) => {
-    wantsFirst.current = false;
+    early.current = undefined;
     setText(value);
     // Opened now, not with the search: that waits for further letters, and may come when the results are closed again.
     if (!currentSearch().isOpen) dispatch(redSearchSaveUi({ isOpen: true }));
@@ -154,13 +154,13 @@ export function SearchBar() {
   }, [isHome]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: Enter was for who asked then
   useLayoutEffect(() => {
-    wantsFirst.current = false;
+    early.current = undefined;
     if (isOpen) endWait.current?.(false);
   }, [token]);
   // Whoever closes it: what the next search finds is for nobody who asked before.
   useEffect(() => {
     if (isOpen) return;
-    wantsFirst.current = false;
+    early.current = undefined;
     endWait.current?.(false);
     const isOutdated = currentSearch().results.some(({ classId }) => holdsData.includes(classId));
     const ended = { context: null, contextParams: null, token: null, collapseState: false };
@@ -196,16 +196,16 @@ export function SearchBar() {
   const loadAgain = async () => {
     const loaded = await loadPanel();
     if (loaded) return setPanel(loaded);
-    wantsFirst.current = false;
+    early.current = undefined;
     endWait.current?.(true);
   };
   /**
    * Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search, unless nothing
    * could be searched yet: it belongs to the field behind the one that asked, or to what is opened by the choice.
    */
-  const waitForAnswer = () => {
+  const waitForAnswer = (press: globalThis.KeyboardEvent) => {
     if (!text.trim()) return;
-    wantsFirst.current = true;
+    early.current = press;
     const goesOn = new Promise<undefined>((done, fail) => {
       endWait.current = (isMeant) => {
         if (isMeant) return done(undefined);
@@ -239,7 +239,7 @@ export function SearchBar() {
       if (document.activeElement === editor.current?.elEdit) line.addButton?.focus();
       else focus();
     } else if (keys.current) return false;
-    else if (isPressed('sbDefaultAction')) waitForAnswer();
+    else if (isPressed('sbDefaultAction')) waitForAnswer(event);
     else if (isPressed('sbDeactivate')) giveUp(true);
     else return false;
     return true;
@@ -317,7 +317,7 @@ export function SearchBar() {
           line={line}
           isListed={isListed}
           keys={keys}
-          wantsFirst={wantsFirst}
+          early={early}
           waitForAnswer={waitForAnswer}
           endWait={(goesOn) => endWait.current?.(goesOn)}
           onLeave={() => {
