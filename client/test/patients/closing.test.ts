@@ -90,6 +90,8 @@ test('who looks for the next patient already when his visit begins to close goes
   page.store.dispatch(redSearchSaveUi({ isOpen: true }));
   noteUse(true);
   const enter = { key: 'Enter', isTrusted: true, target: {}, preventDefault: vi.fn(), stopImmediatePropagation: vi.fn() };
+  const { addEventListener } = globalThis;
+  onTestFinished(() => void vi.stubGlobal('addEventListener', addEventListener));
   vi.stubGlobal('addEventListener', (type: string, onKey: (press: typeof enter) => void) => type === 'keydown' && onKey(enter));
   await close();
   await vi.waitFor(() => expect(page.at()).toBe('patient/history'));
