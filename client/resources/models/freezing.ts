@@ -28,5 +28,7 @@ export function* whileFrozen<T>(
     return yield* work();
   } finally {
     for (const model of models) model.unfreeze(reason);
+    // Only now: what one of them wakes up must not keep another frozen.
+    for (const model of models) model.catchUp();
   }
 }

@@ -209,9 +209,13 @@ export abstract class LiveRecord<R extends Stamped, V extends Stamped> implement
     this.#freezes = [...this.#freezes, by];
   }
 
-  /** For `whileFrozen` alone. With the last freeze ends what it has kept away. */
+  /** For `whileFrozen` alone. */
   unfreeze(by: Freeze): void {
     this.#freezes = this.#freezes.toSpliced(this.#freezes.indexOf(by), 1);
+  }
+
+  /** Takes in what the last freeze has kept away. */
+  catchUp(): void {
     if (this.isFrozen()) return;
     this.#slice = undefined; // the next record offered is looked at, whatever it is
     if (this.#isDue) this.signalPushModelToMD(false, { ref: 'unfreeze' });
