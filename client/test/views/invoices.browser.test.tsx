@@ -54,11 +54,16 @@ async function open() {
   return { ...shown, save, saved, away };
 }
 const name = () => page.getByLabelText('Názov faktúry');
+/** The page may still be waiting for the caret: what is typed then comes a moment later, to wherever that is by then. A click ends it. */
+async function rename(text: string): Promise<void> {
+  await userEvent.click(name());
+  await userEvent.fill(name(), text);
+}
 
 test('an invoice stays on the screen until the server has it', async () => {
   const { store, save, saved, away } = await open();
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
-  await userEvent.fill(name(), 'Prehliadky vodičov');
+  await rename('Prehliadky vodičov');
   away(true);
   const day = page.getByRole('textbox', { name: 'Dátum vystavenia' });
   await userEvent.fill(day, '32.1.');
@@ -107,7 +112,7 @@ test('who leaves an invoice for another page has it saved, as soon as the server
   store.dispatch(primusClose());
   away(true);
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
-  await userEvent.fill(name(), 'Odídená');
+  await rename('Odídená');
   render(<p>iná stránka</p>);
   await vi.waitFor(() => expect(save).toHaveBeenCalledOnce());
   expect(hasUnsavedChanges()).toBe(true);
@@ -129,7 +134,7 @@ test('the open invoice book is brought up to date behind the page to which the u
     sendSync: (channel: string) => done.push(channel),
   } as never;
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
-  await userEvent.fill(name(), 'Odídená');
+  await rename('Odídená');
   render(<p>iná stránka</p>);
   await vi.waitFor(() => expect(done.slice(-2)).toEqual(['qvOpenPrintWindow', 'ui-window-focus']));
 });
