@@ -1,5 +1,5 @@
 import { withdrawalCodes } from 'shared/cs/entries';
-import { isSameDay, toDate } from 'shared/dates';
+import { dateDifference, isSameDay, moveDate, startOf, toDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import { catalogueSections } from './catalogue.ts';
 import { sectionsArrayToJSON } from './data.ts';
@@ -158,6 +158,7 @@ export function carry(records: Records, way: Way, journey: Journey, host: Host):
 export function carry(records: Records, way: Way, journey: Journey = {}, host?: Host): Records | Promise<Records> {
   const { from, to = new Date(), withdrawn = [], isOtherPatient = false, ofPatient = [], types = catalogueSections() } = journey;
   const isSame = from === undefined || isSameDay(from, to);
+  const daysBetween = isSame ? 0 : dateDifference(startOf(new Date(to), 'd'), startOf(new Date(from), 'd'), 'd');
   const lists = sectionsArrayToJSON(records);
 
   function comes(content: Content, record: DekurzSectionRecord): boolean {
@@ -193,7 +194,7 @@ export function carry(records: Records, way: Way, journey: Journey = {}, host?: 
       if (mustTellDay) return storedDate(field, new Date(from));
       if (!stored?.value || stored.props.expr) return stored; // of no day
       const day = fate === 'moved' && toDate(stored.props.propValue);
-      if (day) return storedDate(field, new Date(day.getTime() + new Date(to).getTime() - new Date(from ?? to).getTime()));
+      if (day) return storedDate(field, moveDate(day, daysBetween, 'd'));
       if (fate === 'anew' || (fate === 'follows' && !isSame && isSameDay(stored.props.propValue, from))) return dayOfEntry(field);
     }
     return stored && !comes(content, record) ? EMPTY : stored;

@@ -100,6 +100,12 @@ test.each([
   expect(await fate(record, name, 'paste', more)).toBe(outcome);
 });
 
+test('a visit of the afternoon is written on other days, which begin at midnight: what it issues holds as long as at the first', async () => {
+  const afternoon = { from: new Date(2026, 2, 5, 15), to: new Date(2026, 3, 10) };
+  const referral = section('vl', { platnost: on(new Date(2027, 2, 4, 12).toISOString()) });
+  expect(await fate(referral, 'platnost', 'days', afternoon)).toBe('09.04.2027');
+});
+
 test('an appointment is known by a reference of its own, wherever it comes', () => {
   for (const way of ways) {
     const [arrived] = carry([section('obj', {}, { objId: 'a' })], way, journey);
