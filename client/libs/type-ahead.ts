@@ -131,11 +131,11 @@ export function keepTyping(place: Promise<string | undefined>, needsNoPlace: (pr
   };
   const onKey = (press: KeyboardEvent) => {
     if (!press.isTrusted || MODIFIERS.includes(press.key) || dialogActive()) return;
-    const isFirstWaiting = keys.length === 0;
-    const isFree = (isFirstWaiting && needsNoPlace(press)) || (hasFailed && (leadsAway(press) || (isFirstWaiting && press.key.length > 1)));
+    const isEmpty = keys.length === 0;
+    const isFree = (isEmpty && needsNoPlace(press)) || (hasFailed && (leadsAway(press) || (isEmpty && press.key.length > 1)));
     if (press.key === 'Escape' || isFree) return giveUp();
-    if (isThere && keys.length === 0 && canTake(press)) return;
-    const isForChoice = press.timeStamp - last > PAUSE || (isFirstWaiting && (press.key.length > 1 || isCommand(press)));
+    if (isThere && isEmpty && canTake(press)) return;
+    const isForChoice = press.timeStamp - last > PAUSE || (isEmpty && (press.key.length > 1 || isCommand(press)));
     if (own.isChoosing && isForChoice) return;
     last = press.timeStamp;
     press.preventDefault();

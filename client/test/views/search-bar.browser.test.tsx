@@ -247,6 +247,17 @@ test('a key for the patient who is being looked for waits until he is found', as
   expect([search.opened(), search.store.getState().search.isOpen]).toEqual([[], false]);
 });
 
+test('of several of that name none is booked unseen: the key is pressed again', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov{Alt>}k{/Alt}');
+  await expect.poll(options).toBe(2);
+  await pause(100);
+  expect(search.dispatched('SER_NAVIGATE_TO')).toEqual([]);
+  await userEvent.keyboard('{ArrowDown}{Alt>}k{/Alt}');
+  await expect.poll(() => search.dispatched('SER_NAVIGATE_TO')).toMatchObject([{ route: 'calendar' }]);
+});
+
 test('results are chosen with the arrows; nothing opens after the search was given up', async () => {
   using search = await showSearch();
   await userEvent.click(field);

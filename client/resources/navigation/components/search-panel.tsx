@@ -110,13 +110,14 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
   const highlighted = useRef<{ readonly itemId: string; readonly token: unknown; readonly since: number }>(undefined);
   /**
    * Enter came before these results. An entry gets of them only what was surely meant, by what was highlighted, by its code or as
-   * the only one: other drugs may bear the same name. So may other patients: whoever has begun to write has to see whose record it is.
+   * the only one: other drugs may bear the same name. So may other patients: whoever has begun to write has to see whose record it is, and
+   * of those who are only put into the waiting room or the calendar nobody would see it.
    */
   const chooseUnseen = (press: KeyboardEvent) => {
     const [first, other] = results;
     const code = line.text.trim().toLowerCase().split(/\s+/).at(-1);
     const meant = results.find(({ itemId }) => itemId === highlighted.current?.itemId);
-    const isSure = !other || (token ? String(first?.displayCode1 ?? '').toLowerCase() === code : !hasTypedAhead());
+    const isSure = !other || (token ? String(first?.displayCode1 ?? '').toLowerCase() === code : press.key === 'Enter' && !hasTypedAhead());
     const chosen = isSure ? first : token && meant;
     if (!first) return refuse();
     if (chosen) choose(chosen, press);
