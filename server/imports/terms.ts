@@ -28,7 +28,7 @@ interface Term {
 }
 
 interface Elsewhere {
-  /** Its id and name in another calendar, if they tell it from all others. */
+  /** Its id in another calendar, if that tells it from all others, and the name by which its patient was looked for. */
   readonly extId?: string;
   readonly extName?: string;
   /** The same term here, at the time that it had there. */
@@ -81,7 +81,7 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
         end: (end && end > start ? end : moveDate(start, type?.duration ?? 5, 'm')).toISOString(),
       };
       if (former) {
-        appointments.put({ ...former, ...times, ref: { ...former.ref, ...there, objId } }, former.id);
+        appointments.put({ ...former, ...times, ref: { ...there, ...former.ref, objId } }, former.id);
         return 'changed';
       }
       appointments.put({
@@ -207,10 +207,12 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
   /** Those that an earlier file has brought. */
   const earlier = new Map(practice.appointments.bookedElsewhere().map((each) => [each.ref?.extId, each]));
 
-  /** Whether a term was given to somebody else there. Who isn't found by the new name may be the same one. */
+  /** Whether a term was given to somebody else there. Who isn't found by the new name may be the patient whom it has here. */
   const isOfAnother = ({ ref }: StoredAppointment, name: string, description: string): boolean => {
-    const patient = ref?.patientId && ref.extName && ref.extName !== name ? findKnown(name, description) : undefined;
-    return patient !== undefined && patient.id !== ref?.patientId;
+    if (!ref?.extName || ref.extName === name) return false;
+    if (!ref.patientId) return true;
+    const patient = findKnown(name, description);
+    return patient !== undefined && patient.id !== ref.patientId;
   };
 
   const take = (event: (typeof events)[number], start: Date, end: Date, key: string) => {

@@ -280,6 +280,15 @@ test('who has another time in the other calendar, or has called off there, does 
   // A term may be given to somebody else, with or without another time.
   for (const [day, who] of ['28 C', '29 D', '29 C'].map((term) => term.split(' ')))
     expect((await bring(['w', `07${day}`, `SUMMARY:Pacient ${who}`])).at(-1)).toBe(`${day} Pacient ${who}`);
+  const given = () => bring(['w', '0730', 'SUMMARY:Pacient Neskorší']);
+  expect((await given()).at(-1)).toBe('30 Pacient C'); // who may be called so by now
+  await admin.make('patients', { code: '1', lastName: 'Pacient', firstName: 'Neskorší' });
+  expect((await given()).at(-1)).toBe('30 Pacient Neskorší');
+  // Of some there is nothing but a name.
+  for (const term of ['31 Eva', '31 Jana', '30 Zuzana', '31 Eva']) {
+    const [day = '', name] = term.split(' ');
+    expect((await bring(['n', `07${day}`, `SUMMARY:${name}`])).at(-1)).toBe(term);
+  }
 });
 
 test('terms of other programs stand in the calendar once, at their time here', async () => {
