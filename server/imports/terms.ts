@@ -60,8 +60,8 @@ function calendarOf({ accounts, appointments }: Practice, request: FastifyReques
       return outcome;
     },
     /**
-     * `source` tells a term from others when the same file comes again. Who was called off doesn't come back with it; who has got another
-     * time there leaves his `former` one here.
+     * `source` tells a term from others when the same file comes again. Who was called off here doesn't come back with it. Who has another
+     * time there gets it here, too: his `former` appointment is moved, with all that was noted in it.
      */
     put(source: readonly unknown[], read: () => Term, { former, ...there }: Elsewhere = {}): Taken {
       const objId = idOfSource(...source);
