@@ -225,9 +225,10 @@ test('what a colleague wrote between two exports arrives, also when the first is
 /** Brings a visit of another practice, as it was there at an hour. Answers what it says here then. */
 const bringing =
   ({ call }: Awaited<ReturnType<typeof page>>) =>
-  async (hour: number, state: number, text: string, code = '1') => {
+  async (hour: number, state: number, text: string, code = '1', props = {}) => {
     const of = { id: 'one', type: 'examination', ownerId: 'A47111020@P47111020201' };
-    const entry = { ...of, mt: `2026-01-05T0${hour}:00:00.000Z`, state, data: written(text) };
+    const t = written(text).t.map((section) => ({ ...section, props: { ...section.props, ...props } }));
+    const entry = { ...of, mt: `2026-01-05T0${hour}:00:00.000Z`, state, data: { t } };
     const copy = { ...entry, id: 'copy', originHrId: 'one', mode: 'rProper' };
     const __ = { hrs: { data: [entry] }, hrReportings: { data: [copy] } };
     await call('POST', 'patients/import', { data: { code, __ }, handlePatient: 1, handleHr: 2 });
@@ -238,15 +239,18 @@ const bringing =
 test('who works at two places reads at one what he has finished, corrected or cancelled at the other', async () => {
   const here = await page(await startServer(newFolder()));
   const bring = bringing(here);
-  expect(await bring(4, 0, 'kaš')).toEqual([0, 'kaš']);
+  expect(await bring(4, 0, 'kaš', '1', { comment: 'omyl' })).toEqual([0, 'kaš']);
   expect(await bring(5, 1, 'kašeľ')).toEqual([1, 'kašeľ']);
+  expect((await here.call('GET', 'hrs/one')).body.data).toEqual(written('kašeľ')); // the comment was taken out there
   // What is noted beside it here is no newer version, and isn't lost with the next one.
-  const comment = { action: 'sectionComment', hrId: 'one', sectionId: 1, payload: { text: 'volať' } };
-  expect((await here.call('POST', 'hrs/alter', { bulkPayload: [comment] })).status).toBe(200);
+  const notes = { sectionComment: { text: 'volať' }, sectionPriority: { priority: 10 }, sectionPSet: { done: '2026-01-06T11:00:00.000Z' } };
+  const bulkPayload = Object.entries(notes).map(([action, payload]) => ({ action, hrId: 'one', sectionId: 1, payload }));
+  expect((await here.call('POST', 'hrs/alter', { bulkPayload })).status).toBe(200);
   expect(await bring(6, 1, 'kašeľ, alergia')).toEqual([1, 'kašeľ, alergia']);
   const { patientId } = (await here.call('GET', 'hrs/one')).body;
   const [back] = (await here.call('GET', `patients/export?patientId=${patientId}`)).body.__.hrs.data;
-  expect([back.mt, back.data.t[0].props.comment]).toEqual(['2026-01-05T06:00:00.000Z', 'volať']);
+  const { props, value } = back.data.t[0];
+  expect([back.mt, props.comment, props.priority, value.done?.value]).toEqual(['2026-01-05T06:00:00.000Z', 'volať', 10, '06.01.2026']);
   expect(await bring(4, 0, 'kaš')).toEqual([1, 'kašeľ, alergia']);
   expect(await bring(7, 3, 'kašeľ, alergia')).toEqual([3, 'kašeľ, alergia']);
 });
