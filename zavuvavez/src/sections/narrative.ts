@@ -24,6 +24,9 @@ export const narrative = (): Section[] => [
   new Section('odp', 'Odporúčanie', 'Odporúčanie / Doporučenie', [new FieldHtml()]).once().searchKeywords('Doporučenie'),
 ];
 
+const anamnesis = (code: string, title: string, keywords = title): Section =>
+  new Section(code, code.toUpperCase(), title, [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords(keywords);
+
 /** The patient's history, each domain in a section of its own. */
 export const anamneses = (): Section[] => [
   new Section('pa', 'PA', 'rozhovor s pacientom', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Priama anamnéza'),
@@ -39,14 +42,10 @@ export const anamneses = (): Section[] => [
     .useLastValue()
     .lasting()
     .searchKeywords('Rodinná anamnéza'),
-  new Section('oa', 'OA', 'Osobná anamnéza', [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords('Osobná anamnéza'),
-  new Section('la', 'LA', 'Lieková anamnéza', [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords('Lieková anamnéza'),
-  new Section('aa', 'AA', 'Alergologická anamnéza', [new FieldHtml('text')])
-    .once()
-    .useLastValue()
-    .lasting()
-    .searchKeywords('Alergologická anamnéza alergicka'),
-  new Section('sa', 'SA', 'Sociálna anamnéza', [new FieldHtml('text')]).once().useLastValue().lasting().searchKeywords('Sociálna anamnéza'),
+  anamnesis('oa', 'Osobná anamnéza'),
+  anamnesis('la', 'Lieková anamnéza'),
+  anamnesis('aa', 'Alergologická anamnéza', 'Alergologická anamnéza alergicka'),
+  anamnesis('sa', 'Sociálna anamnéza'),
   new Section('ga', 'GA', 'Gynekologická anamnéza', [
     new FieldHtml('text'),
     new Field('prvamen', 'prvá menštruácia', 'dátum prvej menštruácie'),
@@ -64,31 +63,11 @@ export const anamneses = (): Section[] => [
     .useLastValue()
     .lasting()
     .searchKeywords('Gynekologická anamnéza'),
-  new Section('ua', 'UA', 'Urologická anamnéza', [new FieldHtml('text')])
-    .once()
-    .useLastValue()
-    .lasting()
-    .searchKeywords('Urologická anamnéza'),
-  new Section('gna', 'GNA', 'Genetická anamnéza', [new FieldHtml('text')])
-    .once()
-    .useLastValue()
-    .lasting()
-    .searchKeywords('Genetická anamnéza'),
-  new Section('da', 'DA', 'Doplnková anamnéza', [new FieldHtml('text')])
-    .once()
-    .useLastValue()
-    .lasting()
-    .searchKeywords('Doplnková anamnéza'),
-  new Section('ca', 'CA', 'Cestovateľská anamnéza', [new FieldHtml('text')])
-    .once()
-    .useLastValue()
-    .lasting()
-    .searchKeywords('Cestovateľská anamnéza'),
-  new Section('ea', 'EA', 'Epidemiologická anamnéza', [new FieldHtml('text')])
-    .once()
-    .useLastValue()
-    .lasting()
-    .searchKeywords('Epidemiologická anamnéza'),
+  anamnesis('ua', 'Urologická anamnéza'),
+  anamnesis('gna', 'Genetická anamnéza'),
+  anamnesis('da', 'Doplnková anamnéza'),
+  anamnesis('ca', 'Cestovateľská anamnéza'),
+  anamnesis('ea', 'Epidemiologická anamnéza'),
   new Section('ps', 'PS', 'Prítomný stav', [new FieldHtml('text')]).once().useLastValue().searchKeywords('Prítomný stav'),
   new Section('abol', 'Anamnéza bolesti', 'Anamnéza bolesti', [
     new Field('p', 'P', 'lokalizácia bolesti, kde Vás bolí?').onNextLine(),
