@@ -1,4 +1,5 @@
 import { isTempSessionId } from 'shared/cleverData';
+import { isSameDay } from 'shared/dates';
 import type { Score } from 'shared/score-calculator';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { isStillOpen } from '#libs/place';
@@ -29,8 +30,7 @@ export const createCbAppendVzorToDekurz =
       td: (summary.td ?? []).map(({ id }) => ({ id })),
       skore: (summary.score as Score | undefined)?.score ?? null,
     };
-    const { time } = selCurrentPatientSession(state) ?? {};
-    const isOfToday = Boolean(time) && new Date(time ?? '').toDateString() === new Date().toDateString();
+    const isOfToday = isSameDay(selCurrentPatientSession(state)?.time, new Date());
     const entry = selSeesSessionEditor(state) ? selCurrentPatientSessionId(state) : null;
     createCbGotoPatient(null, selPreferredPatientSessionMode(state), isTempSessionId(entry) ? null : entry, {
       forcePrepareNewSession: !isOfToday,

@@ -2,6 +2,7 @@ import {
   dateDifference,
   endOf,
   formatDate,
+  isSameDay,
   moveDate,
   moveDateBy,
   parseDate,
@@ -117,6 +118,11 @@ test('months, weeks and summer time', () => {
   expect(shown(startOf(new Date(2026, 2, 8), 'week'))).toBe('02.03.2026 00:00');
   expect(shown(endOf(new Date(2026, 2, 2), 'week'))).toBe('08.03.2026 23:59');
   expect(dateDifference(new Date(2026, 0, 1), new Date(2026, 1, 15), 'M')).toBe(-1);
+});
+
+test('a day that is not told is no other one either', () => {
+  const epoch = new Date(1970, 0, 1, 9);
+  expect([epoch.toISOString(), null, undefined].map((day) => isSameDay(day, epoch))).toEqual([true, false, false]);
 });
 
 test('Slovak names', () => {

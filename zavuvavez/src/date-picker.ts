@@ -1,4 +1,4 @@
-import { endOf, formatDate, moveDate, startOf } from 'shared/dates';
+import { endOf, formatDate, isSameDay, moveDate, startOf } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 
 /** An open picker. Closing it from outside chooses nothing and tells nobody. */
@@ -64,8 +64,6 @@ const twoDigits = (number: number) => String(number).padStart(2, '0');
 const HOURS = Array.from({ length: 24 }, (_, hour) => twoDigits(hour));
 const MINUTES = Array.from({ length: 12 }, (_, index) => twoDigits(index * 5));
 
-const sameDay = (one: Date | null | undefined, other: Date) => one?.toDateString() === other.toDateString();
-
 /**
  * Lets the user pick a day. `done` gets it, or nothing when none was picked; `confirmed` tells that the picker was closed by
  * Enter.
@@ -114,8 +112,8 @@ export function pickDate(anchor: Element, current: Date | null, done: (picked: D
       const day = date;
       const marks = [
         day.getMonth() !== month.getMonth() && 'outside',
-        sameDay(new Date(), day) && 'today',
-        sameDay(picked ?? current, day) && 'selected',
+        isSameDay(new Date(), day) && 'today',
+        isSameDay(picked ?? current, day) && 'selected',
       ];
       grid.append(button(day.getDate(), () => finish(day), marks.filter(Boolean).join(' ')));
     }

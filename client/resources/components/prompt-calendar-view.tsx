@@ -2,7 +2,7 @@ import '../../styles/prompt-calendar-view.css';
 import { Button, TextInput } from '@mantine/core';
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
 import { getHolidaysForRange } from 'shared/calendar-helper';
-import { dateDifference, formatDate, moveDate, startOf, yearAhead } from 'shared/dates';
+import { dateDifference, formatDate, isSameDay, moveDate, startOf, yearAhead } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import { doplnokToRomanWords } from 'shared/latin';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -25,7 +25,6 @@ export interface DaySpan {
 export type PickedDays = DaySpan | { readonly dates: readonly Date[] };
 
 const empty: DaySpan = { from: null, until: null, days: null };
-const isSame = (one: Date | null, other: Date) => one?.toDateString() === other.toDateString();
 const DAY = 'DD.MM.YYYY';
 const written = (date: Date | null | undefined) => (date ? formatDate(date, DAY) : '');
 
@@ -47,12 +46,12 @@ export function clickDay(span: DaySpan, day: Date): DaySpan {
   const { from, until } = span;
   if (!from) return until && day > until ? changeSpan({ ...empty, from: until }, { until: day }) : changeSpan(span, { from: day });
   if (day < from) return changeSpan(span, { from: day });
-  if (isSame(from, day)) return changeSpan(span, { from: null });
-  return changeSpan(span, { until: isSame(until, day) ? null : day });
+  if (isSameDay(from, day)) return changeSpan(span, { from: null });
+  return changeSpan(span, { until: isSameDay(until, day) ? null : day });
 }
 
 const toggle = (dates: readonly Date[], day: Date): readonly Date[] =>
-  dates.some((each) => isSame(each, day)) ? dates.filter((each) => !isSame(each, day)) : [...dates, day];
+  dates.some((each) => isSameDay(each, day)) ? dates.filter((each) => !isSameDay(each, day)) : [...dates, day];
 
 /** Another click within this time makes it a double one. */
 const SECOND_CLICK = 300;
@@ -70,7 +69,7 @@ function Month({ first, markOf, reached }: MonthProps) {
   const length = dateDifference(moveDate(first, 1, 'M'), first, 'd');
   const classOf = (day: Date) => {
     const isFree = day.getDay() === 0 || holidays[`${day.getFullYear()}-${day.getMonth() + 1}-${day.getDate()}`];
-    return [markOf(day), isFree && 'free', isSame(new Date(), day) && 'today'].filter(Boolean).join(' ');
+    return [markOf(day), isFree && 'free', isSameDay(new Date(), day) && 'today'].filter(Boolean).join(' ');
   };
   return (
     <fieldset>
@@ -84,7 +83,7 @@ function Month({ first, markOf, reached }: MonthProps) {
           <button
             key={day.getTime()}
             type="button"
-            tabIndex={isSame(reached, day) ? 0 : -1}
+            tabIndex={isSameDay(reached, day) ? 0 : -1}
             data-day={day.getTime()}
             className={classOf(day)}
             aria-label={written(day)}
@@ -188,12 +187,12 @@ export function PromptCalendarView({ model, dialog }: DialogProps<{ readonly pic
               reached={reached}
               markOf={(day) =>
                 isMulti
-                  ? dates.some((each) => isSame(each, day))
+                  ? dates.some((each) => isSameDay(each, day))
                     ? 'start'
                     : ''
-                  : isSame(span.from, day)
+                  : isSameDay(span.from, day)
                     ? 'start'
-                    : isSame(span.until, day)
+                    : isSameDay(span.until, day)
                       ? 'end'
                       : ''
               }

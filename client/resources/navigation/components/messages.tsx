@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useSelector } from 'react-redux';
-import { formatDate } from 'shared/dates';
+import { formatDate, isSameDay } from 'shared/dates';
 import { matchesKey } from 'shared/keys';
 import type { UiMessage } from 'shared/md';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -25,8 +25,7 @@ const textOf = ({ text }: UiMessage): string => (typeof text === 'string' ? text
 function timeOf({ when }: UiMessage): string {
   if (!when) return '';
   const date = new Date(when);
-  const isToday = date.toDateString() === new Date().toDateString();
-  return formatDate(date, isToday ? 'HH:mm' : 'DD.MM.YYYY');
+  return formatDate(date, isSameDay(date, new Date()) ? 'HH:mm' : 'DD.MM.YYYY');
 }
 
 const copyMessageText = (message: UiMessage) => copyToClipboard(textOf(message), 'text/html');
