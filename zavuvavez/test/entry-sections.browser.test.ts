@@ -105,6 +105,8 @@ describe('a loaded entry', () => {
     await userEvent.keyboard('{Control>}a{/Control}x');
     expect(document.getElementById('editor-message')?.textContent).toContain('Označených je viac polí');
     expect(editor.toJSON()).toMatchObject({ t: [{ value: { t: { value: 'a' } } }], s: [{ value: { s: { value: 'b' } } }] });
+    await userEvent.keyboard('{ArrowLeft}');
+    expect(document.getElementById('editor-message')).toBeNull();
   });
 
   test('loses the empty lines at its end only', () => {

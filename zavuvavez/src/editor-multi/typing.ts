@@ -1,5 +1,5 @@
 import type { EditorMultiCtl } from '../editor-multi.ts';
-import { showMessage } from '../message.ts';
+import { hideMessage, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
 import { findField, followCaret, getContext, watchSelection } from './context.ts';
 import { fieldElements, fieldOf, isField, selectedField } from './entry-dom.ts';
@@ -71,10 +71,17 @@ export function mayWrite(editor: EditorMultiCtl, element: HTMLElement): boolean 
   return false;
 }
 
-/** Nobody could say whose text the letter is. */
+/** Nobody could say whose text the letter is. No field closes the message when it is left: the next key or click does, wherever it leads. */
 function tellOfSelection(editor: EditorMultiCtl): void {
   const [first] = getSelectedSections(editor);
-  if (first) showMessage(first, 'info', 'Označených je viac polí, preto sa sem nepíše. Kliknite, kam má text prísť.');
+  if (!first) return;
+  showMessage(first, 'info', 'Označených je viac polí, preto sa sem nepíše. Kliknite, kam má text prísť.');
+  const next = new AbortController();
+  const end = () => {
+    next.abort();
+    hideMessage(first);
+  };
+  for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, end, { capture: true, signal: next.signal });
 }
 
 /** Lets the browser do what stays inside one field, and does by hand what it would get wrong. */
