@@ -213,12 +213,18 @@ function* addToWaitingRoom({ primId }: Ref): Generator<unknown, void> {
   if (isAdded && patient) yield* call(createCbAddPatientFromStoreToStack(patient as PatientRecord));
 }
 
+/** Older than what the server has of any record: what is saved with it is joined with what others have changed. */
+const OLDEST = new Date(0).toISOString();
+
 /** Sends the request that got no answer again, and learns what became of it. */
 function* settleEarlier(ref: Ref, key: string | undefined): Generator<unknown, void> {
   const request = key && unanswered.get(key);
   if (!request) return;
   try {
-    yield* accept(ref, request, yield* transmit(key, request));
+    const answer = yield* transmit(key, request);
+    // A colleague may have completed the new patient since: the page has him as it sent him, and is about to save him again.
+    const isAsSent = request.save === 'POST patients';
+    yield* accept(ref, request, isAsSent ? ({ ...request.body, mt: OLDEST } as Answer) : answer);
   } catch (error) {
     if (!isDecided(error)) throw error; // refused it is over, and what is sent now counts
   }
