@@ -17,7 +17,11 @@ export function* workSagaHrAutoSwitch({ payload: { to } }: ReturnType<typeof ser
   const user = yield* select(selCurrentUser);
   if (!sessionDataModel.isEmpty()) {
     const [kept, chosen] = [sessionDataModel.values.ownerId ?? '', to].map((code) => user.identities?.[code]?.info.pzs);
-    if (!kept || kept.ico === chosen?.ico || isClosed(sessionDataModel.values)) return;
+    if (!kept || isClosed(sessionDataModel.values)) return;
+    if (kept.ico === chosen?.ico) {
+      yield* put(redAddUiMessage({ id: 'owner-kept', text: true })); // he is back
+      return;
+    }
     const company = escapeHtml(kept.name ?? kept.code);
     const text = `Rozpísaný dekurz vykáže <b>${company}</b>, kým mu po kliknutí na číslo pacienta nevyberiete iného lekára.`;
     yield* put(redAddUiMessage({ id: 'owner-kept', patient: patientId, text, severity: 5, when: new Date() }));

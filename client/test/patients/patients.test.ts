@@ -499,6 +499,8 @@ test('an empty entry goes over to the identity that the doctor changes to; a wri
   page.store.dispatch(cuChangeIdentity({ identity: ci, autoSwitch: true }));
   const told = `Rozpísaný dekurz vykáže <b>${identities[next]?.info.pzs.name}</b>`;
   await vi.waitFor(() => expect(JSON.stringify(page.state().messages)).toContain(told));
+  page.store.dispatch(cuChangeIdentity({ identity: next, autoSwitch: true }));
+  await vi.waitFor(() => expect(JSON.stringify(page.state().messages)).not.toContain(told));
   await page.open(null); // behind the change in the queue
   expect(await other.entries(first.id)).toMatchObject([{ ownerId: next }]);
 });
