@@ -109,6 +109,9 @@ export function hrRoutes(api: FastifyInstance, practice: Practice): void {
       const incoming = recordOf(request.body);
       const { patientId } = request.params;
       if (incoming.patientId && incoming.patientId !== patientId) throw told(409, 'Dekurz patrí inému pacientovi', { context: 'session' });
+      // The answer to the first attempt got lost: a colleague may have changed the entry since.
+      const known = records.find('hr', String(incoming.id));
+      if (known) return entryOf(request, { patientId, id: known.id });
       return createOne(request, { ...incoming, patientId });
     },
     documents,
