@@ -16,8 +16,3 @@ export function recommendation(record: DekurzSectionRecord, found: unknown): str
     .filter(Boolean)
     .join(', ');
 }
-
-export function repeats(record: DekurzSectionRecord): string {
-  const [count, after] = [textOf(record, 'repeatCount'), textOf(record, 'repeatAfter')];
-  return Number(count) > 1 ? `${count}× ${after && `po ${after} dňoch`}`.trim() : '';
-}
