@@ -80,7 +80,14 @@ export function EditorLine({ ref, value, onChange, dropdownItems, onCtrlEnter, o
         onFocus={props.onFocus}
       />
       {onAction && (
-        <button type="button" className="icon action" title={props.actionTitle} onClick={onAction} onKeyDown={onButtonKey}>
+        <button
+          type="button"
+          className="icon action"
+          title={props.actionTitle}
+          data-clicks="once"
+          onClick={onAction}
+          onKeyDown={onButtonKey}
+        >
           {props.actionIcon ?? 'add'}
         </button>
       )}
