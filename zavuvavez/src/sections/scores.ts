@@ -47,7 +47,7 @@ export const scores = (): Section[] => [
     new FieldSwitchLogical('srdcove_zlyhavanie', 'Srdcové zlyhávanie (aj v anamnéze a liečbe)'),
     new FieldSwitchLogical('ateroskleroza', 'Ateroskleróza iných tepien (srdce, končatiny, aorta) '),
     total('pocet', 'Spolu počet bodov', 'vek', 'pohlavie', 'hypertenzia', 'diabet', 'prekonana_cmp', 'srdcove_zlyhavanie', 'ateroskleroza'),
-  ]).lasting(),
+  ]).lasting('answer'),
   new Section('entev', 'Enterálna výživa', '', [
     new FieldLabel('I', 'I. POTVRDENIE RIZIKA A VÝVOJA MALNUTRÍCIE').onNextLine().heading(),
     new FieldSwitch(
@@ -87,7 +87,7 @@ export const scores = (): Section[] => [
     new FieldSwitch('i6', '6. Poruchy metabolizmu', printedIndications, yesOrNo).onNextLine(),
     // A previous stroke counts two points, disorders of metabolism none.
     total('pocetII', 'Skóre sekcií I. a II.', 'vek', 'pohlavie', 'i1', 'i2', 'i3', 'i3', 'i4', 'i5').onNextLine(),
-  ]).lasting(),
+  ]).lasting('answer'),
   new Section('t-hypertenzia', 'Protokol o Diagnostike a Liečbe Hypertenzie', '', [
     new FieldHtml(
       'ra',
