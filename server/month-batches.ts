@@ -264,6 +264,7 @@ function divide(performed: readonly Performed[], sizes: ReadonlyMap<string, numb
 export interface ClosedBatch {
   readonly batch: Batch;
   readonly mode: string;
+  readonly version: number;
   /** When it was closed, or made anew. */
   readonly mt: string;
   readonly performed: readonly Performed[];
