@@ -75,6 +75,8 @@ test('the context menu offers the other priorities, and one for all sections of 
 
 test('a message stands beside its element, and only one at a time', async () => {
   editor.load({ obj: [record('obj', 1, { date: field('1.2.'), text: field('a', { error: 'Neznámy <b>dôvod</b>' }) }, { objId: 'x' })] });
+  // The pointer may still rest where a test before this one has left it, and shows messages, too.
+  editor.elEdit.style.pointerEvents = 'none';
   const text = editor.focusField('text');
   await userEvent.keyboard('{Control>}i{/Control}');
   const shown = () => [...document.querySelectorAll('#editor-message')].map(({ className, textContent }) => [className, textContent]);
