@@ -132,6 +132,12 @@ function hintsOf({ payloadSlim }: SearchItem): string {
     .join(' ');
 }
 
+/** With blanks between letters and digits: some write "5mg" and "omega3", others "5 mg" and "omega 3". */
+export const apart = (text: string): string => text.replace(/(?<=\d)(?=\p{L})|(?<=\p{L})(?=\d)/gu, ' ');
+
+/** How else a name may be looked for: by the 500 of "60x500 mg", and by the 25000 of "25 000". */
+const otherwise = (name: string): string => apart(name).replace(/(?<=\d)\s(?=\d{3}(?!\d))/g, '');
+
 interface Row extends Record<string, string> {
   item: string;
 }
@@ -174,7 +180,7 @@ export class CodeLists {
         );
         db.run(
           'INSERT INTO codeText (rowid, list, code, words, hints) SELECT number, list, code, ?, ? FROM codeItem WHERE list = ? AND key = ?',
-          [displayName, code, displayCode2, displaySubtitle].join(' '),
+          [displayName, otherwise(displayName), code, displayCode2, displaySubtitle].join(' '),
           hintsOf(item),
           list,
           key,
