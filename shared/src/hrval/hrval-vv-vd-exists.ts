@@ -1,7 +1,5 @@
-import { codeIn, sectionsOf, validator } from './validator.ts';
+import { codeIn, sectionsOf, validator, withoutDiagnosis } from './validator.ts';
 
 export default validator('validateVvVdExists', ({ helper }) =>
-  sectionsOf(helper, 'vv').flatMap((section) =>
-    codeIn(section) && !helper.findBefore('vd', section) ? [`výkonu ${codeIn(section)} nepredchádza diagnóza`] : [],
-  ),
+  sectionsOf(helper, 'vv').flatMap((section) => (codeIn(section) ? withoutDiagnosis(helper, section, `výkon ${codeIn(section)}`) : [])),
 );
