@@ -29,6 +29,29 @@ export interface DekurzSectionRecord {
 export const sectionsOf = (list: unknown): DekurzSectionRecord[] =>
   Array.isArray(list) ? list.filter((section) => typeof section === 'object' && section !== null) : [];
 
+/** The last section of a code before another one. Sections are told apart by their place in the entry. */
+export const lastBefore = (
+  records: readonly DekurzSectionRecord[] | undefined,
+  { order }: DekurzSectionRecord,
+): DekurzSectionRecord | undefined =>
+  (records ?? []).reduce<DekurzSectionRecord | undefined>(
+    (last, each) => (each.order < order && (!last || each.order > last.order) ? each : last),
+    undefined,
+  );
+
+/**
+ * The laboratory block that a result belongs to. The editor marks the members of a block: what was typed behind it, such as today's
+ * quick test, is none. Where laboratories have marked nothing, each belongs to the block before it.
+ */
+export function blockOf(
+  { lv = [], 'b-lv': blocks = [] }: Readonly<Record<string, readonly DekurzSectionRecord[]>>,
+  result: DekurzSectionRecord,
+): DekurzSectionRecord | undefined {
+  const { parent } = result.props ?? {};
+  if (parent === undefined && lv.some(({ props }) => props?.parent !== undefined)) return undefined;
+  return blocks.find(({ id }) => String(id) === String(parent)) ?? lastBefore(blocks, result);
+}
+
 export interface StoredFieldValue {
   /** HTML: of a plain field its escaped text. */
   value: string;
