@@ -360,11 +360,15 @@ function broughtIn(performed: readonly Performed[], entries: readonly Performed[
   return brought;
 }
 
-/** What the entries have beyond what is billed. What was added in a copy alone stands beside them. */
-function notBilled(entries: readonly Performed[], billed: readonly Performed[]): Performed[] {
-  const inEntries = billed.filter((each) => !isBeside(each));
-  return divide(divide(entries, sizesIn(inEntries)).left, broughtIn(billed, entries)).left;
-}
+/** What is billed of the entries themselves: not what was added in copies alone, unless they have got it since. */
+export const billedOf = (entries: readonly Performed[], billed: readonly Performed[]): readonly Performed[] => [
+  ...billed.filter((each) => !isBeside(each)),
+  ...divide(billed.filter(isBeside), broughtIn(billed, entries)).taken,
+];
+
+/** What the entries have beyond that. */
+const notBilled = (entries: readonly Performed[], billed: readonly Performed[]): Performed[] =>
+  divide(entries, sizesIn(billedOf(entries, billed))).left;
 
 /** What the entries have, but for what additive batches have billed of it. */
 export const ordinaryOf = (entries: readonly Performed[], { invoiced }: Known): Performed[] => notBilled(entries, invoiced);
@@ -411,7 +415,9 @@ export function correctionsOf(copies: readonly Performed[], { billed, added, sen
     const doctor = doctors.get(billOf(each));
     return doctor ? [{ ...each, doctor }] : [];
   });
-  const lines = [...corrected, ...divide(beside, broughtIn(beside, corrected)).left];
+  const present = sizeBy(corrected);
+  const stillBeside = divide(beside, broughtIn(beside, corrected)).left.map((each) => ({ ...each, beside: present(each) }));
+  const lines = [...corrected, ...stillBeside];
   const left = new Set(lines.map(keyOfDoctor));
   const gone = sent.filter((each) => isChanged(each.hrId) && !left.has(keyOfDoctor(each)));
   return [...lines, ...new Map(gone.map((each) => [keyOfDoctor(each), { ...each, count: 0 }])).values()];
