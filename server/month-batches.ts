@@ -386,7 +386,7 @@ interface Origins {
 export function additionsOf(copies: readonly Performed[], { now, begun }: Origins, { billed, added }: Known): Performed[] {
   const inEntries = billed.filter((each) => !isBeside(each));
   const [had, copied, present, former] = [sizeBy(inEntries), sizeBy(copies), sizeBy(now), sizeBy(begun)];
-  const extended = new Set(copies.filter((each) => copied(each) > had(each)).map(billOf));
+  const extended = new Set(copies.filter((each) => each.code !== DISCOUNT && copied(each) > had(each)).map(billOf));
   const isTakenOut = (each: Performed) => copied(each) < Math.min(had(each), former(each), present(each));
   const shortened = new Set(inEntries.filter((each) => isTakenOut(each) && !extended.has(billOf(each))).map(billOf));
   const known = [...inEntries.filter((each) => !shortened.has(billOf(each))), ...billed.filter(isBeside), ...added];
