@@ -60,8 +60,16 @@ export function Messages() {
   const shownButtons = buttons.filter((button) => !button.hide && isUseful(button));
   const rows = [1, 2].map((row) => shownButtons.filter((button) => (button.row ?? 1) === row)).filter((row) => row.length > 0);
 
-  // Whoever deletes a message by the keyboard stands on the next one.
   const lines = useRef<HTMLUListElement>(null);
+  // In a long list the answer to a key would come below what is shown.
+  const before = useRef(items);
+  useEffect(() => {
+    const isNew = ({ id }: UiMessage) => items[String(id)] !== before.current[String(id)];
+    lines.current?.children[messages.findIndex(isNew)]?.scrollIntoView({ block: 'nearest' });
+    before.current = items;
+  }, [messages, items]);
+
+  // Whoever deletes a message by the keyboard stands on the next one.
   const deleted = useRef<number>(undefined);
   useLayoutEffect(() => {
     const index = deleted.current;
