@@ -201,7 +201,7 @@ function* mayLeaveForm(route: string): Generator<unknown, boolean> {
   const request = SectionsEditor.pending();
   const isFilled = !request?.options.invoice && request?.isFilled?.() === true;
   if (!settings && !(isFilled && route !== 'patient')) {
-    if (isFilled) yield* put(redAddUiMessage({ id: 'form_left', text: LEFT_BEHIND, severity: 4 }));
+    if (isFilled) yield* put(redAddUiMessage({ id: 'form_left', text: LEFT_BEHIND, severity: 5 }));
     return true;
   }
   const { wasCancelled } = yield* call(openPrompt, { body: UNCONFIRMED, focusCancel: true });

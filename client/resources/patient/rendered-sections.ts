@@ -54,7 +54,7 @@ const elementOf = (node: Node | null): Element | null => (node instanceof Elemen
 const ONE_ENTRY = {
   id: 'copied-entry',
   text: 'Skopíroval sa len prvý z označených dekurzov, každý má svoj deň. Ostatné skopírujte zvlášť.',
-  severity: 3,
+  severity: 5,
   autoremove: 10_000,
 };
 
