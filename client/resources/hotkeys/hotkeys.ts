@@ -75,6 +75,8 @@ export const Hotkeys = {
       if (!sequence && Hotkeys.checkSpeedDial(event)) return;
       const action = sequence ?? single.find(({ comb }) => matchesKey(comb, event));
       if (action) Hotkeys.execute(action, event);
+      // Its last key alone would mean something else: while the page is at work "alt+k, alt+h" isn't a search.
+      if (sequence) event.preventDefault();
     };
     // Who hasn't looked where the caret is learns that his sentence is nowhere.
     const miss = (event: KeyboardEvent) => {
