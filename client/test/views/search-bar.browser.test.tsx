@@ -275,6 +275,17 @@ test('a key for the patient who is being looked for waits until he is found', as
   expect([search.opened(), search.store.getState().search.isOpen]).toEqual([[], false]);
 });
 
+test('who is looked for is opened whatever key is pressed behind Enter, also when the closing of a visit ends meanwhile', async () => {
+  using search = await showSearch();
+  search.hold();
+  await userEvent.click(field);
+  await userEvent.keyboard('mal{Enter}{F1}');
+  await expect.poll(() => search.asked.at(-1)).toBe('@pacient mal');
+  (document.activeElement as HTMLElement).blur();
+  search.answer();
+  await expect.poll(search.opened).toEqual(['Malá']);
+});
+
 test('of several of that name none is booked unseen: the key is pressed again', async () => {
   using search = await showSearch();
   await userEvent.click(field);
