@@ -97,7 +97,7 @@ export function takeNews(mine: PatientRecord, theirs: PatientRecord): Partial<Pa
 /** What the user has left as it was, in the form in which somebody else has it now. */
 export function takeUntouched(mine: PatientRecord, theirs: PatientRecord): Partial<PatientRecord> {
   const before: object | undefined = versionOf<PatientRecord>(mine);
-  const names = Object.keys(before ? mine : {}).filter((name) => name !== 'id' && name !== 'mt');
+  const names = Object.keys(before ? mine : {}).filter(isOwn);
   const member = (record: object | undefined, name: string) => (record as Readonly<Record<string, unknown>>)[name];
   const untouched = names.filter((name) => plain(member(mine, name)) === plain(member(before, name)));
   return Object.fromEntries(untouched.map((name) => [name, member(theirs, name) ?? null]));

@@ -92,7 +92,7 @@ function* switchPatient(asked: SwitchPatient, ref: CallerRef): Generator<unknown
   const kept = isOther ? null : yield* select(selCurrentPatientSessionId);
   if (isOther) yield* endVisit();
   if (!patientId) {
-    yield* showNobody();
+    yield* showNobody({ navigateTo: request.navigateToPayload });
     if (isTempPatientId(before.patientId) && request.dismissChange) yield* put(redCleanPatientData(before.patientId));
     callBackSoon(request.cbDone, null);
     return true;
@@ -211,9 +211,14 @@ function* saveOpened(request: SwitchPatient, opened: Opened, ref: CallerRef): Ge
   return yield* flush(); // the rest may have its reasons too
 }
 
-/** The user gives up what he changed; a patient whom only this page has is gone with it. */
-function* giveUpChanges({ dismissChange }: SwitchPatient, { patientId }: Opened): Generator<unknown, true> {
-  if (typeof dismissChange === 'object' && dismissChange.id) yield* put(redStoreDismissChange({ id: dismissChange.id }));
+/**
+ * The user gives up what he changed; a patient whom only this page has is gone with it. Answers false when another one is open by now: he
+ * stays, with all that is written about him.
+ */
+function* giveUpChanges({ dismissChange }: SwitchPatient, { patientId }: Opened): Generator<unknown, boolean> {
+  const id = typeof dismissChange === 'object' ? dismissChange.id : undefined;
+  if (id) yield* put(redStoreDismissChange({ id }));
+  if (id && !isSameRecord(reduxChangeKeyToRef(id).primId, patientId)) return false;
   if (isTempPatientId(patientId)) yield* put(redStoreDismissChange({ id: buildRefKey('patient', patientId) }));
   return true;
 }
