@@ -1,4 +1,4 @@
-import { matchesKey } from 'shared/keys';
+import { matchesKey, pressKind } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { actionDropdownActive } from '#resources/components/action-dropdown';
 
@@ -84,10 +84,10 @@ export class FocusGroup {
   }
 
   #type(event: KeyboardEvent): void {
-    const { key, ctrlKey, altKey, metaKey } = event;
-    if (ctrlKey || altKey || metaKey) return;
+    const { key } = event;
+    if (pressKind(event) !== 'text') return;
     // Letters with accents, and blanks or digits behind a letter, find nothing, but belong to it: they must not press the member.
-    if (/^\p{L}$/u.test(key) || (key.length === 1 && this.#typed)) event.preventDefault();
+    if (/^\p{L}$/u.test(key) || this.#typed) event.preventDefault();
     if (!/^[a-z]$/i.test(key)) return;
     this.#typed += key.toLowerCase();
     clearTimeout(this.#timer);

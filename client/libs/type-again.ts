@@ -1,4 +1,4 @@
-import { isCommand } from 'shared/keys';
+import { pressKind } from 'shared/keys';
 import { dispatch } from '#libs/store';
 import { redAddUiMessage } from '#reducers/messages';
 
@@ -41,10 +41,12 @@ const takesText = () => {
 
 /** Answers whether anybody has taken it. */
 export async function typeAgain(press: KeyboardEvent): Promise<boolean> {
-  const { key, code, keyCode, shiftKey } = press;
-  const isText = key.length === 1 && !isCommand(press);
-  const { ctrlKey, altKey, metaKey } = isCommand(press) ? press : { ctrlKey: false, altKey: false, metaKey: false };
-  const init = { key, code, keyCode, shiftKey, ctrlKey, altKey, metaKey, bubbles: true, cancelable: true, composed: true };
+  const { key, code, keyCode, shiftKey, ctrlKey, altKey, metaKey } = press;
+  const kind = pressKind(press);
+  const isText = kind === 'text';
+  const modifierAltGraph = kind === 'command' && press.getModifierState('AltGraph'); // so Windows reports Ctrl+Alt
+  const held = { shiftKey, ctrlKey, altKey, metaKey, modifierAltGraph };
+  const init = { key, code, keyCode, ...held, bubbles: true, cancelable: true, composed: true };
   const tell = (type: string) => document.activeElement?.dispatchEvent(new KeyboardEvent(type, init));
   let isTaken = true;
   if (tell('keydown') && (!(isText || key === 'Enter') || tell('keypress'))) {

@@ -1,4 +1,5 @@
 import type { Grid, GridAction, GridColumn, GridDefinition, GridMark, GridRow, GridSheet, SheetGrid } from 'shared/grid';
+import { pressKind } from 'shared/keys';
 import type { BuiltQuery } from 'shared/query-builder';
 import { h } from './base.ts';
 import { rich } from './entry.ts';
@@ -359,10 +360,10 @@ class GridPage {
   }
 
   #onKey(event: KeyboardEvent): void {
-    const { key, target, ctrlKey, altKey, metaKey } = event;
+    const { key, target } = event;
     const element = (target as Element).closest('tr');
     const row = element?.matches('.detail') ? element.previousElementSibling : element;
-    if (!row || ctrlKey || altKey || metaKey) return;
+    if (!row || pressKind(event) === 'command') return;
     if (key === 'Escape' || key === 'ArrowLeft') {
       if (!this.#detailOf(row)) return;
       this.#toggle(row);

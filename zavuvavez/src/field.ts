@@ -1,4 +1,5 @@
 import type { DekurzSectionRecord, FieldValue, SectionValues, StoredFieldValue } from 'shared/entry-json';
+import { pressKind } from 'shared/keys';
 import { mergeDeep } from 'shared/merge-deep';
 import { attempt } from './attempt.ts';
 import type { Content } from './carry.ts';
@@ -725,10 +726,11 @@ export class Field {
         (event) => {
           // Other keys with Ctrl or Alt write nothing: what is prevented here would be no hotkey of the page any more. Whole sections
           // can be pasted from anywhere.
-          const isCommand = (event.ctrlKey || event.altKey) && !/^(?:Backspace|Delete|Tab)$/.test(event.key);
+          const kind = pressKind(event);
+          const isCommand = kind === 'command' && !/^(?:Backspace|Delete|Tab)$/.test(event.key);
           if (event.defaultPrevented || NAVIGATION.test(event.key) || isCommand) return;
           event.preventDefault();
-          if (event.key.length === 1) this._tellWhyNoTyping(node);
+          if (kind === 'text' || kind === 'accent') this._tellWhyNoTyping(node);
         },
         { signal },
       );

@@ -1,4 +1,4 @@
-import { matchesKey } from 'shared/keys';
+import { matchesKey, pressKind } from 'shared/keys';
 import { foldText } from 'shared/search-text';
 import { Dropdown, type Point } from 'zavuvavez/dropdown';
 import { availableOf, type UserAction } from '#libs/user-action';
@@ -188,8 +188,10 @@ export class ActionDropdownClass {
     const { search, keyHandler } = this.#options;
     if (search) {
       // Capitals filter too, and so do the digits of a Slovak keyboard: else they would get into the text behind the menu.
-      if (event.altKey || event.ctrlKey || event.metaKey || (event.shiftKey && event.key.length !== 1)) return false;
-      if (this.#type(event.key)) {
+      const kind = pressKind(event);
+      if (kind === 'command' || (kind !== 'text' && event.shiftKey)) return false;
+      if (kind === 'text' || (event.key === 'Backspace' && this.#typed)) {
+        this.#type(event.key);
         event.preventDefault();
         return true;
       }
@@ -197,16 +199,14 @@ export class ActionDropdownClass {
     return keyHandler?.(event, this.dropdown) === true || this.#frame.takesTab(event);
   }
 
-  /** Takes a key into the typed text and filters by it; false when it is none for that. */
-  #type(key: string): boolean {
-    if (key === 'Backspace' ? !this.#typed : key.length !== 1) return false;
+  /** Takes a key into the typed text and filters by it. */
+  #type(key: string): void {
     this.#typed = key === 'Backspace' ? this.#typed.slice(0, -1) : this.#typed + key;
     if (this.#typed) this.filterByString();
     else {
       this.dropdown.filterItems([...this.#texts.keys()], 0);
       this.#showTyped();
     }
-    return true;
   }
 
   #showTyped(): void {

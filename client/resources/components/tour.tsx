@@ -1,7 +1,7 @@
 import './tour.css';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId, useRef } from 'react';
 import { createRoot } from 'react-dom/client';
-import { isCommand, matchesKey } from 'shared/keys';
+import { matchesKey, pressKind } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
 import { currentSearch } from '#libs/search-end';
 import { hasTypedAhead } from '#libs/type-ahead';
@@ -148,7 +148,7 @@ function Bubble({ step, tour }: BubbleProps) {
 
     const onKey = (event: globalThis.KeyboardEvent) => {
       const isInSearch = event.target instanceof Element && event.target.closest('.search-bar');
-      if (event.key !== 'Tab' || event.shiftKey || isCommand(event) || dialogActive()) return;
+      if (!matchesKey(hotkeyMap.next, event) || dialogActive()) return;
       if (!isInSearch && document.activeElement !== document.body) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -183,7 +183,7 @@ function Bubble({ step, tour }: BubbleProps) {
       leaveBubble();
     } else if (key === 'Enter' || key === 'Tab' || (key === ' ' && !(isField(origin) && isWritten()))) {
       event.stopPropagation(); // an open menu or the waiting room would take it
-    } else if (key.length === 1 && !isCommand(event.nativeEvent)) {
+    } else if (pressKind(event.nativeEvent) === 'text') {
       // What is typed was never meant for the bubble.
       leaveBubble();
       if (!isField(document.activeElement)) blurActiveElement();

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { pressKind } from 'shared/keys';
 import { Icon } from '#resources/components/icon.tsx';
 import { useLab } from './context.ts';
 import { DetailPanel, FormView } from './detail.tsx';
@@ -32,9 +33,9 @@ function Actions() {
 }
 
 /** What a scanner reads while nobody types belongs to the first sample without a barcode. */
-function onKey({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): void {
-  const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
-  if (isLetter && !(target as Element).closest('input, textarea, dialog')) firstEmptySample()?.focus();
+function onKey(event: KeyboardEvent): void {
+  const isLetter = pressKind(event) === 'text' && event.key !== ' ';
+  if (isLetter && !(event.target as Element).closest('input, textarea, dialog')) firstEmptySample()?.focus();
 }
 
 export function Layout() {

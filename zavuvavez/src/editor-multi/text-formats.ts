@@ -1,5 +1,5 @@
 import hotkeyMap, { type BindingName } from 'shared/hotkeyMap';
-import { matchesKey } from 'shared/keys';
+import { matchesKey, pressKind } from 'shared/keys';
 import { Dropdown, type DropdownItem } from '../dropdown.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { writeAttribute } from '../write-html.ts';
@@ -72,8 +72,7 @@ export class TextFormatList extends Dropdown<Operation> {
     // Whoever types or moves on has no use for it any more.
     this.keyHandler = (event) => {
       const isForList = ['↑', '↓', 'enter', 'esc'].some((key) => matchesKey(key, event));
-      const isHeld = ['Shift', 'Control', 'Alt', 'Meta', 'AltGraph'].includes(event.key);
-      if (isForList || isHeld) return false;
+      if (isForList || pressKind(event) === 'modifier') return false;
       this.close();
       return true;
     };

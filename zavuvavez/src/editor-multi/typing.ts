@@ -1,3 +1,4 @@
+import { pressKind } from 'shared/keys';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { hideMessage, showMessage } from '../message.ts';
 import { writeText } from '../write-html.ts';
@@ -12,14 +13,13 @@ import { struckOutBefore } from './paste-html.ts';
  * text before it, and take a field away together with its last letter.
  */
 
-const isModifier = (key: string): boolean => /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
-
 /**
  * Before a key does anything. The caret may have moved unseen, by an arrow that is still held or while another window was in
  * front; its field has to be open, or a letter would pass the field's checks by.
  */
 export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void {
-  if (isModifier(event.key) || event.isComposing) return;
+  const kind = pressKind(event);
+  if (kind === 'modifier' || event.isComposing) return;
   editor.isComposing = event.keyCode === 229;
   if (/^(?:Arrow|Home|End|Page)/.test(event.key)) editor.undoManager.endStep();
   const { movedBy } = editor;
@@ -27,7 +27,7 @@ export function settleCaret(editor: EditorMultiCtl, event: KeyboardEvent): void 
   const context = getContext(editor);
   if (context && context !== editor._currentContext && (movedBy || isField(context))) followCaret(editor, { key: movedBy, quietly: true });
   // The letter that an accent or an input method composes can't be refused later, wherever it lands.
-  if (event.key === 'Dead' || editor.isComposing) leadComposition(editor);
+  if (kind === 'accent') leadComposition(editor);
 }
 
 function leadComposition(editor: EditorMultiCtl): void {

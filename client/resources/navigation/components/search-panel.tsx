@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useSelector } from 'react-redux';
-import { matchesKey } from 'shared/keys';
+import { matchesKey, pressKind } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
 import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import { searchBarConfig } from '#configs/searchBarConfig';
@@ -56,11 +56,11 @@ function bulkItems(items: readonly SearchItem[]): readonly SpeedDialItem[] | und
 }
 
 /** Whether a letter is typed at the end of the text. More find nothing where fewer did, unless they name another source. */
-function goesOn({ key, ctrlKey, altKey, metaKey, target }: KeyboardEvent): boolean {
+function goesOn(press: KeyboardEvent): boolean {
   const selection = getSelection();
-  if (key.length !== 1 || key === '@' || ctrlKey || altKey || metaKey || !selection?.focusNode || !selection.isCollapsed) return false;
+  if (pressKind(press) !== 'text' || press.key === '@' || !selection?.focusNode || !selection.isCollapsed) return false;
   const rest = document.createRange();
-  rest.selectNodeContents(target as Element);
+  rest.selectNodeContents(press.target as Element);
   rest.setStart(selection.focusNode, selection.focusOffset);
   return !rest.toString().trim();
 }
