@@ -1,6 +1,8 @@
 import type { DekurzJSON, DekurzSectionRecord, SectionMask } from 'shared/entry-json';
+import { isOfTest, labTestOf } from 'shared/lab-test';
 import { mergeDeep } from 'shared/merge-deep';
 import { parseMarkup } from './markup.ts';
+import { writeText } from './write-html.ts';
 
 /** By section code; what stands under "*" inverts it for all. */
 export type MaskMap = Readonly<Record<string, SectionMask>>;
@@ -10,13 +12,17 @@ export type MaskMap = Readonly<Record<string, SectionMask>>;
 const fieldElement = (section: Element, name: string): Element | undefined =>
   [...section.querySelectorAll('div[data-name]')].find((element) => element.getAttribute('data-name') === name);
 
-const codeIn = (text: string | null | undefined): string | undefined => text?.trim().match(/^\[(.*?)\]/)?.[1];
+/** A laboratory result, as far as that tells its test. */
+function lvFromSection(section: Element): DekurzSectionRecord {
+  const test = fieldElement(section, 'id');
+  const props = { id: test?.getAttribute('data-id'), propLabTestId: test?.getAttribute('data-prop-lab-test-id') };
+  return { id: '', order: 0, props: {}, value: { id: { value: writeText(test?.textContent ?? ''), props } } };
+}
 
 /** Which test a laboratory result is of. */
-export function lvTypeFromSection(section: Element): string | false {
-  const id = fieldElement(section, 'id');
-  return id?.getAttribute('data-id') || id?.getAttribute('data-prop-lab-test-id') || codeIn(id?.textContent) || false;
-}
+export const lvTypeFromSection = (section: Element): string | false => lvTypeOf(lvFromSection(section));
+/** The same of a stored one. */
+export const lvTypeOf = (result: DekurzSectionRecord): string | false => labTestOf(result).names.join('|') || false;
 
 /** Which examination a description is of. */
 export function pvTypeFromSection(section: Element): string {
@@ -27,15 +33,15 @@ export function pvTypeFromSection(section: Element): string {
 const textIn = (html = ''): string => parseMarkup(html).textContent ?? '';
 
 /** The same of a stored one. */
-export function lvTypeOf({ value: { id } }: DekurzSectionRecord): string | false {
-  const { id: test, propLabTestId } = id?.props ?? {};
-  return String(test || propLabTestId || codeIn(textIn(id?.value)) || '') || false;
-}
 export const pvTypeOf = ({ value: { typ } }: DekurzSectionRecord): string => String(typ?.props.propValue || textIn(typ?.value));
 
-type Typed<T> = Readonly<Record<string, (section: T) => string | false>>;
-const typesOfElements: Typed<Element> = { lv: lvTypeFromSection, pv: pvTypeFromSection };
-const typesOfRecords: Typed<DekurzSectionRecord> = { lv: lvTypeOf, pv: pvTypeOf };
+/** Whether a section is of the type that a condition asks for. */
+type Typed<T> = Readonly<Record<string, (section: T, typ: string) => boolean>>;
+const typesOfElements: Typed<Element> = {
+  lv: (section, typ) => isOfTest(lvFromSection(section), typ),
+  pv: (section, typ) => pvTypeFromSection(section) === typ,
+};
+const typesOfRecords: Typed<DekurzSectionRecord> = { lv: isOfTest, pv: (section, typ) => pvTypeOf(section) === typ };
 
 // --- Masks
 
@@ -63,8 +69,8 @@ function readMasks<T>(masks: MaskMap, base: SectionMask, types: Typed<T>): (code
     if (!cond) return found.plain;
     const mask = { ...found.mask };
     for (const [name, condition] of Object.entries(cond)) {
-      const typ = Object.hasOwn(types, code) && condition.typ !== undefined ? types[code]?.(section) : condition.typ;
-      if (typ !== condition.typ && Object.hasOwn(resets, name)) Object.assign(mask, { [name]: resets[name as keyof typeof resets] });
+      const isMet = !Object.hasOwn(types, code) || condition.typ === undefined || types[code]?.(section, condition.typ);
+      if (!isMet && Object.hasOwn(resets, name)) Object.assign(mask, { [name]: resets[name as keyof typeof resets] });
     }
     return invert(mask);
   };

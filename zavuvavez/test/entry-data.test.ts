@@ -203,12 +203,13 @@ test('values of a form lie over its defaults', () => {
 });
 
 test('view masks show, fade and mark sections', () => {
-  const lv = (test: string, value: string) => record('lv', 1, 0, { id: field(`[${test}] test`), value: field(value), comment: field('') });
+  const lv = (test: string, value: string) =>
+    record('lv', 1, 0, { id: field(`[${test}] ${test}`), value: field(value), comment: field('') });
   const json = { lv: [lv('CRP', '5'), { ...lv('GLU', ''), order: 1 }], s: [record('s', 3, 2, { s: field('a') }, { priority: 10 })] };
   const entry = parseElement(`<div>${JSONToDekurz(json, makeSections())}</div>`);
   const classes = () => [...entry.querySelectorAll('section')].map((section) => section.className);
   const before = classes();
-  expect([...entry.querySelectorAll('section')].map(lvTypeFromSection)).toEqual(['CRP', 'GLU', false]);
+  expect([...entry.querySelectorAll('section')].map(lvTypeFromSection)).toEqual(['crp', 'glu', false]);
 
   applySectionMask(
     entry,
@@ -219,6 +220,12 @@ test('view masks show, fade and mark sections', () => {
   expect(entry.className).toBe('comment-or-priority');
   expect(entry.getAttribute('data-masked')).toBe('1');
   expect(entry.querySelector('label[data-for=comment]')?.className).toContain('_dh');
+
+  const typed = parseElement(
+    `<div>${JSONToDekurz({ lv: [record('lv', 1, 0, { id: field('C-reaktívny proteín') })] }, makeSections())}</div>`,
+  );
+  applySectionMask(typed, { lv: { hide: true, cond: { hide: { typ: 'crp' } } } });
+  expect(typed.className).toBe('empty');
 
   applySectionMask(entry, { '*': { hide: true }, lv: { hide: true } });
   expect(classes()).toEqual(['', '', '_s1 _ph _dh']);

@@ -85,7 +85,7 @@ test('a mask for one test stays one when its switches are only looked at, and wh
 
 const shownEntries = () =>
   [...document.querySelectorAll<HTMLElement>('.entry:not([hidden]) .entry-header')].map((header) => header.dataset.key);
-const lab = (test: string, order = 0) => section('lv', order, { id: field(`[${test}] test`), value: field('5') });
+const lab = (test: string, order = 0) => section('lv', order, { id: field(`[${test}] ${test}`), value: field('5') });
 
 test('the history shows one test alone, and all again once the user wants that', async () => {
   const { store, handle, dispatched } = await showHistory([
@@ -126,7 +126,7 @@ test('results stay in view when a mask hides the head under which they were fold
   const { store } = await showHistory([{ ...day(0), data }]);
   store.dispatch(redToggleSessionExpanded({ patientId: 'a', sessionId: 'e0', key: 'sessions' }));
   store.dispatch(showMaskPanel(true));
-  const result = page.getByText('[GLU] test');
+  const result = page.getByText('[GLU] GLU');
   await expect.element(result).toBeVisible();
   (document.querySelector('.dekurz .section-collapse') as HTMLElement).click();
   await expect.element(result).not.toBeVisible();
