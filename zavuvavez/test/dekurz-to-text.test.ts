@@ -54,6 +54,19 @@ describe('laboratory results', () => {
     ]);
   });
 
+  test('have their unit once, and words none', () => {
+    const unit = { propU: 'mmol/l' };
+    const results = [
+      ['Draslík', '4,1'],
+      ['Draslík (mmol/l)', '4,1'],
+      ['Draslík', 'hemolýza'],
+      ['Draslík', '4,1 mmol/l'],
+    ].map(([id = '', value = '']) => ['lv', { id: [id, id.includes('(') ? {} : unit], value }] as const);
+    expect(lvToText(entry(...results), false, false)).toBe(
+      'Draslík:4,1 mmol/l, Draslík (mmol/l):4,1, Draslík:hemolýza, Draslík:4,1 mmol/l',
+    );
+  });
+
   test('name no hour where only the day is known', () => {
     expect(lvToText(entry(block('ALFA', '2026-03-05T12:00:00'), result('1', '5')), false, false)).toBe('05.03.2026. Test 1:5');
     expect(lvToText(entry(['lv', { id: 'INR', value: '2,1', date: '30.12.2021' }]), false, false)).toBe('30.12.2021. INR:2,1');

@@ -1,6 +1,7 @@
 import { formatDate } from 'shared/dates';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { dekurzToText } from 'zavuvavez/dekurz-to-text';
 import { runEditorAction } from 'zavuvavez/editor-multi/actions';
 import type { ContextMenu, MenuItem } from 'zavuvavez/editor-multi/services';
 import type { FieldSearch } from 'zavuvavez/fields/search';
@@ -126,6 +127,23 @@ describe('texts that the program writes', () => {
       await new Promise((resolve) => setTimeout(resolve, 20));
       expect(types()).toEqual(expected);
     }
+  });
+
+  test('a result that somebody has typed comes as text with its day and unit', async () => {
+    const earlier = entryOf(['lv', { id: 'CRP (mg/l)', value: '85' }], ['lv', { id: 'INR', value: '2,4' }]);
+    let search: FieldSearch | undefined;
+    editor.remove();
+    editor = new TestEditor(getVeskSections({}, true), {}, { dekurzToText: (json) => dekurzToText(json, false, false) });
+    editor.el.addEventListener('multi-editor:open-field-search-editor', (event) => {
+      search = (event as CustomEvent<FieldSearch>).detail;
+    });
+    editor.load(entryOf(['t', { t: '' }]));
+    editor.focusField('t');
+    await userEvent.keyboard(`${open}{ArrowDown}{Enter}`);
+    expect(search?.startFilter).toBe('@zz t=s s=b-lv,lv ');
+    const props = { section: earlier.lv?.[0], time: '2026-03-05T09:00:00.000Z' };
+    search?.searchSelect({ classId: 'zz_section', getDekurz: () => earlier, payloadSlim: { props } } as never);
+    await expect.poll(() => editor.field('t').textContent).toBe('05.03.2026. CRP (mg/l):85');
   });
 });
 

@@ -1,6 +1,6 @@
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
-import { carryEntry } from '../carry.ts';
+import { carry, carryEntry } from '../carry.ts';
 import { JSONToSectionsArray } from '../data.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import type { FieldAction } from '../field.ts';
@@ -100,16 +100,26 @@ type FindResults = (
   includeBlocks: boolean,
 ) => readonly DekurzSectionRecord[];
 
+interface Chosen {
+  readonly section?: DekurzSectionRecord;
+  readonly storeKey?: unknown;
+  readonly time?: string;
+}
+
 function insertLabResults(editor: EditorMultiCtl, field: HTMLElement): void {
-  const filter = `@zz t=s s=${editor.sectionCodeToShortcut('b-lv')} `;
+  const filter = `@zz t=s s=${['b-lv', 'lv'].map((code) => editor.sectionCodeToShortcut(code)).join(',')} `;
   const search = new HistorySearch(editor, field, 'zz_section', filter, (items) => {
     const { findLvsForBlv: find } = (editor.getAppData('editorHelpers')() ?? {}) as { readonly findLvsForBlv?: FindResults };
-    const blocks = items.flatMap((item) => {
-      const { section, storeKey } = (item.payloadSlim?.props ?? {}) as { section?: DekurzSectionRecord; storeKey?: unknown };
+    const chosen = items.flatMap((item) => {
+      const { section, storeKey, time } = (item.payloadSlim?.props ?? {}) as Chosen;
       const data = item.getDekurz?.();
-      return section?.props.type === 'b-lv' && data ? [{ section, storeKey, data }] : [];
+      return section && data ? [{ section, storeKey, time, data }] : [];
     });
-    const sections = blocks.flatMap(({ section, storeKey, data }) => find?.(section, data, storeKey, blocks.length === 1, true) ?? []);
+    const sections = chosen.flatMap(({ section, storeKey, time, data }) => {
+      if (section.props.type === 'b-lv') return find?.(section, data, storeKey, chosen.length === 1, true) ?? [];
+      // One that somebody has typed belongs to no block, and tells its day by itself.
+      return carry([section], 'section', journeyTo(editor, time)).map((result) => ({ ...result, _parentBlv: undefined }));
+    });
     const ofType = (type: string) => sections.filter(({ props }) => props.type === type);
     const text = editor.dekurzToText({ 'b-lv': ofType('b-lv'), lv: ofType('lv') });
     if (!text || !mayWrite(editor, field)) return;
