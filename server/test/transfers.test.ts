@@ -270,6 +270,18 @@ test('who has another time in the other calendar, or has called off there, does 
   await bring(change('0715'));
   expect((await bring(change('0722'))).slice(-2)).toEqual(['15 Pacient S', '22 Pacient S']);
 
+  // One week of a series has another time, one is left out, one cancelled.
+  const weekly = (...exceptions: readonly string[]) => ['r', '0702', [`RRULE:FREQ=WEEKLY;COUNT=4`, ...exceptions].join('\r\n')] as const;
+  const week = (day: string, more: string) => ['r', day, `RECURRENCE-ID:${year}${more}`] as const;
+  const ofSeries = (shown: readonly (string | undefined)[]) => shown.filter((each) => each?.endsWith('Pacient R'));
+  expect(ofSeries(await bring(weekly()))).toEqual(['02', '09', '16', '23'].map((day) => `${day} Pacient R`));
+  const changed = () =>
+    bring(weekly(`EXDATE:${year}0716T060000Z`), week('0710', '0709T060000Z'), week('0723', '0723T060000Z\r\nSTATUS:CANCELLED'));
+  const [told, ...shown] = await changed();
+  expect([told, ...ofSeries(shown)]).toEqual(['Presunuté a zrušené podľa súboru: 3.', '02 Pacient R', '10 Pacient R']);
+  expect((await changed())[0]).toBeUndefined();
+  expect(ofSeries(await bring(week('0711', '0709T060000Z')))).toEqual(['02 Pacient R', '11 Pacient R']); // without its series
+
   // Who was called off here doesn't come back because somebody else has another time.
   await bring(['c', '0724'], ['d', '0725'], ['e', '0726']);
   const { body } = await admin.call('GET', `appointments/query?dateFrom=${year}-07-24&dateTo=${year}-07-26`);
