@@ -95,7 +95,7 @@ export class Months {
 
   #rows({ ico, month, mode }: Closing): Row[] {
     return this.#practice.db.all<Row>(
-      'SELECT version, mt, batch FROM closing WHERE ico = ? AND month = ? AND mode = ? ORDER BY version, val',
+      `SELECT version, mt, batch FROM closing WHERE ico = ? AND month = ? AND mode = ? ORDER BY version, batch ->> 'zp', val`,
       ico,
       month,
       mode,
@@ -133,7 +133,7 @@ export class Months {
       `SELECT month, mode, batch FROM closing
        WHERE ico = ? AND month >= ? AND (month = ? OR mode <> '${hrModes.rProper}') AND batch ->> '_final'
          AND (${hrIds.map(() => 'instr(performed, ?)').join(' OR ') || 'FALSE'})
-       ORDER BY month, mode, version, val`,
+       ORDER BY month, mode, version, batch ->> 'zp', val`,
       ...[ico, month, month, ...hrIds.map((hrId) => `"hrId":${JSON.stringify(hrId)}`)],
     );
     return rows.map(({ batch, ...row }) => ({ ...row, batch: JSON.parse(batch) }));
@@ -154,7 +154,7 @@ export class Months {
   /** All closings of a company, newest version first. */
   list(ico: string) {
     const rows = this.#practice.db.all<Row & { month: string; mode: string }>(
-      'SELECT month, mode, version, mt, batch FROM closing WHERE ico = ? ORDER BY month, mode, version DESC, val',
+      `SELECT month, mode, version, mt, batch FROM closing WHERE ico = ? ORDER BY month, mode, version DESC, batch ->> 'zp', val`,
       ico,
     );
     interface VersionOfMonth {

@@ -1,6 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { cAll, hrModes, hrSuffix } from 'shared/cs/entries';
 import { endOf, formatDate, isValidDate, parseDate } from 'shared/dates';
+import { addresseeOf } from 'shared/payers';
 import type { HrDocument } from 'shared/records';
 import type { Nothing, Unchecked } from 'shared/requests';
 import type { ClosingOptions, ClosingStep } from 'shared/requests/months';
@@ -307,7 +308,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
     const { zp, refDate, action } = recordOf(request.body);
     if (!textOf(zp) || !textOf(refDate)) throw told(400, 'Vyberte poisťovňu aj mesiac.');
     const closing = closingOf(request, { refDate, mode: hrModes.rProper });
-    const closed = months.batches(closing, [cAll]).filter((batch) => batch._final && batch.zp === zp);
+    const closed = months.batches(closing, [cAll]).filter((batch) => batch._final && addresseeOf(batch.zp) === zp);
     if (closed.length === 0) throw told(409, `Dávka poisťovne ${zp} za ${closing.month} nie je uzavretá.`);
     if (action !== 'check') throw told(503, 'K tomuto serveru nie sú pripojené služby poisťovní, dávka neodišla.');
     return {

@@ -167,6 +167,18 @@ export const deductionsFrom = (charges: readonly Payment[]): readonly { readonly
 /** Whether there is something in an entry that somebody pays for. */
 export const isBillable = ({ data, ...entry }: HrDocument): boolean => isCounted(entry) && Boolean(data?.vv?.length || data?.pl?.length);
 
+/**
+ * Drugs that are marked "vykazuj osobitne" have a batch and an invoice of their own. To the month that is one more payer, who is told from
+ * the insurer by this name.
+ */
+export const apart = (insurer: string): string => `${insurer}-osobitne`;
+
+/** The insurer behind that. All others are themselves. */
+export const addresseeOf = (payer: string): string => payer.replace(/^(\d+)-osobitne$/, '$1');
+
 /** What an insurer or office is called. Customers and municipalities stand there by their names. */
-export const payerName = (payer: string, how: 'v' | 'short' = 'v'): string =>
-  [...insurers, ...offices].find(({ code }) => code === payer)?.[how] ?? payer;
+export function payerName(payer: string, how: 'v' | 'short' = 'v'): string {
+  const addressee = addresseeOf(payer);
+  const name = [...insurers, ...offices].find(({ code }) => code === addressee)?.[how] ?? addressee;
+  return addressee === payer ? name : `${name} (osobitná dávka)`;
+}

@@ -1,7 +1,7 @@
 import './uzavierka-merge.css';
 import { Button } from '@mantine/core';
 import { useEffect, useState } from 'react';
-import { payerName } from 'shared/payers';
+import { addresseeOf, payerName } from 'shared/payers';
 import type { Register, RegisterRow } from '#reducers/closing';
 import { Dialog } from '#resources/components/dialog.tsx';
 import type { ChoiceAction } from '#resources/navigation/components/dialogs/choice.tsx';
@@ -47,8 +47,9 @@ function undecidedPayers({ mode, sequenceRegister, tempRegister, targetLekarList
     payers.set(zp, { ...payer, faCount: payer.faCount + (needsFa ? 1 : 0), ...(_final && { doCopy: false, alreadyFinalized: true }) });
   }
   const all = [...payers.values()];
-  const isInsurer = ({ zp }: PayerChoice) => /^\d+$/.test(zp);
-  const insurers = all.filter(isInsurer).sort((one, other) => Number(one.zp) - Number(other.zp));
+  const codeOf = ({ zp }: PayerChoice) => Number(addresseeOf(zp));
+  const isInsurer = ({ zp }: PayerChoice) => /^\d+$/.test(addresseeOf(zp));
+  const insurers = all.filter(isInsurer).sort((one, other) => codeOf(one) - codeOf(other));
   return [...insurers, ...all.filter((payer) => !isInsurer(payer))];
 }
 
