@@ -40,6 +40,12 @@ import { dialogActive, openDialog } from '#services/dialogs';
 
 type Emit = NonNullable<Parameters<typeof sagaSearchEmit>[0]>;
 
+interface HistoryQuestion {
+  readonly instance: Section;
+  readonly node: HTMLElement;
+  readonly searchString?: string;
+}
+
 /** Asks in the search bar; a blank at the end ends the query, which is then searched at once. */
 const search = (query: string, rest: Emit) =>
   dispatch(sagaSearchEmit({ query: query.replace(/ $/, endCharacter), isOpen: true, focusEditor: true, follow: false, ...rest }));
@@ -167,7 +173,7 @@ export class EditorRouting {
       editor.fileField = field;
       dispatch(toolboxShow(field.toolboxConfig as Parameters<typeof toolboxShow>[0]));
     });
-    on<{ instance: Section; searchString?: string }>('open-section-history-search', (detail) => this.#searchHistory(detail));
+    on<HistoryQuestion>('open-section-history-search', (detail) => this.#searchHistory(detail));
     on<{ instance: Section; node: HTMLElement }>('open-section-comment-editor', (detail) => this.#editComment(detail));
     on<SectionActionContext>('execute-section-action', (context) => runSectionAction(editor, context));
     on<HTMLElement>('set-section-to-mask-panel', showAlikeInHistory);
@@ -302,12 +308,12 @@ export class EditorRouting {
   }
 
   /** Earlier sections of the same kind. The search bar offers what can be done with them. */
-  #searchHistory({ instance, searchString }: { readonly instance: Section; readonly searchString?: string }): void {
+  #searchHistory({ instance, node, searchString }: HistoryQuestion): void {
     const { ctl } = this.#editor;
     const codes = instance._searchSections ? instance._searchSections.join(',') : ctl?.sectionCodeToShortcut(instance.code);
     if (!codes) return;
     const query = `@zz t=s s=${[codes, searchString].filter(Boolean).join(' ')}${endCharacter}`;
-    search(query, { context: 'section-history-search', token: false });
+    search(query, { context: 'section-history-search', contextParams: { askedFor: node.dataset.xId }, token: false });
   }
 
   // --- Sections
