@@ -231,7 +231,11 @@ export const requests = (): Section[] => [
   new Section('vl', 'Výmenný lístok', '', [
     new FieldHtml('text', '', 'Požadované vyšetrenie'),
     new FieldSearch('odbor', 'odborné zameranie:', '', ['zameranie'], '@zameranie ').expandHistory('zameranie').setMaxText(20),
-    new FieldSearch('druh', 'druh špecializovaného útvaru', '', ['cinnost'], '@cinnost ').expandHistory('cinnost').setMaxText(20),
+    // Seldom needed. Opened by itself, it took a second Enter behind the choice above for its own first one.
+    new FieldSearch('druh', 'druh špecializovaného útvaru', '', ['cinnost'], '@cinnost ')
+      .expandHistory('cinnost')
+      .setMaxText(20)
+      .setAutoOpen(OPEN_ON_HOTKEY),
     new FieldSwitchX('presne', 'len text', 'použije sa len text liečby, inak sa použijú aj sekcie vd, s, o').setDefault(1),
     new FieldSwitchX('extended', 'zobraziť dodatočné atribúty', 'umožní zadať dodatočné atribúty'),
     new FieldHtml('patientInfo', 'informácia pre pacienta:').showIf(isExtended),
