@@ -244,11 +244,10 @@ describe('the date picker', () => {
     [...document.querySelectorAll<HTMLElement>('.editor-picker button')].find(({ textContent }) => textContent === text) as HTMLElement;
   const focused = () => (editor.getContext() || undefined)?.getAttribute('data-name');
 
-  test('Enter in an empty field is today, Escape is nothing', async () => {
+  test('Enter in an empty field is today, Escape is nothing: the date can be typed there', async () => {
     const date = editor.focusField('date');
     await press('{F2}{Escape}');
-    expect(date.textContent).toBe('');
-    editor.focusField('date');
+    expect([date.textContent, focused()]).toEqual(['', 'date']);
     await press('{F2}{Enter}');
     expect([date.textContent, focused()]).toEqual([formatDate(new Date(), 'DD.MM.YYYY'), 'control']);
   });

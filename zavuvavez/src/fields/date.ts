@@ -127,7 +127,8 @@ export class FieldDateTime extends Field {
       const text = date && (picked ? `${formatDate(date, 'DD.MM.YYYY')}${time ? ` ${time}` : ''}` : formatDate(date, this.format));
       this._afterPicking(node, text, () => {
         if (this._withTime && text) this._pickTime(node);
-        else this.editor?.moveToNextEditable(node);
+        // Who gives up picking types the date: it is meant for this field.
+        else if (text || confirmed) this.editor?.moveToNextEditable(node);
       });
     });
   }
