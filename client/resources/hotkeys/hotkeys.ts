@@ -64,10 +64,6 @@ export const Hotkeys = {
     let finished: { readonly event: Event; readonly action: HotkeyAction | undefined } | undefined;
     const listening = new AbortController();
     const { signal } = listening;
-    // Each sequence has to hear every key.
-    const follow = (event: KeyboardEvent) => {
-      finished = { event, action: sequences.filter((sequence) => sequence.follow(event))[0]?.action };
-    };
     // The window hears a key last: what the focused place has used is no hotkey any more.
     const run = (event: KeyboardEvent) => {
       const sequence = finished?.event === event ? finished.action : undefined;
@@ -78,11 +74,16 @@ export const Hotkeys = {
       // Its last key alone would mean something else: while the page is at work "alt+k, alt+h" isn't a search.
       if (sequence) event.preventDefault();
     };
+    // Each sequence has to hear every key, before the entry takes its last one for its own: Alt+L alone locks a field.
+    const follow = (event: KeyboardEvent) => {
+      finished = { event, action: sequences.filter((sequence) => sequence.follow(event))[0]?.action };
+      if (finished.action && event.target instanceof HTMLElement && event.target.isContentEditable) run(event);
+    };
     // Who hasn't looked where the caret is learns that his sentence is nowhere.
     const miss = (event: KeyboardEvent) => {
       if (event.isTrusted && !event.defaultPrevented && event.key !== 'Enter' && !isTyped(event) && !isTaken()) leaveUnplaced(event);
     };
-    document.addEventListener('keydown', follow, { signal });
+    document.addEventListener('keydown', follow, { signal, capture: true });
     window.addEventListener('keydown', run, { signal });
     window.addEventListener('keypress', miss, { signal });
     return () => listening.abort();
