@@ -89,7 +89,7 @@ const summarySections = (): Section[] => [
     new Field('tel', 'Telefón'),
     new Field('email', 'Email'),
     new Field('poznamka', 'Poznámka').onNextLine(),
-  ]),
+  ]).lasting('fact'),
 ];
 
 export default summarySections;

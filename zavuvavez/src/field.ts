@@ -99,7 +99,6 @@ export class Field {
   /** Not displayed in the compact view; absent: as the section says. */
   _ss: boolean | undefined;
   _cssClass = '';
-  _dontCopy = false;
   _holds: Content | ((section: DekurzSectionRecord) => Content) | undefined;
   _invisible = false;
   _minor = false;
@@ -213,9 +212,9 @@ export class Field {
     this._readonly = flag;
     return this;
   }
-  dontCopy(flag = true): this {
-    this._dontCopy = flag;
-    return this;
+  /** What was given to this section alone, such as the number of a paper. */
+  dontCopy(): this {
+    return this.holds('own');
   }
   /** The kind of its content, by which copies of a section go: a row of the table in `carry.ts`. */
   holds(content: NonNullable<Field['_holds']>): this {
@@ -616,7 +615,7 @@ export class Field {
       this._cssClass,
       this._openCustomEditor && !this._disableCustomEditor ? 'hasActions' : '',
       isReadonly ? 'readonly' : this._lock ? 'locked' : '',
-      this._dontCopy ? 'dontCopy' : '',
+      this._holds === 'own' ? 'dontCopy' : '',
       this._invisible ? 'invisible' : '',
       this._minor ? 'minor' : '',
       this._highlight.field,

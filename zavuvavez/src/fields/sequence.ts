@@ -60,7 +60,7 @@ export interface SequenceOptions {
 
 /** A document number from a series of the practice. A copied document gets one of its own. */
 export class FieldSequence extends Field {
-  override _dontCopy = true;
+  override _holds: Field['_holds'] = 'own';
   _prefix = '';
   _pattern = '';
 
@@ -88,7 +88,7 @@ FieldSequence.prototype._our = 'FieldSequence';
 
 /** The same from a series that the section chooses, which stands in the props of the value. */
 export class FieldSequenceDynamic extends FieldModalDialog {
-  override _dontCopy = true;
+  override _holds: Field['_holds'] = 'own';
   readonly options: object;
 
   constructor(name?: string, title?: string, help?: string, options: object = {}) {

@@ -10,8 +10,8 @@ export class SectionKapitovany extends Section {
     super('kp', 'Kapitácia', 'Kapitácia', [
       new FieldDate('date', 'odo dňa'),
       new Field('comment', 'poznámka', 'komentár ku kapitácii pacienta'),
-      new FieldSearchLekar('prev_lekar', 'predchádzajúci lekár').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY),
-      new Field('zs', 'zakonný zástupca', 'meno zakonného zástupcu'),
+      new FieldSearchLekar('prev_lekar', 'predchádzajúci lekár').holds('fact').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY),
+      new Field('zs', 'zakonný zástupca', 'meno zakonného zástupcu').holds('identity'),
     ]);
   }
 }

@@ -124,6 +124,6 @@ export class SectionLink extends Section {
 export const communication = (): Section[] => [
   new SectionLink(),
   new Section('sprava', 'El. správa od pacienta', 'Elektronická správa od pacienta ktorú ste prijali automaticky', [
-    new FieldHtml('elsprava'),
+    new FieldHtml('elsprava').holds('fact'),
   ]),
 ];

@@ -33,9 +33,9 @@ export const diagnoses = (): Section[] => [
     ),
     new FieldDate('to', 'platí do', 'dátum dokedy platí táto diagnóza, napr. Z32(gravidita) platí limitovaný čas').yearFrom(yearAhead),
     new FieldBool('dispenzarizacia', 'sledovaný/dispenzarizovaný u mňa', 'potrebujete vyplniť iba ak posielate dispenzarizačnú dávku'),
-    new FieldSearch('lekar', 'u lekára', 'špecialista kde je pacient dispenzarizovaný', ['lekar'], '@lekar ').showIf(
-      isChosen('dispenzarizacia', 0),
-    ),
+    new FieldSearch('lekar', 'u lekára', 'špecialista kde je pacient dispenzarizovaný', ['lekar'], '@lekar ')
+      .holds('fact')
+      .showIf(isChosen('dispenzarizacia', 0)),
     new FieldSearch('idch', 'kód choroby', 'vyberte kód choroby podľa číselníka Uzds', ['choroba'], '@choroba ')
       .expandHistory('idch')
       .showIf(isFollowedHere),

@@ -216,5 +216,5 @@ export const findings = (): Section[] => [
     new FieldList('spolupraca', 'Schopnosť spolupráce:', '', choices(['1', 'žiadna'], ['2', 'čiastočná'], ['3', 'malá'], ['4', 'úplná'])),
     new FieldList('vek', 'Vek:', '', choices(['1', 'nad 60r'], ['2', 'do 60r'], ['3', 'do 30r'], ['4', 'do 10r'])),
     new FieldList('pokozka', 'Stav pokožky:', '', choices(['1', 'suchá'], ['2', 'vlhká'], ['3', 'alergia'], ['4', 'normálna'])),
-  ]),
+  ]).lasting('fact'),
 ];

@@ -43,15 +43,15 @@ export const patientStatus = (): Section[] => [
   ]).once(),
   new Section('covid', 'Covid test', 'slúži na záznam stavu pacienta vo vzťahu k ochoreniu Covid 19', [
     new FieldList('typ', 'typ testu ', '', choices(['pcr', 'PCR'], ['ag', 'AG'], ['ig', 'IG'])).setDefault('ag'),
-    new FieldList('vysledok', 'výsledok', '', choices('nemal', 'pozitivny', 'negativny')).setDefault('nemal'),
+    new FieldList('vysledok', 'výsledok', '', choices('nemal', 'pozitivny', 'negativny')).holds('fact').setDefault('nemal'),
     new FieldDate('date', ' dňa').showIf(isNotChosen('vysledok', 'nemal')),
   ]),
   new Section('covidtest', 'Žiadanka na covid test', '', [
-    new Field('vPhone', 'telefón pac.'),
-    new Field('nHealtInsuranceCompany', 'poisťovňa'),
-    new Field('vOrderDiagnose', 'dg'),
-    new Field('vOrderingHealthProfessionalPhone', 'telefón lek.'),
-    new Field('vOrderingHealthProfessionalEmail', 'email lek.'),
+    new Field('vPhone', 'telefón pac.').holds('identity'),
+    new Field('nHealtInsuranceCompany', 'poisťovňa').holds('identity'),
+    new Field('vOrderDiagnose', 'dg').holds('text'),
+    new Field('vOrderingHealthProfessionalPhone', 'telefón lek.').holds('text'),
+    new Field('vOrderingHealthProfessionalEmail', 'email lek.').holds('text'),
   ]).once(),
   new Section('kar', 'Karanténa', '', [
     new FieldDate('date', 'začala dňa'),
@@ -138,13 +138,16 @@ export const patientStatus = (): Section[] => [
     .useLastValue()
     .lasting(),
   new Section('h-score', 'KV SCORE', 'Kardiovaskulárne riziko', [
-    new FieldN('score', 'SCORE', 'hodnota podľa platnej SCORE tabuľky'),
+    new FieldN('score', 'SCORE', 'hodnota podľa platnej SCORE tabuľky').holds('measured'),
     new FieldR('x', 'koeficient', 'koeficient zvýšenia rizika (napr. pri diabetikovi)').setDefault(1).decimals(1),
-    new FieldN('risk', 'výsledné riziko', 'SCORE*koeficient').setLock().setCalc(
-      ['score', 'x'],
-      // 50 * 1.1 is a little more than 55 to a computer.
-      ofFigures('score', 'x', (score, factor) => Math.ceil(Math.round(score * factor * 10) / 10)),
-    ),
+    new FieldN('risk', 'výsledné riziko', 'SCORE*koeficient')
+      .holds('measured')
+      .setLock()
+      .setCalc(
+        ['score', 'x'],
+        // 50 * 1.1 is a little more than 55 to a computer.
+        ofFigures('score', 'x', (score, factor) => Math.ceil(Math.round(score * factor * 10) / 10)),
+      ),
     new Field('poznamka', 'pozn.', `kontaktujte ${supportContact} pre vylepšenie tejto sekcie ak potrebujete použiť toto pole`),
   ]).once(),
   new Section('ks', 'Krvná skupina', '', [

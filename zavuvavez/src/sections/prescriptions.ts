@@ -64,7 +64,7 @@ const repeatCountBySchedule = () =>
     .onSetValue(markRepeated);
 
 const recommendedBy = (title: string, help: string) =>
-  new FieldSearchLekar('recommendedBy', title, help).expandHistory('od').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY);
+  new FieldSearchLekar('recommendedBy', title, help).holds('fact').expandHistory('od').setMaxText(30).setAutoOpen(OPEN_ON_HOTKEY);
 
 const recommendationDates = () => [
   new FieldDate('recommendedDate', 'dátum odp.', 'dátum odporúčania').yearFrom(yearUntilNow).showIf(isRecommended),
