@@ -83,7 +83,6 @@ async function pasteSections(editor: EditorMultiCtl, html: string): Promise<void
   const last = insertHtml(editor, current ?? JSONToDekurz(data, Object.values(editor._sectionMap)), undefined, target, {
     ignoreDontCopy: true,
     dontFocus: true,
-    merges: true,
   }).at(-1);
   if (last && mayFocus) focusSection(editor, last, true);
 }
