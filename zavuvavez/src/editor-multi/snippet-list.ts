@@ -80,7 +80,7 @@ function insertEarlierEntry(editor: EditorMultiCtl, field: HTMLElement): void {
     const { time, summary } = (item?.payloadSlim?.props ?? {}) as { readonly time?: string; readonly summary?: string };
     try {
       const records = JSONToSectionsArray(carryEntry(data, 'visit', journeyTo(editor, time)));
-      await editor.insertSectionsFromHistory(records, undefined, sectionOf(field));
+      await editor.insertSectionsFromHistory(records, undefined, sectionOf(field), { isVisit: true });
       if (records.length > 0 && isSameEntry()) editor._fireEvent('multi-editor:template-inserted', { summary });
     } catch (error) {
       console.error('the earlier entry can not be inserted', error);
