@@ -6,7 +6,6 @@ import { FieldDateTime } from 'zavuvavez/fields';
 import { getVeskSectionsForTemplates } from 'zavuvavez/vesk-setup';
 
 export { carryEntry } from 'zavuvavez/carry';
-export { withdrawnIn } from 'zavuvavez/withdrawn';
 
 // Whatever takes the entry library, which is loaded when it is needed first. What is wrong with how entries are stored, be it by an older
 // program or by an import, is mended here.

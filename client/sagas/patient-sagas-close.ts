@@ -5,6 +5,7 @@ import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
 import type { SessionEnd } from 'shared/md';
 import type { HrDocument } from 'shared/records';
+import { barcodeOf, sendingOf, sentToPharmacies } from 'shared/sending';
 import { prefDefaults } from 'shared/settings-defaults';
 import { call, delay, fork, join, put, race, select, spawn, take } from 'typed-redux-saga';
 import hotkeyMap from '#configs/hotkeyMap';
@@ -142,14 +143,10 @@ function* askBeforeClosing(
 
 // --- Prescriptions --------------------------------------------------------------------------------------------------
 
-const PRESCRIBED = ['r', 'r-ml', 'pp'];
-const { sending, sentSuccess, unknown } = receptStatuses;
+const { sending, unknown } = receptStatuses;
 
 const UNCLEAR =
   'Predpis bol už odoslaný do ZP, ale nedostali sme jasnú odpoveď či predpis prešiel. Prosím vyžiadajte si znova liekovu kartu a skontrolujte či ZP neeviduje daný predpis. Ak chcete liek znova odoslať, kliknite na ikonku stavu odosielania (oranžový otáznik vľavo). Následne môžete odoslanie zopakovať.';
-
-const statusOf = ({ value }: DekurzSectionRecord) => Number.parseInt(value.status?.value ?? '', 10);
-const hasBarcode = ({ value }: DekurzSectionRecord) => Boolean(value.barcode?.value);
 
 /** The entry with other fields in those prescriptions and aids for which `change` has any. */
 function withPrescriptions(
@@ -163,7 +160,7 @@ function withPrescriptions(
     isChanged = true;
     return { ...section, value: { ...section.value, ...fields } };
   };
-  const lists = PRESCRIBED.flatMap((code) => (data[code] ? [[code, data[code].map(changeOne)] as const] : []));
+  const lists = sentToPharmacies.flatMap((code) => (data[code] ? [[code, data[code].map(changeOne)] as const] : []));
   return { data: { ...data, ...Object.fromEntries(lists) }, isChanged };
 }
 
@@ -174,13 +171,13 @@ const isFilled = ({ value }: DekurzSectionRecord) => Boolean(value.id?.value || 
 
 /** What was neither sent nor left in doubt is on its way from now on. */
 const asSending = (section: DekurzSectionRecord) =>
-  !isFilled(section) || hasBarcode(section) || [sentSuccess.val, unknown.val].some((status) => status === statusOf(section))
-    ? undefined
-    : { status: field(sending.val), error: field(''), ...(section.value.error_zp && { error_zp: field('') }) };
+  isFilled(section) && sendingOf(section) === 'not yet'
+    ? { status: field(sending.val), error: field(''), ...(section.value.error_zp && { error_zp: field('') }) }
+    : undefined;
 
 /** What still has no barcode may be with the insurer, or not. */
 const asUnclear = (section: DekurzSectionRecord) =>
-  !hasBarcode(section) && [sending.val, unknown.val].some((status) => status === statusOf(section))
+  !barcodeOf(section) && ['on its way', 'unclear'].includes(sendingOf(section))
     ? { status: field(unknown.val), error_zp: field(UNCLEAR, { error: 'pozrite si chybu nižšie' }) }
     : undefined;
 

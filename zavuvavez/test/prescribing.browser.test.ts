@@ -270,15 +270,18 @@ describe('a sent prescription', () => {
     const told: string[] = [];
     editor.el.addEventListener('multi-editor:ui-message', (event) => told.push((event as CustomEvent).detail.text));
     editor.load(entryOf([code, { barcode: '' }]));
-    const choose = (barcode: string) => {
+    const choose = (barcode: string, status = '0') => {
       editor.focusField('barcode');
-      const section = { value: { id: { value: 'PARALEN', props: {} }, barcode: { value: barcode, props: {} } } };
+      const fields = { id: 'PARALEN', barcode, status };
+      const section = { value: Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, { value, props: {} }])) };
       search?.searchSelect({ classId: 'zz_section', payloadSlim: { props: { section } } });
     };
     choose('');
     expect([text('barcode'), told]).toEqual(['', [expect.stringContaining('storno ho nezruší')]]);
+    choose('', '-9'); // the pharmacy may have that one
+    expect(told[1]).toContain('Nie je známe, či bol');
     choose('77');
-    expect([text('barcode'), told.length]).toEqual(['77', 1]);
+    expect([text('barcode'), told.length]).toEqual(['77', 2]);
   });
 });
 

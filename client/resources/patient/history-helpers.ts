@@ -1,9 +1,10 @@
 import { billToLabel } from 'shared/clever-utils/patient-codes';
 import { isForeignHr, shortenLekar } from 'shared/cleverData';
-import { hrStates, receptStatuses, testHrState } from 'shared/cs/entries';
+import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { Identity } from 'shared/md';
+import { hasLeft } from 'shared/sending';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { getIdentityInfo } from '#libs/identity-info';
 import type { SessionRecord } from '#reducers/patient';
@@ -80,10 +81,6 @@ export const _alternateJoin = (texts: readonly string[]): string => [...new Set(
 
 const RECIPES = ['pp', 'r', 'r-ml', 'r-o', 'r-p'];
 
-/** A prescription without a barcode, or not signed yet, never reached the pharmacy. */
-const isUnsent = (section: DekurzSectionRecord): boolean =>
-  !mapFieldValue(section, 'barcode') || Number(mapFieldValue(section, 'status')) === receptStatuses.barcodeWithoutSigning.val;
-
 function recipesChip(data: DekurzJSON): JsonChip | undefined {
   const sections = collectSections(data, RECIPES);
   if (sections.length === 0) return undefined;
@@ -93,13 +90,13 @@ function recipesChip(data: DekurzJSON): JsonChip | undefined {
     const label = code.toUpperCase();
     counts.set(label, (counts.get(label) ?? 0) + 1);
     const value = escapeHtml(htmlToText(mapFieldValue(section, code === 'r-ml' ? 'title' : 'id')));
-    return `${label}: ${isUnsent(section) ? makeRed(value) : value}`;
+    return `${label}: ${hasLeft(section) ? value : makeRed(value)}`;
   });
   return {
     label: 'R',
     content: [...counts].map(([code, count]) => `${code}:${count}`).join(', '),
     tooltip: `<div>${rows.sort().join('<br/>')}</div>`,
-    urgency: sections.some(isUnsent) ? 3 : 0,
+    urgency: sections.every(hasLeft) ? 0 : 3,
   };
 }
 

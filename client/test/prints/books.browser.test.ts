@@ -42,7 +42,7 @@ test('the ambulatory book numbers the entries of each day and the visits of each
     vv: sections({ id: { id: '4', propBody: 210 }, count: '2' }, { id: { id: '15b', propBody: '110' }, count: '' }),
     r: sections({ barcode: '1' }),
     pp: sections({}),
-    edpn: sections({}),
+    edpn: sections({ idDpn: 'PN1' }), // goes on with one that was sent, and wasn't itself
   } as unknown as DekurzJSON;
   const rows = rowsOfBook(
     [

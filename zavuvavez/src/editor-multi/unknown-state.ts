@@ -29,7 +29,7 @@ export function openUnknownStateMenu(editor: EditorMultiCtl, icon: Element, sect
     closeOnOutsideClick: true,
     advancedPositionCalculation: true,
     items: [
-      { key: 'nastaviť ako neodoslané', value: () => set({ status: receptStatuses.notSent.val, error_zp: '' }) },
+      { key: 'nastaviť ako neodoslané', value: () => set({ status: receptStatuses.notSent.val, barcode: '', error_zp: '' }) },
       { key: 'manuálne zadať čiarový kód', value: askForBarcode },
     ],
     onOpen: () => editor.takeDropdown(menu),

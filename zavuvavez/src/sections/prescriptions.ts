@@ -1,5 +1,6 @@
 import { yearAhead, yearUntilNow } from 'shared/dates';
 import type { DekurzSectionRecord, SectionValues } from 'shared/entry-json';
+import { barcodeOf, sendingOf } from 'shared/sending';
 import { htmlToText } from '../clean-html.ts';
 import { Field, OPEN_ON_HOTKEY } from '../field.ts';
 import type { SearchItem } from '../fields/search.ts';
@@ -153,7 +154,7 @@ const recommendation: SectionAction = { label: 'Zmena odporúčania', event: 'up
 const cancellation: HistoryAction = {
   label: 'stornovať recept',
   action: 'createCbInsertXR',
-  isAvailable: ({ value }) => Boolean(value.barcode?.value),
+  isAvailable: (section) => barcodeOf(section) !== '' && sendingOf(section) !== 'withdrawn',
   payload: ({ value: { barcode, repeatCount } }) => [
     { barcode: barcode?.value ?? '', opakovany: Number(htmlToText(repeatCount?.value ?? '') || 1) > 1 },
   ],
@@ -299,25 +300,29 @@ export class SectionPredpisanaPomocka extends Section {
 /** The search knows the three codes together, whatever shortcuts the user gave them. */
 const SENT = ['r,pp,r-ml'];
 
-const valuesIn = ({ payloadSlim }: SearchItem): Partial<DekurzSectionRecord['value']> =>
-  (payloadSlim?.props?.section as DekurzSectionRecord | undefined)?.value ?? {};
+const sectionIn = ({ payloadSlim }: SearchItem) => (payloadSlim?.props?.section ?? {}) as Partial<DekurzSectionRecord>;
 
 /** The prescription's barcode, and whether it was to be dispensed again. */
 function barcodeIn(item: SearchItem): SearchItem {
-  const { barcode, repeatCount } = valuesIn(item);
+  const section = sectionIn(item);
+  const { repeatCount } = section.value ?? {};
   return {
-    value: barcode?.value ?? '',
+    value: barcodeOf(section),
     payloadSlim: { props: { opakovany: Number(htmlToText(repeatCount?.value ?? '') || 1) > 1 } },
     classId: item.classId,
   };
 }
 
 const NOT_SENT = 'Vybraný predpis nebol odoslaný, nemá čiarový kód a storno ho nezruší. Odstráňte ho v dekurze, v ktorom je.';
+const UNCLEAR =
+  'Nie je známe, či bol vybraný predpis odoslaný. Ak je v liekovej karte pacienta, zadajte do storna jeho čiarový kód odtiaľ.';
 
 /** A prescription on paper has no barcode, and the cancellation stays empty: the drug would go on being one that the patient takes. */
 function tellUnsent(item: SearchItem, { editor }: Field): void {
-  if (item.classId === 'zz_section' && !valuesIn(item).barcode?.value)
-    editor?.uiMessage({ id: 'prescription-not-sent', text: NOT_SENT, severity: 5, patient: true });
+  const section = sectionIn(item);
+  if (item.classId !== 'zz_section' || barcodeOf(section)) return;
+  const text = sendingOf(section) === 'not yet' ? NOT_SENT : UNCLEAR;
+  editor?.uiMessage({ id: 'prescription-not-sent', text, severity: 5, patient: true });
 }
 
 /** Cancels a prescription that was sent. */

@@ -5,6 +5,7 @@ import type { GridAction, GridCell, GridColumn, GridDefinition, GridMark, GridRo
 import { paymentsIn } from 'shared/payers';
 import { listRules, type QueryBuilderConfig } from 'shared/query-builder';
 import type { QueriedHr } from 'shared/requests/entries';
+import { hasLeft } from 'shared/sending';
 import { getAge } from 'shared/time-helper';
 import { propOf } from 'zavuvavez/stored-texts';
 import { globalState } from '#libs/store';
@@ -23,8 +24,8 @@ import { whileBusy } from './helpers.ts';
 const sent = { none: 0, all: 1, some: 2, nothing: 3 } as const;
 type Sent = (typeof sent)[keyof typeof sent];
 
-function sentOf(records: readonly DekurzSectionRecord[], field: string): Sent {
-  const done = records.filter(({ value }) => value[field]?.value).length;
+function sentOf(records: readonly DekurzSectionRecord[]): Sent {
+  const done = records.filter(hasLeft).length;
   if (records.length === 0) return sent.none;
   return done === records.length ? sent.all : done > 0 ? sent.some : sent.nothing;
 }
@@ -45,8 +46,8 @@ const codesOf = (records: readonly DekurzSectionRecord[] = []): string =>
 /** What the entry says about itself. */
 function contentOf(entry: QueriedHr): GridRow {
   const { vd, vv, od, r = [], 'r-p': rp = [], 'r-ml': rml = [], pp = [], edpn = [] } = entry.data ?? {};
-  const prescriptions = sentOf([...r, ...rp, ...rml, ...pp], 'barcode');
-  const notices = sentOf(edpn, 'idDpn');
+  const prescriptions = sentOf([...r, ...rp, ...rml, ...pp]);
+  const notices = sentOf(edpn);
   return {
     vds: codesOf(vd),
     vvs: codesOf(vv),

@@ -1,4 +1,5 @@
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { hasLeft } from 'shared/sending';
 import { createError, normalizeError } from '#libs/errors';
 import type { SessionRecord } from '#reducers/patient';
 import { reportPrintFailure } from '#sagas/apis/prints/execute';
@@ -53,7 +54,7 @@ export async function withAttachments({ id, data = {} }: Pick<SessionRecord, 'id
   if (!globalThis.host || !id || !data.link) return data;
   const link: DekurzSectionRecord[] = [];
   for (const section of data.link) {
-    link.push(section.props.sent ? section : { ...section, value: await withFiles(section.value, id) });
+    link.push(hasLeft(section) ? section : { ...section, value: await withFiles(section.value, id) });
   }
   return { ...data, link };
 }
