@@ -1,5 +1,7 @@
+import { withdrawalCodes } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
+import { barcodeOf } from 'shared/sending';
 import { carry } from 'zavuvavez/carry';
 import { catalogueSections } from 'zavuvavez/catalogue';
 import { dekurzToJSON, getNextIdAndOrder, JSONToSectionsArray } from 'zavuvavez/data';
@@ -82,14 +84,17 @@ export const aSession = {
     return appendSections(entry, newSection('obj', values, { appData }));
   },
 
-  /** Cancellations of prescriptions that were sent. */
-  appendXR: <E extends WithData>(entry: E, items: readonly (string | { readonly barcode: string; readonly opakovany: boolean })[]): E =>
-    appendSections(
+  /** Cancellations of prescriptions that were sent, each once. */
+  appendXR<E extends WithData>(entry: E, items: readonly (string | { readonly barcode: string; readonly opakovany: boolean })[]): E {
+    const named = withdrawalCodes.flatMap((code) => entry.data?.[code] ?? []).map(barcodeOf);
+    const added = items.filter((item) => !named.includes(typeof item === 'string' ? item : item.barcode));
+    return appendSections(
       entry,
-      items.flatMap((item) =>
+      added.flatMap((item) =>
         newSection('xr', { barcode: typeof item === 'string' ? item : { value: item.barcode, props: { opakovany: item.opakovany } } }),
       ),
-    ),
+    );
+  },
 
   /** Takes over who recommended a drug and until when: each item of the dialog's answer names a section of the entry. */
   updateRecommendation<E extends WithData>(entry: E, answer: DekurzJSON): E {

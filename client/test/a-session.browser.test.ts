@@ -50,7 +50,8 @@ test('a new section keeps what it begins with, as until when it holds', () => {
 });
 
 test('a cancellation carries the barcode, and nothing that must not be copied', () => {
-  const { data } = aSession.appendXR(empty, ['111', { barcode: '222', opakovany: true }]);
+  const once = aSession.appendXR(empty, ['111', { barcode: '222', opakovany: true }]);
+  const { data } = aSession.appendXR(once, ['111']); // chosen twice, it is withdrawn once
   expect(data.xr?.map(({ value }) => [value.barcode?.value, value.barcode?.props.propOpakovany])).toEqual([
     ['111', undefined],
     ['222', true],

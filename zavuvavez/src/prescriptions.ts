@@ -182,6 +182,16 @@ export const sentIcon: IconHandler = (sent, { code: type }, read) =>
 
 export const cancellationIcons: { readonly [prop: string]: IconHandler } = { sent: sentIcon };
 
+/** The barcodes of what the patient's entries have withdrawn so far. */
+export const withdrawnFor = (editor: EntryEditor): readonly string[] =>
+  (editor.getAppData('editorHelpers')() as { withdrawnFor?(): readonly string[] } | null)?.withdrawnFor?.() ?? [];
+
+/** What the pharmacy would still give out, whatever becomes of the section. */
+export function isInPharmacy(editor: EntryEditor, element: Element): boolean {
+  const barcode = barcodeOf({ value: parseValue(element) });
+  return barcode !== '' && !withdrawnFor(editor).includes(barcode);
+}
+
 /**
  * Deletes a prescription. One that was sent stays, since the pharmacy still has it; the doctor is asked whether to put
  * its cancellation beside it.
@@ -189,9 +199,7 @@ export const cancellationIcons: { readonly [prop: string]: IconHandler } = { sen
 export async function prescriptionDeleteHandler(section: Section, element: HTMLElement): Promise<void> {
   const { editor } = section;
   if (!editor) return;
-  const values = parseValue(element);
-  const barcode = barcodeOf({ value: values });
-  if (!barcode) {
+  if (!isInPharmacy(editor, element)) {
     editor.removeSection(element, undefined, true);
     return;
   }
@@ -202,7 +210,10 @@ export async function prescriptionDeleteHandler(section: Section, element: HTMLE
   // Another patient's entry may be open by now.
   if (!editor.elEdit.contains(element)) return;
   editor.focusSection(element);
-  if (!answer || answer.wasCancelled) return;
+  const values = parseValue(element);
+  const barcode = barcodeOf({ value: values });
+  const { xr = [], xro = [] } = editor.toJSON();
+  if (!answer || answer.wasCancelled || [...xr, ...xro].some((each) => barcodeOf(each) === barcode)) return;
   const cancellation = editor._sectionMap[repeatCount(values) > 1 ? 'xro' : 'xr']?.clone().reset();
   cancellation?.fields.find(({ name }) => name === 'barcode')?.setValue(barcode);
   if (cancellation) editor.insertHtml(cancellation.toHtml(editor), 'after', element);

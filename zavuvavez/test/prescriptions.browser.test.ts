@@ -159,6 +159,18 @@ describe('a deleted prescription', () => {
     expect(element.querySelector('[data-name="barcode"]')?.textContent).toContain('12');
   });
 
+  test('goes at once when it was withdrawn, and one whose withdrawal stands in the entry gets no second one', async () => {
+    prompt.mockResolvedValue({ wasCancelled: false });
+    Object.assign(editor.appData, { editorHelpers: () => ({ withdrawnFor: () => ['12'] }) });
+    const element = await remove({ barcode: { value: '12' } });
+    expect([prompt.mock.calls.length, removed.mock.calls]).toEqual([0, [[element, undefined, true]]]);
+    vi.spyOn(editor, 'toJSON').mockReturnValue({
+      xr: [{ id: 3, order: 2, props: { type: 'xr' }, value: { barcode: { value: '13', props: {} } } }],
+    });
+    await remove({ barcode: { value: '13' } });
+    expect([prompt.mock.calls.length, inserted.mock.calls]).toEqual([1, []]);
+  });
+
   test('stays alone when the doctor says no, or can not be asked', async () => {
     prompt.mockResolvedValue({ wasCancelled: true });
     await remove({ barcode: { value: '12' } });
@@ -170,6 +182,7 @@ describe('a deleted prescription', () => {
 
 test.each([
   [{ barcode: { value: '12' }, status: { value: '9' } }, 'success', 'check_circle'],
+  [{ barcode: { value: '12' }, status: { value: '3' } }, 'warn unknown', 'help'],
   [{ status: { value: '9' } }, 'warn unknown', 'help'],
   [{ status: { value: '2' } }, 'not-important', 'check_circle'],
 ])('the icon of %j', (value, classes, ligature) => {

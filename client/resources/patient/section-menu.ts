@@ -1,6 +1,7 @@
 import { hrStates, testHrState } from 'shared/cs/entries';
 import type { DekurzSectionRecord } from 'shared/entry-json';
 import type { ServerId } from 'shared/records';
+import { markWithdrawn } from 'shared/sending';
 import type { MaskMap } from 'zavuvavez/data';
 import { type HistoryAction, SECTION_PRIORITIES } from 'zavuvavez/sections';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
@@ -14,6 +15,7 @@ import {
   createCbNavigateToHistoryAndApplyMask,
 } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
+import { withdrawnFor } from '#libs/withdrawn';
 import type { SessionRecord } from '#reducers/patient';
 import type { ContextMenuItem } from '#resources/components/context-menu';
 import { SimpleDateForm } from '#resources/components/prompt/simple-date-form.tsx';
@@ -46,7 +48,7 @@ async function runAction({ label, action, payload, date }: HistoryAction, id: st
 
 /** What can be done with a section of a stored entry, for the menu of its title. */
 export function sectionMenu({ id, state, data = {} }: SessionRecord, sectionId: string | undefined): readonly ContextMenuItem[] {
-  const sections = Object.entries(data).flatMap(([code, list]) => (code === '_' ? [] : list));
+  const sections = Object.entries(markWithdrawn(data, withdrawnFor())).flatMap(([code, list]) => (code === '_' ? [] : list));
   const section = sections.find((each) => String(each.id) === sectionId);
   const type = getVeskSections().find(({ code }) => code === section?.props.type);
   if (!id || !section || !type) return [];
