@@ -1,4 +1,4 @@
-import { hrStates } from 'shared/cs/entries';
+import { edpnStatus, hrStates } from 'shared/cs/entries';
 import { expect, test } from 'vitest';
 import { newFolder, page, startServer } from './server-process.ts';
 
@@ -28,6 +28,12 @@ test('sick leaves that go on are found by their next check-up, with what was wri
   await write(inDays(-2), notice('PN1', { trvanieDpn: inDays(3) }), notice('PN2', { praceschopnyOd: inDays(0) }));
   await write(inDays(-1), notice('PN3', { trvanieDpn: inDays(40) }));
   await make('hrs', { ...entry, state: hrStates.canceled, time: inDays(-1), data: { edpn: [notice('PN4', { trvanieDpn: inDays(2) })] } });
+  // The social insurance has ended or cancelled them itself.
+  const known = [edpnStatus.closed, edpnStatus.storno].map((status, index) => {
+    const section = notice(`PN${5 + index}`, { trvanieDpn: inDays(4) });
+    return { ...section, props: { ...section.props, sent: inDays(-1), status } };
+  });
+  await write(inDays(-1), ...known);
   // Without a service to take them notices have no number: one that is over says nothing of the next.
   await write(inDays(-60), notice('', { trvanieDpn: inDays(-50), praceschopnyOd: inDays(-49) }));
   await write(inDays(-1), notice('', { trvanieDpn: inDays(5) }));

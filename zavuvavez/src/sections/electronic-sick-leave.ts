@@ -1,7 +1,8 @@
 import { moveDate, toDate } from 'shared/dates';
+import { sendingOf } from 'shared/sending';
 import { Field } from '../field.ts';
 import { FieldDate, FieldInlineForm, FieldLabel, FieldList, FieldSwitchLogical } from '../fields.ts';
-import { sentIcon } from '../prescriptions.ts';
+import { sentIcon, withdrawnIcon } from '../prescriptions.ts';
 import { type CalcCallback, Section, type Validator } from '../sections.ts';
 import {
   atVisit,
@@ -134,6 +135,8 @@ export class SectionEDPN extends Section {
     }
     this.addCalc(['formData'], beginForm(noticeOf, derive));
     this.addCalc(['praceschopnyOd'], endBeforeReturn);
-    this.validate(check).iconHandlers({ sent: sentIcon }).dontCopyProps(['sent', 'hasId']);
+    this.validate(check)
+      .iconHandlers({ sent: sentIcon, status: (status) => sendingOf({ props: { type: 'edpn', status } }) === 'withdrawn' && withdrawnIcon })
+      .dontCopyProps(['sent', 'hasId', 'status']);
   }
 }
