@@ -88,6 +88,10 @@ test('a message needs somebody to go to', async () => {
     await typeInto('to', to);
     expect(Boolean(editor.field('to').dataset.error)).toBe(isWrong);
   }
+  // What was sent is right, also when the patient has no address any more.
+  const label = { value: 'Tavrik', props: { propValue: 'veskExchange' } };
+  editor.load({ link: [{ id: 1, order: 0, props: { type: 'link', sent: '2026-12-30' }, value: { label } }] });
+  expect(editor.field('to').dataset.error).toBeUndefined();
 });
 
 test('a template takes the place of what was written, and one step back brings that again', async () => {

@@ -1,7 +1,7 @@
-import { isEmptyField, sectionsOf, validator, withoutDiagnosis } from './validator.ts';
+import { isEmptyField, sectionsToSend, validator, withoutDiagnosis } from './validator.ts';
 
 export default validator('validatePP', ({ helper }) =>
-  sectionsOf(helper, 'pp').flatMap((section) => {
+  sectionsToSend(helper, 'pp').flatMap((section) => {
     if (isEmptyField(section, 'id')) return ['poukaz neobsahuje zdravotnú pomôcku'];
     const what = `poukaz na ${section.getValueFromField('id')}`;
     return [...(isEmptyField(section, 'qty') ? [`${what} neobsahuje počet`] : []), ...withoutDiagnosis(helper, section, what)];

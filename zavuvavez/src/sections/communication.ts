@@ -77,7 +77,8 @@ const checkRecipient: Validator = (values, section) => {
   const patient = section.getAppData('currentPatient')() as { email?: string | null } | null | undefined;
   const isMissing = !to && !patient?.email && 'Chýba email, nutné nastaviť v údajoch pacienta alebo v tomto poli';
   const isWrong = to !== '' && !emailPattern.test(to) && 'Email nie je zadaný v správnom tvare';
-  section.byName('to')?.setError(isMail(values) && (isMissing || isWrong));
+  const isSent = Boolean(section.getProp('sent', section.node)); // he may have another address by now
+  section.byName('to')?.setError(!isSent && isMail(values) && (isMissing || isWrong));
 };
 
 const attachmentField = (name: string, index: number): FieldList =>
