@@ -12,10 +12,6 @@ import type { HrDocument, PatientRecord } from 'shared/records';
 
 // What services outside the practice make of a closed entry.
 
-// The kinds of sections that leave the practice.
-export const PRESCRIBED = ['r', 'r-ml', 'pp'];
-export const SENT_ONCE = ['z-covid', 'link', ...withdrawalCodes];
-
 /** The fields that a prescription gets when a service has answered. */
 export type Answer = DekurzSectionRecord['value'];
 
@@ -30,7 +26,7 @@ export interface Outcome {
   readonly isUnsent?: boolean;
 }
 
-/** Sends what an entry asks for: prescriptions, aids, the examination record. */
+/** Sends what an entry asks for and hasn't sent yet: prescriptions, aids, the examination record. */
 export type OutsideWork = (entry: HrDocument) => Promise<Outcome>;
 
 export const field = (value: string | number): StoredFieldValue => ({ value: String(value), props: {} });
@@ -44,16 +40,16 @@ const refusal =
 export const NO_SERVICES = 'k tomuto serveru nie sú pripojené služby mimo ambulancie';
 
 /** For who has asked for something that no service takes. */
-export const unsentNotice = (id: string, subject: string): UiMessage => ({
+export const unsentNotice = (id: string, subject: string, why = `${NO_SERVICES}.`): UiMessage => ({
   id: `outside|${id}`,
-  text: `${subject} neodišla: ${NO_SERVICES}.`,
+  text: `${subject} neodišla: ${why}`,
   severity: 5,
 });
 
 /** By then another patient may be open, and other letters may have failed. */
-export function unsentLetter(way: string, patient: PatientRecord | undefined): UiMessage {
+export function unsentLetter(way: string, patient: PatientRecord | undefined, what = 'Správa pacientovi', why?: string): UiMessage {
   const name = patient ? ` <b>${escapeHtml(buildFullNameFromPatientDoc(patient))}</b>` : '';
-  return unsentNotice(`${way}|${patient?.id ?? ''}`, `Správa pacientovi${name}`);
+  return unsentNotice(`${way}|${patient?.id ?? ''}`, `${what}${name}`, why);
 }
 
 /** A practice without any service: nothing was sent, and nothing says that it was. The doctor is told to print it, once. */
