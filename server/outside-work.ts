@@ -32,7 +32,7 @@ export type OutsideWork = (entry: HrDocument) => Promise<Outcome>;
 export const field = (value: string | number): StoredFieldValue => ({ value: String(value), props: {} });
 
 /** What tells in the entry that something was not sent. Cancellations have no place for it. */
-const refusal =
+export const refusal =
   (error: string): NonNullable<Outcome['receipt']> =>
   ({ props }) => ({ props, value: withdrawalCodes.includes(String(props.type)) ? {} : { error: field(error) } });
 
