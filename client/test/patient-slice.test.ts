@@ -15,6 +15,7 @@ import {
   redSwitchCurrentSession,
   redToggleSessionExpanded,
   redUpsertPatient,
+  renderSent,
   selCurrentPatient,
   selCurrentPatientBilance,
   selCurrentPatientId,
@@ -280,4 +281,21 @@ describe('capitation of the open patient', () => {
 test('a partial change of the patient keeps the rest', () => {
   const state = reduce(opened([]), redPatientPartialUpdate({ patientId: 'a', data: { telephone: '0900' } }));
   expect(state.patient.patients.a).toEqual({ id: 'a', code: '1', lastName: 'Malá', telephone: '0900' });
+});
+
+test('who cancels or deletes a visit reads what others go on having of it', () => {
+  const section = (type: string, id: number, value: Readonly<Record<string, string>>, props = {}) => ({
+    ...{ id, order: id, props: { type, ...props } },
+    value: Object.fromEntries(Object.entries(value).map(([name, text]) => [name, { value: text, props: {} }])),
+  });
+  const r = [
+    section('r', 1, { id: '[1] OSPEN &lt;500&gt;', barcode: '11' }),
+    section('r', 2, { id: '[2] LOZAP', barcode: '22' }),
+    section('r', 3, { id: '[3] PARALEN', status: '0' }),
+  ];
+  const edpn = [section('edpn', 4, { idDpn: 'PN1' }, { sent: 'x' }), section('edpn', 5, {})];
+  const later = { xr: [section('xr', 1, { barcode: '22' }, { sent: 'x' })] };
+  const state = opened([entry('one', { data: { r, edpn } }), entry('later', { data: later })]);
+  const cells = renderSent(['one'], state).match(/(?<=<td>)[^<]*/g);
+  expect([cells, renderSent(['later'], state)]).toEqual([['[1] OSPEN &lt;500&gt;', 'eDPN PN1'], '']);
 });

@@ -1,9 +1,12 @@
+import { prescriptionCodes } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
-import type { PatientRecord } from 'shared/records';
+import { storedText } from 'shared/html-to-text';
+import type { HrDocument, PatientRecord } from 'shared/records';
+import { sendingOf, withdrawnIn } from 'shared/sending';
 import { globalState } from '#libs/store';
 import type { StoreState } from '#reducers/index';
-import { selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient/selectors';
+import { selCurrentPatientSessionsItems, selCurrentPatientSessionsItemsNotDeleted } from '#reducers/patient/selectors';
 
 // What dialogs show of the records that a question is about.
 
@@ -45,4 +48,14 @@ export function renderBooked(storeKeys: readonly string[], state = globalState()
     .flatMap(([, { data }]) => data?.obj ?? [])
     .flatMap(({ value: { time, type } }) => (time?.value ? [cell('td', time.value) + cell('td', type?.value ?? '')] : []));
   return rows.length > 0 ? `<p>Z kalendára sa zmaže aj objednanie:</p>${table(rows)}` : '';
+}
+
+/** What goes on after these entries are cancelled or deleted: a pharmacy gives out their prescriptions. An empty text without any. */
+export function renderSent(storeKeys: readonly string[], state = globalState()): string {
+  const withdrawn = withdrawnIn(Object.values(selCurrentPatientSessionsItems(state)) as HrDocument[]);
+  const rows = entriesOf(storeKeys, state)
+    .flatMap(([, { data = {} }]) => [...prescriptionCodes, 'edpn'].flatMap((code) => data[code] ?? []))
+    .filter((section) => sendingOf(section, withdrawn) === 'out')
+    .map(({ value: { id, title, idDpn } }) => cell('td', idDpn ? `eDPN ${idDpn.value}` : storedText((id ?? title)?.value ?? '')));
+  return rows.length > 0 ? `<p>Už bolo odoslané a platí ďalej, kým to samo nie je stornované:</p>${table(rows)}` : '';
 }

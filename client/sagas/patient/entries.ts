@@ -10,6 +10,7 @@ import {
   redSwitchCurrentSession,
   renderBooked,
   renderHrList,
+  renderSent,
   sagaPatientInfoRefresh,
   selCurrentPatientId,
   selCurrentPatientSession,
@@ -102,7 +103,8 @@ function* chooseEntries({ hrIds, silent }: DeleteHrs): Generator<unknown, readon
   }
   const chosen = [...keys];
   if (chosen.length === 0 || silent) return chosen; // another patient was opened, or they are gone already
-  const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body: renderHrList(chosen) + renderBooked(chosen) + QUESTION };
+  const body = renderHrList(chosen) + renderBooked(chosen) + renderSent(chosen) + QUESTION;
+  const question = { header: 'Zmazať vyšetrenie', focusCancel: true, body };
   return (yield* call(openPrompt, question)).wasCancelled ? [] : chosen;
 }
 
