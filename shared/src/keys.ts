@@ -113,20 +113,21 @@ function readCombination(combination: string): readonly Step[] {
 }
 
 let altGrHeld = false;
-/** Of each press: who keeps one asks again later. */
-const heldWith = new WeakMap<KeyPress, boolean>();
+/** What was typed with it: who keeps a press asks again later. */
+const typedWithAltGr = new WeakMap<KeyPress, boolean>();
 
 /**
  * Where AltGr makes a sign of a letter, Windows reports Ctrl+Alt as AltGr. On a Slovak keyboard AltGr+V types "@" and must run nothing,
  * Ctrl+Alt+V is a hotkey: only the press of AltGr itself, which comes first, tells them apart.
  */
 function holdsAltGr(press: KeyPress): boolean {
-  const known = heldWith.get(press);
-  if (known !== undefined) return known;
-  if (press.key === 'AltGraph') altGrHeld = true;
-  else if (!press.getModifierState?.('AltGraph') && !(press.ctrlKey && press.altKey)) altGrHeld = false;
-  heldWith.set(press, altGrHeld);
-  return altGrHeld;
+  const { key, ctrlKey, altKey } = press;
+  const isCtrlAlt = press.getModifierState?.('AltGraph') || (ctrlKey && altKey);
+  if (key === 'AltGraph') altGrHeld = true;
+  else if (!isCtrlAlt && (key === 'Control' || key === 'Alt')) altGrHeld = false;
+  if (!isCtrlAlt) return false;
+  if (!typedWithAltGr.has(press)) typedWithAltGr.set(press, altGrHeld);
+  return typedWithAltGr.get(press) === true;
 }
 
 /**
