@@ -17,6 +17,8 @@ export interface Action<P = unknown> {
   readonly payload: P;
   /** What the user had before him when he asked for it: it is done there or not at all. */
   readonly place?: Place;
+  /** When he asked for what leads him elsewhere. */
+  readonly askedAt?: number;
 }
 
 export interface ActionCreator<P> {

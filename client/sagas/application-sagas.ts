@@ -9,12 +9,14 @@ import { createError, isUnloaded, LOST_CONNECTION } from '#libs/errors';
 import { askHost } from '#libs/host-messages';
 import { openUrl } from '#libs/open-url';
 import { eventAggregator } from '#libs/page-events';
+import { isTakenBack } from '#libs/place';
 import { qvDesktopDocumentsIsActive } from '#libs/plugin-data';
 import { buildRefKey, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { handleErrorFromApi, loadPart } from '#libs/report-error';
 import { searchByBarcode } from '#libs/search-by-barcode';
 import { isInUse } from '#libs/search-end';
 import { globalState } from '#libs/store';
+import { goBack } from '#libs/type-ahead';
 import { unsavedInvoices } from '#libs/unsaved-invoices';
 import { deliverTemplates, unsavedTemplates } from '#libs/unsaved-templates';
 import { blurEditors, focusEditorIfPossible, getVmPushable, getVmRef, pushEditorsToModel } from '#libs/view-models';
@@ -205,6 +207,7 @@ function* mayLeaveForm(route: string): Generator<unknown, boolean> {
     return true;
   }
   const { wasCancelled } = yield* call(openPrompt, { body: UNCONFIRMED, focusCancel: true });
+  if (wasCancelled) goBack();
   if (wasCancelled && settings) settings.focusEditor?.();
   else if (wasCancelled) request?.focus?.();
   return !wasCancelled;
@@ -230,14 +233,14 @@ type Navigation = ReturnType<typeof serNavigateTo>['payload'];
  * the page stayed. Without a callback a page that can't be shown is the caller's failure.
  */
 export function* workSerNavigateTo(
-  { payload }: ReturnType<typeof serNavigateTo>,
+  { payload, askedAt }: ReturnType<typeof serNavigateTo>,
   ref: CallerRef = { ref: 'workSerNavigateTo' },
 ): Generator<unknown, void> {
   const { route, params, onShown, cbDone } = payload;
   const stayed = () => createError(`${route} was not opened`, { mute: true });
   let mayLeave = false;
   try {
-    mayLeave = yield* flushBeforeLeaving(payload, ref);
+    mayLeave = !isTakenBack(askedAt) && (yield* flushBeforeLeaving(payload, ref));
   } finally {
     if (!mayLeave) onShown?.(false);
   }
