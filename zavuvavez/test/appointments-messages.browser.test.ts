@@ -45,6 +45,15 @@ test('an appointment is like others of its type, until the doctor says otherwise
   expect(other).not.toBe(one);
 });
 
+test('in a practice with types of its own an appointment is of the first of them, and as long as that', async () => {
+  editor.appData.appointmentTypes = () => [
+    { id: '0', label: 'Prvé vyšetrenie', duration: 40, display: 1, style: 2 },
+    { id: '1', label: 'Kontrola', duration: 20, display: 1, style: 0 },
+  ];
+  await write('obj');
+  expect(texts('type', 'duration', 'style')).toEqual(['Prvé vyšetrenie', '40', '2']);
+});
+
 test('a control in a year is booked for that year, though its day is typed without one and has just been', async () => {
   const past = startOf(moveDate(new Date(), -1, 'M'), 'M'); // a day that each year has
   await write('obj');
