@@ -5,6 +5,7 @@ import { labRequest } from 'reports/lab-request';
 import { sickLeave } from 'reports/sick-leave';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
 import 'reports/print.css';
 
@@ -393,4 +394,10 @@ test('of the five sheets of a sick leave only the doctor’s own names the diagn
   const sheets = [...document.querySelectorAll('.sheet')].map(({ textContent }) => textContent.includes(DIAGNOSIS));
   expect(sheets).toEqual([true, false, false, false, false]);
   expect(document.querySelectorAll('.__print_wait')).toHaveLength(4);
+});
+
+test("a month's batches fit in their window, which is narrower than the paper", async () => {
+  await page.viewport(1040, 700);
+  document.body.innerHTML = '<section class="sheet batches" style="--paper: 297mm">Dávky</section>';
+  expect(document.documentElement.scrollWidth).toBe(document.documentElement.clientWidth);
 });
