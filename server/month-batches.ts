@@ -368,11 +368,17 @@ export const billedOf = (entries: readonly Performed[], billed: readonly Perform
 ];
 
 /** What the entries have beyond that. */
-const notBilled = (entries: readonly Performed[], billed: readonly Performed[]): Performed[] =>
+export const notBilled = (entries: readonly Performed[], billed: readonly Performed[]): Performed[] =>
   divide(entries, sizesIn(billedOf(entries, billed))).left;
 
-/** What the entries have, but for what additive batches have billed of it. */
-export const ordinaryOf = (entries: readonly Performed[], { invoiced }: Known): Performed[] => notBilled(entries, invoiced);
+/**
+ * What payers know beside a batch: it isn't billed once more. An ordinary one that is made anew says all again that it had, also what was
+ * corrected since, but for what is on the invoices of additive ones.
+ */
+export function knownBeside({ billed, added, invoiced }: Known, had: readonly Performed[]): readonly Performed[] {
+  const own = new Set(had.map(billOf));
+  return [...invoiced.filter((each) => own.has(billOf(each))), ...[...billed, ...added].filter((each) => !own.has(billOf(each)))];
+}
 
 /** The entries of copies for additions: as they are now, and as they were when the copies were begun. */
 interface Origins {

@@ -8,7 +8,7 @@ import type { HrDocument } from 'shared/records';
 import { test } from 'vitest';
 import { type Batch, batchesOf } from '#month-batches';
 import { carryEntry } from '#stored-entries';
-import { manyMonths, practiceOf, randomFrom } from './random-months.ts';
+import { closingFor, manyMonths, practiceOf, randomFrom } from './random-months.ts';
 
 // A random month of three doctors: visits with discounts, drugs and packages of services, some of them corrected later or copied to coming
 // days. What everybody owes for it is reckoned here by itself, from what was done, and compared to the cent with papers, what is left of
@@ -272,11 +272,9 @@ async function live(seed: number): Promise<readonly string[]> {
     const share = batchesOf([doctor], performed).map(({ batch }) => batch);
     compare(`share of ${doctor}`, sumsIn(share), owedFor(visits.filter((visit) => visit.doctor === doctor)));
   }
-  const unset = { datumOdoslania: undefined, datumVystavenia: undefined, dniSplatnosti: undefined, lekarId: undefined, seen: undefined };
-  const options = { ...unset, targetLekarList: ['-all-'] };
-  await months.calculate(closing, { ...options, targetZp: [] });
-  const targetZp = months.batches(closing, ['-all-']).map(({ zp }) => zp);
-  const closed = months.finalize(closing, { ...options, targetZp }, '');
+  await months.calculate(closing, closingFor(['-all-']));
+  const payers = months.batches(closing, ['-all-']).map(({ zp }) => zp);
+  const closed = months.finalize(closing, closingFor(['-all-'], payers), '');
   compare('batches', sumsIn(closed), owedFor(visits));
   for (const { zp, sum, hrId = '' } of closed) {
     const lines = sectionsOf(records.find('hr', hrId)?.data?.riadok).map(({ value }) => value);

@@ -7,7 +7,7 @@ import type { Performed } from '#month-batches';
 import type { Closing } from '#months';
 import type { Practice } from '#practice';
 import type { StoredEntry } from '#records';
-import { manyMonths, practiceOf, randomFrom } from './random-months.ts';
+import { closingFor, manyMonths, practiceOf, randomFrom } from './random-months.ts';
 
 // A month of a practice in which everything happens that may happen, in any order. Its payers have to be billed all of it once, to the
 // cent. What that is, and what they have been told, is reckoned here by itself: nothing of the closing's own code is used for it.
@@ -189,14 +189,10 @@ async function live(seed: number): Promise<readonly string[]> {
       if (text.includes('aditívnym')) report(visit, hrModes.rAdditive);
     }
   };
-  const optionsFor = (doctors: readonly string[], targetZp: readonly string[]) => ({
-    ...{ targetLekarList: doctors, targetZp, datumOdoslania: undefined, datumVystavenia: undefined },
-    ...{ dniSplatnosti: undefined, lekarId: undefined, seen: undefined },
-  });
   const close = async (closing: Closing, doctors: readonly string[], isWanted = (_zp: string) => true) => {
-    await months.calculate(closing, optionsFor(doctors, []), { useNext: closing.mode !== hrModes.rProper });
+    await months.calculate(closing, closingFor(doctors), { useNext: closing.mode !== hrModes.rProper });
     const all = months.batches(closing, doctors).map(({ zp }) => zp);
-    months.finalize(closing, optionsFor(doctors, all.filter(isWanted)), '');
+    months.finalize(closing, closingFor(doctors, all.filter(isWanted)), '');
   };
   const groupIn = (ico: keyof typeof COMPANIES) =>
     ico === '11111111' ? one([['A1@P1'], ['A2@P1'], ['A1@P1', 'A2@P1'], [ALL]]) : one([['A1@P2'], [ALL]]);
@@ -279,7 +275,7 @@ async function live(seed: number): Promise<readonly string[]> {
       const all = months.batches(anew, group).map(({ zp }) => zp);
       const chosen = all.filter(() => below(3) > 0);
       log.push(`make anew ${JSON.stringify(anew)} ${group} ${chosen}`);
-      await months.makeAnew(anew, optionsFor(group, chosen));
+      await months.makeAnew(anew, closingFor(group, chosen));
     } else if (what < 9 && below(4) === 0) {
       const mode = one([hrModes.rProper, hrModes.rAdditive, hrModes.rAmend]);
       log.push(`discard ${mode} ${closing.ico} ${closing.month} ${group}`);

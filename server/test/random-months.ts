@@ -42,6 +42,12 @@ export function practiceOf(companies: Readonly<Record<string, readonly string[]>
   return { practice, told, months: new Months(practice) };
 }
 
+/** For which doctors and payers a month is closed, with nothing set beside. */
+export const closingFor = (targetLekarList: readonly string[], targetZp: readonly string[] = []) => ({
+  ...{ targetLekarList, targetZp, datumOdoslania: undefined, datumVystavenia: undefined },
+  ...{ dniSplatnosti: undefined, lekarId: undefined, seen: undefined },
+});
+
 const { VESK_MONTHS, VESK_MONTHS_FROM = 1 } = process.env;
 vi.setConfig({ testTimeout: 180_000 + Number(VESK_MONTHS ?? 0) * 1000 });
 
