@@ -23,6 +23,8 @@ import { plainText } from '#plain-text';
 //   to add. Who writes the 5702 into the copy alone leaves the visit as it was: there it stands "beside" that.
 // - A corrective one tells how something reads that was billed otherwise. The 4 was a slip: it names the 10 once and the 4 no times. It
 //   comes without an invoice, as a credit or debit note belongs to the first one.
+//
+// An insurer gets drugs that are marked "vykazuj osobitne" in batches of their own: for all of this he is one more payer.
 
 /** One performance as its payer gets to know it. */
 export interface Performed {
@@ -372,7 +374,7 @@ export const notBilled = (entries: readonly Performed[], billed: readonly Perfor
   divide(entries, sizesIn(billedOf(entries, billed))).left;
 
 /**
- * What payers know beside a batch: it isn't billed once more. An ordinary one that is made anew says all again that it had, also what was
+ * What payers know beside an ordinary batch isn't billed once more. One that is made anew says all again that it `had`, also what was
  * corrected since, but for what is on the invoices of additive ones.
  */
 export function knownBeside({ billed, added, invoiced }: Known, had: readonly Performed[]): readonly Performed[] {
