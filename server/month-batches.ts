@@ -295,6 +295,8 @@ export interface Known {
   readonly sent: readonly Performed[];
 }
 
+const inOrder = (closed: readonly ClosedBatch[]) => closed.toSorted((one, other) => Date.parse(one.mt) - Date.parse(other.mt));
+
 /**
  * An ordinary batch has all that its entries say, also when it is made anew. A correction has all that is known of an entry, with what was
  * added to it before. The later of the two counts.
@@ -307,7 +309,7 @@ export function knownBy(closed: readonly ClosedBatch[]): Known {
   /** When a correction last had none of a performance. */
   const withdrawn = new Map<string, string>();
   const additions: (Pick<From, 'mt'> & { readonly line: Performed })[] = [];
-  for (const { mode, mt, performed } of closed.toSorted((one, other) => Date.parse(one.mt) - Date.parse(other.mt)))
+  for (const { mode, mt, performed } of inOrder(closed))
     for (const line of performed) {
       if (mode === hrModes.rAdditive) {
         additions.push({ mt, line });
@@ -430,6 +432,20 @@ export function correctionsOf(copies: readonly Performed[], { billed, added, sen
   const left = new Set(lines.map(keyOfDoctor));
   const gone = sent.filter((each) => isChanged(each.hrId) && !left.has(keyOfDoctor(each)));
   return [...lines, ...new Map(gone.map((each) => [keyOfDoctor(each), { ...each, count: 0 }])).values()];
+}
+
+/** Corrections without what their payer was last told just so: a credit note may be written for each. */
+export function untold(corrections: readonly Performed[], closed: readonly ClosedBatch[]): readonly Performed[] {
+  const textsOf = (performed: readonly Performed[]) => {
+    const lines = new Map<string, string[]>();
+    for (const each of performed) lines.set(billOf(each), [...(lines.get(billOf(each)) ?? []), JSON.stringify(each)]);
+    return new Map([...lines].map(([bill, texts]) => [bill, texts.sort().join()]));
+  };
+  const told = new Map(
+    inOrder(closed).flatMap(({ mode, performed }) => [...textsOf(performed)].map(([bill, text]) => [bill, mode + text])),
+  );
+  const texts = textsOf(corrections);
+  return corrections.filter((each) => told.get(billOf(each)) !== `${hrModes.rAmend}${texts.get(billOf(each))}`);
 }
 
 // --- Batches --------------------------------------------------------------------------------------------------------------
