@@ -155,9 +155,7 @@ const cancellation: HistoryAction = {
   label: 'stornovať recept',
   action: 'createCbInsertXR',
   isAvailable: (section) => barcodeOf(section) !== '' && sendingOf(section) !== 'withdrawn',
-  payload: ({ value: { barcode, repeatCount } }) => [
-    { barcode: barcode?.value ?? '', opakovany: Number(htmlToText(repeatCount?.value ?? '') || 1) > 1 },
-  ],
+  payload: (section) => [{ barcode: barcodeOf(section), opakovany: Number(htmlToText(section.value.repeatCount?.value ?? '') || 1) > 1 }],
 };
 
 /** A prescribed drug. */
