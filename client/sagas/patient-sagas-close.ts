@@ -1,5 +1,5 @@
 import { buildPersonFromStore } from 'shared/cleverData';
-import { hrStates, patientModes, receptStatuses, testHrState } from 'shared/cs/entries';
+import { hrStates, patientModes, receptStatuses, testHrState, withdrawalCodes } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import { matchesKey } from 'shared/keys';
@@ -8,6 +8,7 @@ import type { HrDocument } from 'shared/records';
 import { barcodeOf, sendingOf, sentToPharmacies } from 'shared/sending';
 import { prefDefaults } from 'shared/settings-defaults';
 import { call, delay, fork, join, put, race, select, spawn, take } from 'typed-redux-saga';
+import { getVeskSections } from 'zavuvavez/vesk-setup';
 import hotkeyMap from '#configs/hotkeyMap';
 import { logOutside } from '#libs/debug';
 import { simpleConfirmDialog } from '#libs/dialogs';
@@ -194,6 +195,8 @@ const taken = new WeakSet<object>();
 interface Ended {
   readonly session: SessionRecord;
   readonly error?: unknown;
+  /** No message came, and nobody was told what has not been sent. */
+  readonly isUnheard?: boolean;
 }
 
 const idOf = ({ payload }: EndAction) => payload.dataForAfterSave.session?.id;
@@ -218,7 +221,7 @@ function* awaitEnd(id: string, message: ReturnType<typeof listenFor> extends Sag
   const { session, error } = (ended as SessionEnd | undefined)?.dataForAfterSave ?? {};
   if (session) return { session: apiToValues(session) as SessionRecord, error };
   const state = yield* readState(id);
-  return state && { ...state, error };
+  return state && { ...state, error, isUnheard: true };
 }
 
 /** Listens before anything is sent: the message may be faster than the answer to the save. */
@@ -357,11 +360,22 @@ export function* workSerSessionClose({ payload = {} }: ReturnType<typeof serSess
   }
 }
 
+/** What may still be here, by the names that the doctor sees in the entry. */
+const namesOfUnsent = ({ data = {} }: SessionRecord): readonly string[] =>
+  getVeskSections()
+    .filter(({ code }) => ['edpn', 'link', 'z-covid', ...withdrawalCodes, ...sentToPharmacies].includes(code))
+    .filter(({ code }) => data[code]?.some((each) => sendingOf(each) === 'not yet' && (!sentToPharmacies.includes(code) || isFilled(each))))
+    .map((type) => type.title().text.replace(/:$/, ''));
+
 /**
  * The next step of the doctor: what he has chosen for this moment, or back to the entry when something is wrong with it. Answers whether
  * it is where he wanted to be.
  */
-function* finishClosing({ patientId, sessionId }: Place, { session, error }: Ended, { silent, onlyRunPlugins }: Way): Saga<boolean> {
+function* finishClosing(
+  { patientId, sessionId }: Place,
+  { session, error, isUnheard }: Ended,
+  { silent, onlyRunPlugins }: Way,
+): Saga<boolean> {
   const place = { patientId, sessionId: findRecord(buildRef('session', patientId, sessionId))?.ref.secId ?? sessionId };
   const id = errorKey(session.id ?? '');
   const { data, isChanged: isUnclear } = withPrescriptions(session.data ?? {}, asUnclear);
@@ -371,6 +385,11 @@ function* finishClosing({ patientId, sessionId }: Place, { session, error }: End
 
   const text = (error as { readonly message?: string } | undefined)?.message ?? error;
   yield* put(redAddUiMessage({ id, text: typeof text === 'string' ? escapeHtml(text) : true, severity: 10, patient: patientId }));
+  const unsent = isUnheard ? namesOfUnsent(session) : [];
+  if (unsent.length > 0) {
+    const asked = `Pri uzatváraní dekurzu neprišla odpoveď, či odišlo: <b>${escapeHtml(unsent.join(', '))}</b>. Overte to v dekurze.`;
+    yield* put(redAddUiMessage({ id: `unheard|${session.id}`, text: asked, severity: 10, patient: patientId }));
+  }
   if (error || isUnclear || !isClosed) {
     // Whoever corrects a closed entry and closes it again sends it again.
     const stored = yield* select(selSession, patientId, place.sessionId);
