@@ -20,15 +20,16 @@ export function pageSetup({ options, versionInfo }: Pick<Host, 'options' | 'vers
     // The browser's remark that an observer was called late is no error of the page.
     addEventListener('error', ({ error, message }) => message.startsWith('ResizeObserver') || report(error ?? message));
     addEventListener('unhandledrejection', ({ reason }) => report(reason));
-    // Windows reports AltGr, which types letters, as Ctrl and Alt; only its own press before tells them apart.
+    // Where AltGr types a sign, as on P, Windows reports Ctrl+Alt like it; only the press of AltGr before tells them apart.
     let altGr = false;
     addEventListener(
       'keydown',
       (event) => {
         const { key, code, ctrlKey, altKey, metaKey, shiftKey, repeat } = event;
-        altGr = key === 'AltGraph' || (altGr && ctrlKey && altKey);
-        const command = navigator.platform.startsWith('Mac') ? metaKey && !ctrlKey : ctrlKey && !metaKey;
-        if (code !== 'KeyP' || !command || !altKey || shiftKey || altGr || event.getModifierState('AltGraph')) return;
+        const ctrlAlt = event.getModifierState('AltGraph') || (ctrlKey && altKey);
+        altGr = key === 'AltGraph' || (altGr && ctrlAlt);
+        const command = navigator.platform.startsWith('Mac') ? metaKey && altKey && !ctrlKey : ctrlAlt && !metaKey;
+        if (code !== 'KeyP' || !command || shiftKey || altGr) return;
         event.preventDefault();
         event.stopImmediatePropagation();
         if (!repeat) globalThis.host?.send('support-key');
