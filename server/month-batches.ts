@@ -376,10 +376,10 @@ export const notBilled = (entries: readonly Performed[], billed: readonly Perfor
   divide(entries, sizesIn(billedOf(entries, billed))).left;
 
 /**
- * What payers know beside an ordinary batch isn't billed once more. One that is made anew says all again that it `had`, also what was
+ * What payers know already isn't billed once more by an ordinary batch. One that is made anew says all again that it `had`, also what was
  * corrected since, but for what is on the invoices of additive ones.
  */
-export function knownBeside({ billed, added, invoiced }: Known, had: readonly Performed[]): readonly Performed[] {
+export function knownBefore({ billed, added, invoiced }: Known, had: readonly Performed[]): readonly Performed[] {
   const own = new Set(had.map(billOf));
   return [...invoiced.filter((each) => own.has(billOf(each))), ...[...billed, ...added].filter((each) => !own.has(billOf(each)))];
 }
