@@ -1,3 +1,4 @@
+import { prescriptionCodes } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { sendingOf } from 'shared/sending';
 import { cleanEntry } from 'zavuvavez/clean-entry';
@@ -81,11 +82,15 @@ export function rows(section: HTMLElement): HTMLElement[] {
   return made;
 }
 
-/** All sections of the given codes in the order in which they stand in the entry, without what was withdrawn. */
+/** What is prescribed, if anything is: a paper without it would be a signed blank. */
+const NAMES = ['id', 'title', 'namieru', 'instruction'];
+const isBlank = (record: DekurzSectionRecord) => !NAMES.some((name) => textOf(record, name));
+
+/** All sections of the given codes in the order in which they stand in the entry, without prescriptions that were withdrawn or are empty. */
 export const records = (data: DekurzJSON | undefined, ...codes: readonly string[]) =>
   codes
     .flatMap((code) => (data?.[code] ?? []).map((record) => ({ code, record })))
-    .filter(({ record }) => sendingOf(record) !== 'withdrawn')
+    .filter(({ code, record }) => sendingOf(record) !== 'withdrawn' && !(prescriptionCodes.includes(code) && isBlank(record)))
     .sort((one, other) => one.record.order - other.record.order);
 
 /** The code and the name in a chosen item: "[J03.9] Akútny zápal mandlí". What was only typed is a name. */
