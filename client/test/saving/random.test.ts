@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isTempPatientId } from 'shared/cleverData';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { expect, test, vi } from 'vitest';
+import { randomFrom } from '../../../shared/test/random.ts';
 import { serStoreProcessChanges } from '../../reducers/store-changes.ts';
 import { saveRecord } from '../../sagas/store-changes-saga.ts';
 import { openPractice } from './practice.ts';
@@ -17,21 +18,9 @@ vi.mock('../../configs/saga.ts', async (original) => {
 const seed = Number(process.env.SAVING_SEED ?? Date.now() % 1_000_000);
 const steps = Number(process.env.SAVING_STEPS ?? 80);
 
-/** Numbers from 0 to 1, the same ones for the same seed. */
-function randomNumbers(start: number): () => number {
-  let state = start;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296;
-  };
-}
-
 test(`whatever fails, no last edit is lost or gets into another record (seed ${seed})`, { timeout: 900_000 }, async () => {
-  const random = randomNumbers(seed);
+  const { next: random, one: oneOf } = randomFrom(seed);
   const chance = (part: number) => random() < part;
-  const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
   for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
 
   const page = await openPractice();
