@@ -321,26 +321,32 @@ export const createCbDeleteAppo =
 
 // --- Waiting room ---------------------------------------------------------------------------------------------------
 
+/** Whom the server doesn't have yet nobody else could open. */
+const mayWait = ({ patientId }: Person) => Boolean(patientId) && !isTempPatientId(patientId);
+
 /** Answers whether the patient is in the waiting room now. The user is told when he isn't. */
-const addToStack = async (person: Person, options?: AddOptions): Promise<boolean> => {
-  // Whom the server doesn't have yet nobody else could open.
-  if (!person.patientId || isTempPatientId(person.patientId)) return false;
-  return stackRepo.add(person as Parameters<typeof stackRepo.add>[0], options);
-};
+const addToStack = async (person: Person, options?: AddOptions): Promise<boolean> =>
+  mayWait(person) && stackRepo.add(person as Parameters<typeof stackRepo.add>[0], options);
 
 export const createCbAddPatientFromStoreToStack = (patient: PatientRecord, options?: AddOptions) => () =>
   addToStack(buildPersonFromStore(patient), options);
 
-/** The patient waits, and the caret stands in his note: what is typed on the way there belongs to it. */
+/**
+ * The patient waits, and the caret stands in his note: what is typed on the way there belongs to it. Whose visit is still being closed is
+ * added behind that, or he would be among those who are done.
+ */
 export const createCbAddToStackAndShow =
   (person: Person): Callback =>
-  async () => {
+  () => {
     flushEditors();
+    if (!mayWait(person)) return;
     const patientId = person.patientId ?? '';
     const note = `.stack-patients [data-patient="${CSS.escape(patientId)}"] input`;
     const giveUp = keepTyping(focusOn(note));
-    if (!(await addToStack(person))) return giveUp();
-    const onShown = (isShown: boolean) => (isShown && !selStackSecureMode(globalState())) || giveUp();
+    const onShown = async (isShown: boolean) => {
+      const waits = await addToStack(person);
+      if (!waits || !isShown || selStackSecureMode(globalState())) giveUp();
+    };
     dispatch(serNavigateTo({ route: 'stack', params: { focusReasonOn: patientId }, onShown }));
   };
 

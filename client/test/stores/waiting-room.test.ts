@@ -78,6 +78,17 @@ test('whom two computers add at the same moment waits once, is done and comes ba
   for (const window of [one, other]) await soon(async () => expect(await names(window)).toEqual([]));
 });
 
+test('who is done and put back at once waits, though the first is still being written', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  await open(window);
+  const patients = ['Malá', 'Novák', 'Kováč', 'Suchá', 'Biela'];
+  await window.run(async ({ stackRepo }, names) => {
+    const persons = names.map((lastName) => ({ patientId: `id-${lastName}`, lastName }));
+    await Promise.all(persons.flatMap((person) => [stackRepo.add(person, { targetList: 'pastPatientsList' }), stackRepo.add(person)]));
+  }, patients);
+  await soon(async () => expect((await list(window)).map(({ past }) => past)).toEqual(patients.map(() => false)));
+});
+
 test('without the server the waiting room goes on, and nothing of it is lost', async () => {
   const data = newFolder();
   const server = await startServer(data);
