@@ -8,7 +8,8 @@ import type { HrDocument } from 'shared/records';
 import { test } from 'vitest';
 import { type Batch, batchesOf } from '#month-batches';
 import { carryEntry } from '#stored-entries';
-import { closingFor, manyMonths, practiceOf, randomFrom } from './random-months.ts';
+import { randomFrom } from '../../shared/test/random.ts';
+import { closingFor, manyMonths, practiceOf } from './random-months.ts';
 
 // A random month of three doctors: visits with discounts, drugs and packages of services, some of them corrected later or copied to coming
 // days. What everybody owes for it is reckoned here by itself, from what was done, and compared to the cent with papers, what is left of

@@ -7,7 +7,8 @@ import type { Performed } from '#month-batches';
 import type { Closing } from '#months';
 import type { Practice } from '#practice';
 import type { StoredEntry } from '#records';
-import { closingFor, manyMonths, practiceOf, randomFrom } from './random-months.ts';
+import { randomFrom } from '../../shared/test/random.ts';
+import { closingFor, manyMonths, practiceOf } from './random-months.ts';
 
 // A month of a practice in which everything happens that may happen, in any order. Its payers have to be billed all of it once, to the
 // cent. What that is, and what they have been told, is reckoned here by itself: nothing of the closing's own code is used for it.

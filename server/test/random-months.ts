@@ -7,19 +7,6 @@ import { newFolder } from './server-process.ts';
 
 // What the tests share that live random months of a practice, and compare what payers get with what was done there.
 
-/** The same numbers for the same seed. */
-export function randomFrom(seed: number) {
-  let state = seed * 2654435761;
-  const next = () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296;
-  };
-  const below = (count: number) => Math.floor(next() * count);
-  return { below, one: <T>(list: readonly T[]) => list[below(list.length)] as T };
-}
-
 /** A practice without people, pages and printers. Nurses, whose codes begin with S, work for the first doctor of their company. */
 export function practiceOf(companies: Readonly<Record<string, readonly string[]>>, config = {}) {
   const db = openDatabase(newFolder());
