@@ -9,7 +9,7 @@ import { loadPart } from '#libs/report-error';
 import { currentSearch, forgetField, giveUp, isHomePage, isInUse, noteUse } from '#libs/search-end';
 import { dispatch, globalState } from '#libs/store';
 import { focusOn, keepTyping } from '#libs/type-ahead';
-import { blurActiveElement, setVmRef, unsetVmRef } from '#libs/view-models';
+import { setVmRef, unsetVmRef } from '#libs/view-models';
 import { setCurrentFocus, statusBarMessage } from '#reducers/app';
 import { endCharacter, redSearchSaveUi, sagaSearchEmit, sameQuery, selSearchState } from '#reducers/search';
 import { actionDropdownActive } from '#resources/components/action-dropdown';
@@ -345,10 +345,7 @@ export function SearchBar() {
           early={early}
           waitForAnswer={waitForAnswer}
           endWait={(goesOn) => endWait.current?.(goesOn)}
-          onLeave={() => {
-            giveUp(false);
-            blurActiveElement();
-          }}
+          onLeave={() => giveUp(true)}
         />
       )}
     </search>
