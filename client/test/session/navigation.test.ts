@@ -116,6 +116,16 @@ test('a form that somebody has filled in is lost only if he says so; an invoice 
   }
 });
 
+test('who stays with what he has filled in is not led to the patient whom he had asked for by then', async () => {
+  const { go, at } = await start();
+  const form: PendingRequest = { options: {}, settle: () => {}, isFilled: () => true };
+  const pending = vi.spyOn(SectionsEditor, 'pending').mockReturnValue(form);
+  onTestFinished(() => pending.mockRestore());
+  const asked = [go('home'), go('patient')];
+  (await vi.waitUntil(() => openDialogs().at(-1)?.dialog)).cancel();
+  expect([await Promise.all(asked), at()]).toEqual([[expect.any(Error), expect.any(Error)], 'stack']);
+});
+
 test('changed settings are lost only if the user says so, also when a patient opens', async () => {
   const { go, at } = await start();
   const focusEditor = vi.fn();
