@@ -604,6 +604,27 @@ test.each([
   await vi.waitFor(() => expect(told()).toEqual(['AA: penicilín &lt;šok&gt;']));
 });
 
+test('a prepared visit with a drug tells, when it is opened, of an allergy that was found since; a closed one does not', async () => {
+  const { store } = await open();
+  const section = (type: string, name: string, value: string) => ({
+    [type]: [{ id: 1, order: 0, props: { type }, value: { [name]: { value, props: {} } } }],
+  });
+  const given = section('pl', 'id', 'Oxaliplatina');
+  const sessions = [
+    entry('a0', { data: section('aa', 'text', 'oxaliplatina - šok') }),
+    entry('a3', { data: given, state: 1 }),
+    entry('a4', { data: given, time: '2099-01-18T08:00:00.000Z' }),
+  ];
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions }));
+  const told = () => Object.values(store.getState().messages.items).map(({ text }) => text);
+  switchTo(store, 'a', 'a3');
+  await vi.waitFor(() => expect(texts()[0]).toContain('Oxaliplatina'));
+  await vi.dynamicImportSettled();
+  expect(told()).toEqual([]);
+  switchTo(store, 'a', 'a4');
+  await vi.waitFor(() => expect(told()).toEqual(['AA: oxaliplatina - šok']));
+});
+
 test('what waits for the editor is done in its entry as soon as that is shown, and in no other one', async () => {
   const { store } = await open();
   const waits = (text: string, place: Place) => {
