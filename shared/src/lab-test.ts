@@ -38,6 +38,13 @@ sp  ft4|t4 voľný|voľný t4|voľný tyroxín|tyroxín voľný|t4 free|free t4
 sp  ft3|t3 voľný|voľný t3|voľný trijódtyronín|t3 free|free t3
 sp  psa|psa celkové|psa celkový|celkové psa|celkový psa|psa celk|psa total|total psa|tpsa|prostatický špecifický antigén
 sp  psa voľné|psa voľný|voľné psa|voľný psa|psa free|free psa|fpsa
+sp  cea|karcinoembryonálny antigén|karcinoembryonálny antigén cea|cea karcinoembryonálny antigén
+sp  afp|alfafetoproteín|alfa fetoproteín|alfa 1 fetoproteín|alfafetoproteín afp|afp alfafetoproteín
+sp  ca 19 9|ca19 9|ca 199|ca199
+sp  ca 15 3|ca15 3|ca 153|ca153
+sp  ca 72 4|ca72 4|ca 724|ca724
+sp  ca 125|ca125
+sp  ldh|laktátdehydrogenáza|laktátdehydrogenáza ldh|ldh laktátdehydrogenáza
 sp  vitamín d|25 oh vitamín d|vitamín d 25 oh|25 oh d|25 hydroxyvitamín d
 sp  vitamín b12|vit b12|b12|kobalamín
 sp  kyselina listová|folát|foláty
