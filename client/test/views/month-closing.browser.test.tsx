@@ -107,6 +107,23 @@ test('what is closed is overwritten only when that is ticked; its question waits
   await vi.waitFor(() => expect(payers()).toEqual([]));
 });
 
+test('both batches of an insurer are overwritten together, unless one of them is unticked: a drug moves from one to the other', async () => {
+  const { payers } = server();
+  const { store, run } = await show(<p />);
+  run(monthSagas);
+  const list = ['24', '24-osobitne', '25'].map((zp) => row(zp, { _final: true }));
+  store.dispatch(remoteUzavierkaMerge({ ...request, sequenceRegister: { list }, tempRegister: { list } }));
+  await openedFor();
+  const ticked = () => boxes().map(({ checked }) => checked);
+  await userEvent.click(boxes()[1] as Element);
+  expect(ticked()).toEqual([true, true, false]);
+  await userEvent.click(boxes()[0] as Element);
+  expect(ticked()).toEqual([false, true, false]);
+  await userEvent.click(boxes()[0] as Element);
+  await confirm();
+  await vi.waitFor(() => expect(payers()).toEqual(['24', '24-osobitne']));
+});
+
 test('doctors are closed in groups: those of a group together, others as they are ticked', async () => {
   const [A, B, C] = ['A11111020@P1', 'A22222020@P1', 'A33333020@P1'] as const;
   const identities = { [A]: identity(A), [B]: identity(B), [C]: identity(C) };

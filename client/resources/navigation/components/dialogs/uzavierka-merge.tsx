@@ -63,8 +63,11 @@ export function UzavierkaMerge({ model, dialog }: DialogProps<UzavierkaMergeMode
   const { title, mode, nextSeq, actions } = model;
   const isMerge = mode === 'merge';
   const member = isMerge ? 'doCopy' : 'doFinalize';
-  const tick = (zp: string, isTicked: boolean) =>
-    setPayers(payers.map((payer) => (payer.zp === zp ? { ...payer, [member]: isTicked } : payer)));
+  /** What is to be billed apart, or no more, leaves one of an insurer's batches for the other: overwritten alone, that would have it, too. */
+  const tick = (zp: string, isTicked: boolean) => {
+    const isMeant = (payer: PayerChoice) => payer.zp === zp || (isMerge && isTicked && addresseeOf(payer.zp) === addresseeOf(zp));
+    setPayers(payers.map((payer) => (isMeant(payer) ? { ...payer, [member]: isTicked } : payer)));
+  };
   const footer = (
     <>
       <Button variant="default" onClick={() => dialog.cancel()}>
