@@ -127,6 +127,18 @@ export class Appointments {
     this.#db.run('DELETE FROM removedImport WHERE objId = ?', ref?.objId ?? '');
   }
 
+  /** For the calendar: the entry that has made it doesn't know, and would book that time once more. */
+  takeFromEntry({ ref, ofSection, start }: Appointment): void {
+    if (ref?.source !== 'session' || !ref.objId) return;
+    const said = (ofSection as Partial<Appointment> | undefined)?.start ?? new Date(start).toISOString();
+    this.#db.run('INSERT OR REPLACE INTO calledOff (objId, start) VALUES (?, ?)', ref.objId, said);
+  }
+
+  /** Whether the calendar has called off what an entry tells. With another time it is a new appointment. */
+  wasTakenFromEntry(objId: string, start: unknown): boolean {
+    return Boolean(this.#db.get('SELECT objId FROM calledOff WHERE objId = ? AND start = ?', objId, String(start)));
+  }
+
   /** Gives another patient all terms of one, also those whose entries are in the bin. */
   move(from: string, to: string): void {
     for (const appointment of this.#db.all<Row>('SELECT record FROM appointment WHERE patientId = ?', from).map(read))

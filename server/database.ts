@@ -182,6 +182,8 @@ const SCHEMA = [
    END;`,
   // Files that entries had and none has any more.
   'CREATE TABLE leftFile (path TEXT PRIMARY KEY) STRICT;',
+  // Appointments of entries that the calendar has called off, with the time that their sections still tell.
+  'CREATE TABLE calledOff (objId TEXT PRIMARY KEY, start TEXT NOT NULL) STRICT;',
 ];
 
 /** Rows of a slice: as many as are read in a moment. */
