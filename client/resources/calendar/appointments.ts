@@ -47,6 +47,12 @@ export function usualCalendar(state: StoreState): string | undefined {
   return chosen ?? Object.keys(cals).find((key) => cals[key]?.default) ?? namedCalendars(cals)[0]?.key;
 }
 
+/** The calendar that the user has chosen to see alone: what he puts there is meant for it. */
+export function calendarShownAlone(state: StoreState): string | undefined {
+  const { week, month } = selAppointmentSelectedCals(state);
+  return (state.appointments.mode === 'month' ? month : week.length === 1 && week[0]) || undefined;
+}
+
 /** What the next appointment is for, and when the user works: free terms are looked for by it. */
 export function getSearchContextForCalendar(state: StoreState) {
   const type = selAppointmentType(state, selDefaultAppoType(state));

@@ -26,7 +26,7 @@ import {
 import { redAddUiMessage } from '#reducers/messages';
 import { endCharacter } from '#reducers/search';
 import type { FormOptions, FormResult, FormValues } from '#resources/calendar/appointment-form';
-import { lasting, minutesOf, quickAppointment, refOf, titleOf, usualCalendar } from '#resources/calendar/appointments';
+import { calendarShownAlone, lasting, minutesOf, quickAppointment, refOf, titleOf, usualCalendar } from '#resources/calendar/appointments';
 import { type CreateHr, DONT_CREATE_HR } from '#resources/calendar/settings';
 import { PromptAppointmentDelete } from '#resources/components/prompt-appointment-delete.tsx';
 import { PromptAppointmentProps } from '#resources/components/prompt-appointment-props.tsx';
@@ -167,7 +167,7 @@ export function bookAtOnce(start: Date, calendar: string | undefined, duration: 
 }
 
 /** Moves the whole of it; only another calendar takes its place. */
-export function moveAppointment(appointment: Appointment, start: Date, calendar?: string): void {
+export function moveAppointment(appointment: Appointment, start: Date, calendar = calendarShownAlone(globalState())): void {
   saveAppointment({ ...appointment, ...lasting(start, minutesOf(appointment)), ...(calendar && { cal: calendar }) }, appointment);
 }
 
