@@ -48,6 +48,8 @@ export function bookingOf({ accounts, appointments }: Practice, request: Fastify
 
   let isUndone = false;
   return {
+    /** Where terms go that name no calendar. */
+    cal: usualCal,
     timesOf: (term: Pick<Term, 'start' | 'end'>) => timesOf(term, usualType),
     /** Does with a term what it takes, unless it is here, or was called off here. `objId` tells it from others when its file comes again. */
     once(objId: string, take: () => Taken): Taken {

@@ -86,10 +86,23 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
     if (!uid || shared.has(uid)) return undefined;
     return first ? `${uid} ${first.toJSDate().toISOString()}` : uid;
   };
-  const earlier = new Map(appointments.bookedElsewhere().map((each) => [each.ref?.extId, each]));
+  /** A meeting or a leave of several doctors stands in the file of each, and here in the calendar of each. */
+  const isColleagues = ({ ref }: StoredAppointment) => !ref?.patientId && (ref?.extCal ?? booking.cal) !== booking.cal;
+  const objIdOf = (source: string | undefined, begins: Time) => {
+    const [common, own] = [idOfSource(source, String(begins)), idOfSource(source, String(begins), booking.cal)];
+    const found = appointments.find(common);
+    return appointments.find(own) || (found && isColleagues(found)) ? own : common;
+  };
+  const isOurs = (each: StoredAppointment) => !isColleagues(each);
+  const earlier = new Map(
+    appointments
+      .bookedElsewhere()
+      .filter(isOurs)
+      .map((each) => [each.ref?.extId, each]),
+  );
   /** The term as an earlier file has brought it. Older versions of the program knew those of a series by their first time alone. */
   const formerOf = (event: Event, first: Time | undefined) =>
-    earlier.get(idOf(event, first)) ?? (first && appointments.find(idOfSource(event.uid || event.summary?.trim(), String(first))));
+    earlier.get(idOf(event, first)) ?? (first && appointments.find(objIdOf(event.uid || event.summary?.trim(), first)));
 
   /** Whether a term was given to somebody else there. Who isn't found by the new name may be the patient whom it has here. */
   const isOfAnother = ({ ref }: StoredAppointment, name: string, description: string): boolean => {
@@ -105,9 +118,9 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
     const description = event.description ?? '';
     outcome.take(`${name || 'termín bez názvu'} (${formatDate(start, 'D.M.YYYY H:mm')})`, () => {
       if (!name) throw new Unreadable('chýba názov');
-      const objId = idOfSource(event.uid || name, String(begins));
+      const objId = objIdOf(event.uid || name, begins);
       const extId = idOf(event, first);
-      const there = extId ? { extId, extName: name } : {};
+      const there = extId ? { extId, extName: name, ...(booking.cal && { extCal: booking.cal }) } : {};
       let former = formerOf(event, first);
       if (former && isOfAnother(former, name, description)) {
         appointments.callOff(former);
@@ -115,7 +128,8 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
       }
       const known = appointments.find(objId);
       // An older version of the program has taken it over without.
-      if (known && extId && !known.ref?.extId) appointments.put({ ...known, ref: { ...known.ref, ...there } }, known.id);
+      if (known && extId && (!known.ref?.extId || (!known.ref.extCal && known.cal === booking.cal)))
+        appointments.put({ ...known, ref: { ...there, ...known.ref } }, known.id);
       return booking.once(objId, () => {
         if (former) {
           // All that was noted in it goes along.

@@ -322,6 +322,26 @@ test('who has another time in the other calendar, or has called off there, does 
   }
 });
 
+test('a meeting of two doctors stands in the calendars of both, and follows the file of each', async () => {
+  const server = await startDemo(newFolder());
+  const user = await page(server);
+  const year = new Date().getFullYear() + 1;
+  const bring = async (cal: string, day: string, more = '') => {
+    const event = `BEGIN:VEVENT\r\nUID:m\r\nDTSTART:${year}${day}T060000Z\r\nSUMMARY:Porada${more}\r\nEND:VEVENT`;
+    const file = new File([`BEGIN:VCALENDAR\r\n${event}\r\nEND:VCALENDAR`], 'porada.ics');
+    await send(server, user, file, 'ical', { cal });
+    const { body } = await user.call('GET', `appointments/query?dateFrom=${year}-07-01&dateTo=${year}-08-01`);
+    return body.map((each: Record<string, string>) => `${each.start?.slice(8, 10)} ${each.cal}`).sort();
+  };
+  await bring('amb', '0701');
+  expect(await bring('sestra', '0701')).toEqual(['01 amb', '01 sestra']);
+  expect(await bring('amb', '0701')).toEqual(['01 amb', '01 sestra']);
+  expect(await bring('amb', '0702')).toEqual(['01 sestra', '02 amb']);
+  expect(await bring('sestra', '0702')).toEqual(['02 amb', '02 sestra']);
+  expect(await bring('amb', '0702', '\r\nSTATUS:CANCELLED')).toEqual(['02 sestra']);
+  expect(await bring('sestra', '0702')).toEqual(['02 sestra']);
+});
+
 test('terms of other programs stand in the calendar once, at their time here', async () => {
   const server = await startServer(newFolder());
   const admin = await page(server, 'admin');

@@ -417,6 +417,8 @@ export interface AppointmentRef {
   readonly extId?: string;
   /** What the other calendar calls it. */
   readonly extName?: string;
+  /** The calendar into which its file came: it may stand in another one by now. */
+  readonly extCal?: string;
   /** The entry's section follows what is changed in the calendar. */
   readonly sync?: unknown;
 }
