@@ -396,6 +396,11 @@ test('terms of other programs stand in the calendar once, at their time here', a
   });
   await admin.call('DELETE', `appointments/calendar/${term.id}/0`);
   expect(await send(server, admin, table, 'xlsx-appointments')).toMatchObject({ imported: 0 }); // he was called off
+  // Who comes for the first time is registered before the file comes again.
+  const first = new File([`Rodné číslo;Pacient;Dátum;Čas\n750101/1111;Prvý Peter;4.8.${year};8:30\n`], 'Termíny.csv');
+  expect(await send(server, admin, first, 'xlsx-appointments')).toMatchObject({ imported: 1 });
+  await admin.make('patients', { code: '7501011111', rc: '750101/1111', lastName: 'Prvý', firstName: 'Peter' });
+  expect(await send(server, admin, first, 'xlsx-appointments')).toMatchObject({ imported: 0 });
 
   const remove = async (found: { id: string }[]) => {
     for (const { id } of found) await admin.call('DELETE', `appointments/calendar/${id}/0`);
