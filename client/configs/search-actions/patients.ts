@@ -17,7 +17,7 @@ import { tellReason } from '#libs/open-from-stack';
 import { eventAggregator } from '#libs/page-events';
 import { dispatch, globalState } from '#libs/store';
 import { selRouteName } from '#reducers/app';
-import { type ForPatient, forNewAppointments, redChangeDefaultPatient } from '#reducers/appointments';
+import { type ForPatient, forNewAppointments, redChangeDefaultPatient, redSetAppointmentToMove } from '#reducers/appointments';
 import { selCurrentUser, selPreferredPatientMode, selUserPrefs } from '#reducers/current-user';
 import { sagaMemoEdit } from '#reducers/memo';
 import {
@@ -91,8 +91,9 @@ const codeOf = (item: SearchItem) => idsOf(item).code as string | undefined;
 
 const AFTER_CHOICE = 50;
 
-/** Whom the next appointments are for. */
+/** Whom the next appointments are for. Who is looked for in the middle of a move, as at a call, is booked, and nobody else is moved. */
 function planFor(patient: ForPatient): void {
+  dispatch(redSetAppointmentToMove());
   dispatch(redChangeDefaultPatient(patient));
   createCbNavigateTo('calendar')();
 }

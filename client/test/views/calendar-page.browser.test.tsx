@@ -1,6 +1,7 @@
 import type { Appointment } from 'shared/md';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { searchBarConfig } from '../../configs/searchBarConfig.ts';
 import { noteServerId } from '../../libs/record-ids.ts';
 import CalendarPage from '../../pages/calendar.tsx';
 import EditorPage from '../../pages/editor.tsx';
@@ -97,6 +98,22 @@ test('who sees the calendar of one doctor alone moves the patients of another on
   };
   expect(await move('b')).toMatchObject({ cal: 'b', start: expect.stringContaining('2035-01-03T09:15') });
   expect([(await move())?.cal, (await move('b', 'a'))?.cal]).toEqual(['a', 'a']);
+});
+
+test('who calls in the middle of a move is booked, and nobody is moved to his time', async () => {
+  const { store, saved } = await openCalendar();
+  store.dispatch(redSetAppointmentToMove(appointment));
+  await expect.element(page.getByText('Presunúť termín: Malá Eva')).toBeVisible();
+  const caller = { classId: 'pacient', itemId: 'caller', payloadSlim: { props: { lastName: 'Kováč', firstName: 'Ján' } } };
+  const found = { focusedIndex: 0 };
+  searchBarConfig
+    .getActionFor(caller, found)
+    .find(({ id }) => id === 'add-to-calendar')
+    ?.callback([caller], found);
+  await expect.element(page.getByRole('button', { name: 'Kováč Ján' })).toBeVisible();
+  dblclick();
+  await vi.waitFor(() => expect(saved()).toHaveLength(1));
+  expect(saved()[0]?.data).toMatchObject({ patient: 'Kováč Ján', ref: { patientId: 'caller' } });
 });
 
 test('calendars whose names differ at their end are told apart', async () => {
