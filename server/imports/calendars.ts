@@ -93,16 +93,21 @@ export async function importCalendar(practice: Practice, content: Buffer, reques
     const found = appointments.find(common);
     return appointments.find(own) || (found && isColleagues(found)) ? own : common;
   };
-  const isOurs = (each: StoredAppointment) => !isColleagues(each);
-  const earlier = new Map(
-    appointments
-      .bookedElsewhere()
-      .filter(isOurs)
-      .map((each) => [each.ref?.extId, each]),
-  );
+  const ours = appointments.bookedElsewhere().filter((each) => !isColleagues(each));
+  const earlier = new Map(ours.map((each) => [each.ref?.extId, each]));
+  const namesIn = (text: string | null | undefined): readonly string[] => foldText(text ?? '').match(/\p{L}+/gu) ?? [];
+  /** Whether its time was given to somebody else here. He stays when the one before him has another time there, or none. */
+  const isGivenAway = ({ patient, ref }: StoredAppointment, description: string): boolean => {
+    const there = namesIn(ref?.extName);
+    if (there.length === 0 || namesIn(patient).every((name) => there.includes(name))) return false;
+    const whose = findPatient(ref?.extName ?? '', description, false);
+    return whose !== undefined && whose.id !== ref?.patientId;
+  };
   /** The term as an earlier file has brought it. Older versions of the program knew those of a series by their first time alone. */
-  const formerOf = (event: Event, first: Time | undefined) =>
-    earlier.get(idOf(event, first)) ?? (first && appointments.find(objIdOf(event.uid || event.summary?.trim(), first)));
+  const formerOf = (event: Event, first: Time | undefined) => {
+    const former = earlier.get(idOf(event, first)) ?? (first && appointments.find(objIdOf(event.uid || event.summary?.trim(), first)));
+    return former && !isGivenAway(former, event.description ?? '') ? former : undefined;
+  };
 
   /** Whether a term was given to somebody else there. Who isn't found by the new name may be the patient whom it has here. */
   const isOfAnother = ({ ref }: StoredAppointment, name: string, description: string): boolean => {

@@ -322,14 +322,17 @@ test('who has another time in the other calendar, or has called off there, does 
   }
 });
 
+const oneTerm = (start: string, summary: string, more = 'CLASS:PUBLIC') => {
+  const event = ['BEGIN:VEVENT', 'UID:m', `DTSTART:${start}`, `SUMMARY:${summary}`, more, 'END:VEVENT'];
+  return new File([['BEGIN:VCALENDAR', ...event, 'END:VCALENDAR'].join('\r\n')], 'termín.ics');
+};
+
 test('a meeting of two doctors stands in the calendars of both, and follows the file of each', async () => {
   const server = await startDemo(newFolder());
   const user = await page(server);
   const year = new Date().getFullYear() + 1;
-  const bring = async (cal: string, day: string, more = '') => {
-    const event = `BEGIN:VEVENT\r\nUID:m\r\nDTSTART:${year}${day}T060000Z\r\nSUMMARY:Porada${more}\r\nEND:VEVENT`;
-    const file = new File([`BEGIN:VCALENDAR\r\n${event}\r\nEND:VCALENDAR`], 'porada.ics');
-    await send(server, user, file, 'ical', { cal });
+  const bring = async (cal: string, day: string, more?: string) => {
+    await send(server, user, oneTerm(`${year}${day}T060000Z`, 'Porada', more), 'ical', { cal });
     const { body } = await user.call('GET', `appointments/query?dateFrom=${year}-07-01&dateTo=${year}-08-01`);
     return body.map((each: Record<string, string>) => `${each.start?.slice(8, 10)} ${each.cal}`).sort();
   };
@@ -338,8 +341,30 @@ test('a meeting of two doctors stands in the calendars of both, and follows the 
   expect(await bring('amb', '0701')).toEqual(['01 amb', '01 sestra']);
   expect(await bring('amb', '0702')).toEqual(['01 sestra', '02 amb']);
   expect(await bring('sestra', '0702')).toEqual(['02 amb', '02 sestra']);
-  expect(await bring('amb', '0702', '\r\nSTATUS:CANCELLED')).toEqual(['02 sestra']);
+  expect(await bring('amb', '0702', 'STATUS:CANCELLED')).toEqual(['02 sestra']);
   expect(await bring('sestra', '0702')).toEqual(['02 sestra']);
+});
+
+test('who was given the time of another one keeps it, whatever becomes of that one in the other calendar', async () => {
+  const server = await startServer(newFolder());
+  const user = await page(server);
+  const year = new Date().getFullYear() + 1;
+  await user.make('patients', { code: '1', lastName: 'Malý', firstName: 'Ján' });
+  const other = await user.make('patients', { code: '2', lastName: 'Malý', firstName: 'Peter' });
+  const bring = async (day: string, more?: string) => {
+    await send(server, user, oneTerm(`${year}${day}T060000Z`, 'Malý Ján', more), 'ical');
+    return (await user.call('GET', `appointments/query?dateFrom=${year}-07-01&dateTo=${year}-08-01`)).body;
+  };
+  const shown = async (...args: Parameters<typeof bring>) =>
+    (await bring(...args)).map((each: Record<string, string>) => `${each.start?.slice(8, 10)} ${each.patient}`);
+  const [given] = await bring('0701');
+  const ref = { ...given.ref, patientId: other.id };
+  await user.call('PUT', `appointments/calendar/${given.id}`, { ...given, patient: 'Malý Peter', ref });
+  expect(await shown('0701')).toEqual(['01 Malý Peter']);
+  expect(await shown('0702')).toEqual(['01 Malý Peter', '02 Malý Ján']);
+  expect(await shown('0703')).toEqual(['01 Malý Peter', '03 Malý Ján']);
+  expect(await shown('0703', 'STATUS:CANCELLED')).toEqual(['01 Malý Peter']);
+  expect(await shown('0703', 'STATUS:CANCELLED')).toEqual(['01 Malý Peter']);
 });
 
 test('terms of other programs stand in the calendar once, at their time here', async () => {
