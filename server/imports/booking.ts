@@ -1,6 +1,7 @@
 import type { FastifyRequest } from 'fastify';
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
 import { cleanAppointmentTypes } from 'shared/cleverUtils';
+import { ABSENCE } from 'shared/cs/practice';
 import { moveDate } from 'shared/dates';
 import type { StoredAppointment } from 'shared/requests/appointments';
 import { foldText } from 'shared/search-text';
@@ -23,9 +24,6 @@ export interface Term {
   /** Not for a patient: nobody is in the practice then. */
   readonly isAbsence?: boolean;
 }
-
-/** The type of appointments by which a doctor is away. */
-const ABSENCE = 'L';
 
 /** The user's calendar as files write into it. `given` names the type and the calendar of terms that tell none. */
 export function bookingOf({ accounts, appointments }: Practice, request: FastifyRequest, given: Readonly<Record<string, unknown>>) {

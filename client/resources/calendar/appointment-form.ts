@@ -1,5 +1,6 @@
 import { toNumber } from 'shared/cleverUtils';
 import './appointment-form.css';
+import { ABSENCE } from 'shared/cs/practice';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
 import type { ServerId } from 'shared/records';
@@ -104,7 +105,10 @@ const read = (output: DekurzJSON | undefined) => {
 
 /** The appointment as the form tells it. What the form doesn't know stays. */
 function appointmentFrom(output: DekurzJSON | undefined, given: Appointment | undefined): Appointment | undefined {
-  const { time, type, typeText, duration, patientId, patient, ...others } = read(output);
+  const told = read(output);
+  // The patient of new appointments stood there before the type was chosen.
+  const whose = !given && told.type === ABSENCE && told.patientId ? { patient: null, patientId: null } : {};
+  const { time, type, typeText, duration, patientId, patient, ...others } = { ...told, ...whose };
   if (!time || !type || duration <= 0) return undefined;
   const kind = selAppointmentType(globalState(), type);
   return {
@@ -128,8 +132,8 @@ export async function askForAppointment(values: FormValues, options: FormOptions
   const { appointment } = options;
   const editMode = selCalendarEditMode(globalState());
   const { section, appData, value } = sectionOf(values, options, editMode);
-  const isForCurrent = () => !editMode && isOfOpen(values.patientId);
   let type = selAppointmentType(globalState(), values.type);
+  const isForCurrent = () => !editMode && type?.id !== ABSENCE && isOfOpen(values.patientId);
   section.addCalc(['type'], (_section, element) => {
     type = element && selAppointmentType(globalState(), String(parseValue(element).type?.props.value ?? ''));
   });
