@@ -4,6 +4,7 @@ import { ABSENCE } from 'shared/cs/practice';
 import type { DekurzJSON } from 'shared/entry-json';
 import type { Appointment } from 'shared/md';
 import type { ServerId } from 'shared/records';
+import { foldText } from 'shared/search-text';
 import { htmlToText } from 'zavuvavez/clean-html';
 import { dekurzToJSON } from 'zavuvavez/data';
 import type { FieldInput } from 'zavuvavez/field';
@@ -103,6 +104,14 @@ const read = (output: DekurzJSON | undefined) => {
   };
 };
 
+/** A title that was typed stays, but for the name of the patient before: under that the record of another one would be opened. */
+function typedTitle({ title, patient: before }: Appointment, patient: string | null): string {
+  const text = title ?? '';
+  if (!patient || !before || patient === before) return text;
+  const name = [before, ...before.split(' ', 1)].find((each) => foldText(text).startsWith(foldText(each)));
+  return name ? patient + text.slice(name.length) : text;
+}
+
 /** The appointment as the form tells it. What the form doesn't know stays. */
 function appointmentFrom(output: DekurzJSON | undefined, given: Appointment | undefined): Appointment | undefined {
   const told = read(output);
@@ -114,7 +123,7 @@ function appointmentFrom(output: DekurzJSON | undefined, given: Appointment | un
   return {
     ...given,
     ref: refOf(patientId, given?.ref),
-    title: given?.customTitle ? (given.title ?? '') : titleOf(patient, typeText, kind),
+    title: given?.customTitle ? typedTitle(given, patient) : titleOf(patient, typeText, kind),
     ...lasting(time, duration),
     patient,
     type,
