@@ -50,7 +50,9 @@ export function TitleEditor({ appointment, at, onClose, onChange, onDoubleClick 
     onClose();
     if (!isKept || text === before) return;
     const [title = '', ...description] = text.split('\n');
-    onChange({ ...appointment, title, description: description.join('\n') || null, customTitle: true });
+    // Beside a note the title goes on following patient and type, and one that hides the name hides it.
+    const isTyped = appointment.customTitle || title !== appointment.title;
+    onChange({ ...appointment, title, description: description.join('\n') || null, ...(isTyped && { customTitle: true }) });
   };
   finish.current = end;
   return (
