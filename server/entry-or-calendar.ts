@@ -6,6 +6,7 @@ import type { StoredAppointment as Appointment } from 'shared/requests/appointme
 // - Who changes it in the calendar, in all that he says.
 // - Who changes the section, in what is new there. The rest stands there as it did before he came, and the calendar knows better: a nurse
 //   has moved the patient to ten, and the doctor writes a note beside the old time. When he changes the time too, his holds: it is later.
+// - Who calls it off in the calendar, or gives its time to somebody else. Only another time in the section books the patient once more.
 //
 // What is new is told by what the section said last, which the appointment keeps. With `sync` the calendar changes the section, too.
 // A page may then still show the entry as it was, so the appointment keeps what the section said before as well.
