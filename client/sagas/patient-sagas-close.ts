@@ -57,6 +57,7 @@ import { type Checked, checkHrDialog } from '#sagas/patient/check-entry';
 import { workOpenClosedEntryForEdit } from '#sagas/patient/closed-entry';
 import { workRefreshPatient, workTakeEntries } from '#sagas/patient/colleagues';
 import { leaveEntry } from '#sagas/patient/empty-entry';
+import { selTakenOver } from '#sagas/patient/entry-owner';
 import { workHistoryExpandSessions } from '#sagas/patient/history';
 import { isChanged, workPushModelsToStore, workPushSessionModelToMd } from '#sagas/patient/push-models';
 import { workSerSwitchCurrentPatient } from '#sagas/patient/switch-patient';
@@ -284,6 +285,7 @@ function* closedEntry(entry: SessionRecord, isSent: boolean, force: boolean): Sa
   const data = yield* call(withAttachments, entry);
   return {
     ...entry,
+    ...(yield* select(selTakenOver, entry)),
     ...(isOthers && { createdBy: entry.createdBy || entry.u, u: userName }),
     ...(force && { force }),
     state: isSent ? hrStates.closed : hrStates.closed | hrStates.NOTeVysetrenie,
