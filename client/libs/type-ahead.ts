@@ -1,4 +1,5 @@
-import { pressKind } from 'shared/keys';
+import { matchesKey, pressKind } from 'shared/keys';
+import hotkeyMap from '#configs/hotkeyMap';
 import { accentOf, holdComposed, isHoldingComposed, letterAt, withAccent } from '#libs/composed-letters';
 import { stay } from '#libs/place';
 import { closeSearch, currentSearch } from '#libs/search-end';
@@ -255,6 +256,9 @@ export function keepTyping(place: Promise<string | undefined>, needsNoPlace: (pr
   typeAll().catch(fail);
   return giveUp;
 }
+
+/** The search is there at once, whatever the page is doing. */
+export const isSearchKey = (press: KeyboardEvent): boolean => matchesKey(hotkeyMap.search, press);
 
 /** The promise of a place that takes the focus by itself. */
 export const focusOn = (place: string, isMeant: () => boolean = () => true): Promise<undefined> =>

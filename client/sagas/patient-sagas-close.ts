@@ -2,21 +2,19 @@ import { buildPersonFromStore } from 'shared/cleverData';
 import { hrStates, patientModes, receptStatuses, testHrState, withdrawalCodes } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
-import { matchesKey } from 'shared/keys';
 import type { SessionEnd } from 'shared/md';
 import type { HrDocument } from 'shared/records';
 import { barcodeOf, sendingOf, sentToPharmacies } from 'shared/sending';
 import { prefDefaults } from 'shared/settings-defaults';
 import { call, delay, fork, join, put, race, select, spawn, take } from 'typed-redux-saga';
 import { getVeskSections } from 'zavuvavez/vesk-setup';
-import hotkeyMap from '#configs/hotkeyMap';
 import { logOutside } from '#libs/debug';
 import { simpleConfirmDialog } from '#libs/dialogs';
 import { isStillOpen } from '#libs/place';
 import { isSameRecord } from '#libs/record-ids';
 import { buildRef, buildRefKey } from '#libs/ref-helpers';
 import { isInUse } from '#libs/search-end';
-import { goBack, hasTypedAhead, keepTyping } from '#libs/type-ahead';
+import { goBack, hasTypedAhead, isSearchKey, keepTyping } from '#libs/type-ahead';
 import { focusEditorIfPossible, getVmPushable } from '#libs/view-models';
 import { primusOpen, serNavigateTo } from '#reducers/app';
 import { selCurrentUser, selCurrentUserName, serQuit } from '#reducers/current-user';
@@ -299,7 +297,7 @@ function keepKeys(): (isDone: boolean) => void {
   const closing = new Promise<undefined>((arrive, giveUp) => {
     end = (isDone) => (isDone ? arrive(undefined) : giveUp());
   });
-  keepTyping(closing, (press) => matchesKey(hotkeyMap.search, press));
+  keepTyping(closing, isSearchKey);
   return end;
 }
 

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { cbCloseDekurz } from '../../libs/callback-repo.ts';
 import { focusOn, goBack, hasTypedAhead, keepTyping } from '../../libs/type-ahead.ts';
 import { redAppBusy, redAppReady } from '../../reducers/app.ts';
 import { openDialog } from '../../services/dialogs.ts';
@@ -122,6 +123,17 @@ test('who goes back to the record that is still open writes there and not in the
   arrive('.form');
   await expect.element(field('Inde')).toHaveValue('cde');
   await expect.element(field('Ulica')).toHaveValue('');
+});
+
+test('who writes on behind the key that closes his visit has all of it there: the caret is away until the visit is saved', async () => {
+  const { told } = await showForm();
+  focus('Ulica');
+  await cbCloseDekurz();
+  await userEvent.keyboard('Sim');
+  focus('Ulica'); // as the page does then
+  await userEvent.keyboard('kova');
+  await expect.element(field('Ulica')).toHaveValue('Simkova');
+  expect(told()).toEqual([]);
 });
 
 test('a key that leads away waits until the page is free; what is typed behind it belongs to what it opens', async () => {
