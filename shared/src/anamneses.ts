@@ -63,6 +63,22 @@ function namedIn(html: string): string[] {
   });
 }
 
+/** What a note may say beside the allergens: how it was found out that he has none, and how he had reacted. */
+const BESIDE = [
+  'po|podla|pri|v|u|s|sa|si|je|uz|vsetk\\w*|dobre|poriadku|ok|test[uy]?|testo[mv]|testoch|vysetren\\w*|expozic\\w*|provokac\\w*|\\d+',
+  'nepotvrd\\w*|vyluc\\w*|zrus\\w*|ukonc\\w*|neplat\\w*|omyl\\w*|chyb\\w*|mylne|zle|zapisan\\w*|zadan\\w*',
+  'reakci\\w*|precitliven\\w*|intoleranc\\w*|sok|anafyla\\w*|exantem\\w*|vyrazk\\w*|opuch\\w*|urtik\\w*|zihlavk\\w*|svrben\\w*|dychav\\w*|zvracan\\w*',
+];
+const NAMELESS = new RegExp(`^(?:${[ABOUT, DENIED, ...BESIDE].join('|')})$`);
+const nameIn = (words: readonly string[]): string => words.filter((word) => !NAMELESS.test(word)).join(' ');
+
+/** The allergens in a note, which may deny them: "kodeín a jód - po teste znáša" has two, "nepotvrdené" none. */
+export const allergensIn = (html: string): string[] =>
+  linesOf(html)
+    .flatMap(partsOf)
+    .flatMap((part) => part.split(' a '))
+    .flatMap((each) => nameIn(each.split(' ')) || []);
+
 /** Whether all that a text names stands in another one, however it is written there. */
 export function isToldIn(text: string, other: string): boolean {
   const told = namedIn(other);
