@@ -90,7 +90,9 @@ test("what a doctor has prepared for today becomes her substitute's who closes i
   await cbCloseDekurz();
   (await page.dialog()).ok();
   await vi.waitFor(async () => expect(await doctor.entries(patientId)).toMatchObject([{ state: 5, u: 'mraz', createdBy: 'novak' }]));
-  expect(await doctor.entries(patientId)).toMatchObject([{ ownerId: 'A55555020@P12345020101', owner: expect.stringContaining('MUDr. Oto Mráz') }]);
+  expect(await doctor.entries(patientId)).toMatchObject([
+    { ownerId: 'A55555020@P12345020101', owner: expect.stringContaining('MUDr. Oto Mráz') },
+  ]);
 });
 
 test('who agrees to another insurer while he is asked about closing closes the entry with that insurer', async () => {
