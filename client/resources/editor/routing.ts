@@ -320,11 +320,12 @@ export class EditorRouting {
 
   async #editComment({ instance, node }: { readonly instance: Section; readonly node: HTMLElement }): Promise<void> {
     const isSameEntry = this.#editor.ctl?.rememberEntry();
+    const isWritten = node.contains(document.activeElement); // the dialog gives it back, with its caret
     const fields = { value: { label: 'komentár', value: node.dataset.comment ?? '' } };
     const result = await openPrompt({ header: 'Upraviť komentár', form: { view: SimpleTextForm, fields } });
     if (!isSameEntry?.() || !node.isConnected) return;
     if (!result.wasCancelled) instance.setComment(String(result.output?.data.value ?? ''), node);
-    this.#editor.ctl?.focusSection(node);
+    if (!isWritten) this.#editor.ctl?.focusSection(node);
   }
 
   // --- What others want of the entry

@@ -89,6 +89,16 @@ test('the barcode of a prescription that nobody knows of is typed in', async () 
   await vi.waitFor(() => expect([field('barcode')?.textContent, field('error_zp')?.textContent]).toEqual(['8601234', '']));
 });
 
+test('who has commented on a section writes on where he was', async () => {
+  await openPrescription();
+  await userEvent.keyboard('1-0{Control>}m{/Control}');
+  await vi.waitFor(() => expect(document.activeElement?.matches('[role="dialog"] input')).toBe(true));
+  await userEvent.keyboard('doma{Enter}');
+  await vi.waitFor(() => expect(document.activeElement?.closest('section')?.dataset.comment).toBe('doma'));
+  await userEvent.keyboard('-1');
+  expect(field('schedule')?.textContent).toBe('1-0-1');
+});
+
 test('a recommendation that will soon be too old is told beside the patient who has it', async () => {
   const ofYear = moveDate(new Date(), -350, 'd').toISOString();
   const store = await openEntry({
