@@ -126,9 +126,12 @@ test('who goes back to the record that is still open writes there and not in the
 });
 
 test('who writes on behind the key that closes his visit has all of it there: the caret is away until the visit is saved', async () => {
-  const { told } = await showForm();
+  const { giveUp, told } = await showForm();
+  giveUp();
   focus('Ulica');
-  await cbCloseDekurz();
+  addEventListener('keydown', () => void cbCloseDekurz(), { once: true });
+  await userEvent.keyboard('{F6}{F6}');
+  expect(hasTypedAhead()).toBe(false); // he has only grown impatient
   await userEvent.keyboard('Sim');
   focus('Ulica'); // as the page does then
   await userEvent.keyboard('kova');
