@@ -104,7 +104,7 @@ const table = {
   /** Any other day. */
   day:         ['comes',    'comes',    'comes',    'comes',    'left',     'comes',    'comes',        'comes'],
   /** From when and until when a paper holds, counted from the day on which it is written. */
-  validity:    ['begins',   'moved',    'begins',   'begins',   'begins',   'begins',   'lapses',       'comes'],
+  validity:    ['lapses',   'moved',    'lapses',   'lapses',   'begins',   'begins',   'lapses',       'comes'],
   /** When the patient comes next: he is booked for it already. */
   appointment: ['left',     'left',     'left',     'left',     'left',     'comes',    'sameDay',      'comes'],
   /** The number of another section of the patient, such as of the sick leave that ends. */

@@ -156,6 +156,13 @@ test.each([
   expect(await fate(record, name, 'paste', more)).toBe(outcome);
 });
 
+test.each(['visit', 'section', 'found'] as const)(
+  '%s of the same day: home nursing is asked for until the day that was typed',
+  async (way) => {
+    expect(await fate(section('ados', { datumDo: on(EARLIER) }), 'datumDo', way, today)).toBe('kept');
+  },
+);
+
 test('a visit of the afternoon is written on other days, which begin at midnight: what it issues holds as long as at the first', async () => {
   const afternoon = { from: new Date(2026, 2, 5, 15), to: new Date(2026, 3, 10) };
   const referral = section('vl', { platnost: on(new Date(2027, 2, 4, 12).toISOString()) });
