@@ -91,6 +91,7 @@ describe.each([
   ['his wife’s birth number', section('ko', { rc: text('1') }), 'rc',                                 ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['for whom he works', section('t-vykon-cinnosti', { obchodne_meno: text('Pekáreň') }), 'obchodne_meno', ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['a spa proposal’s laboratory', section('t-kupelna-starostlivost', { FW_1: text('12') }), 'FW_1',   ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
+  ['what has befallen him, for the radiologist', section('z-ct-vysetrenie', { epikriza: text('po CMP') }), 'epikriza', ['kept', 'kept',        'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['the doctor who has sent him', section('od', { reason: { value: 'odoslaný', props: { id: 'A1' } } }), 'reason', ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['a control that nobody asked for', section('od', { reason: text('kontrola') }), 'reason',          ['kept',    'kept',             'kept',    'kept',    'kept',    'kept',  'kept',    'kept']],
   ['when he came, for his employer', section('pot', { od: text('8:00') }), 'od',                      ['empty',   'empty',            'empty',   'empty',   'empty',   'kept',  'empty',   'kept']],

@@ -12,7 +12,7 @@ export class SectionOsetrovStarostlivost extends Section {
   constructor() {
     super('ados', 'Poskytovanie ošetrovateľskej starostlivosti', 'Návrh na poskytovanie ošetrovateľskej starostlivosti', [
       new FieldHtml('pzs', 'Zdravotnícke zariadenie').holds('text').onNextLine(),
-      new FieldHtml('epikriza', 'Epikríza').holds('text'),
+      new FieldHtml('epikriza', 'Epikríza').holds('fact'),
       new FieldList(
         'stav',
         'Funkčný stav pacienta',
