@@ -65,9 +65,9 @@ function namedIn(html: string): string[] {
 
 /** What a note may say beside the allergens: how it was found out that he has none, and how he had reacted. */
 const BESIDE = [
-  'po|podla|pri|v|u|s|sa|si|je|uz|vsetk\\w*|dobre|poriadku|ok|test[uy]?|testo[mv]|testoch|vysetren\\w*|expozic\\w*|provokac\\w*|\\d+',
-  'nepotvrd\\w*|vyluc\\w*|zrus\\w*|ukonc\\w*|neplat\\w*|omyl\\w*|chyb\\w*|mylne|zle|zapisan\\w*|zadan\\w*',
-  'reakci\\w*|precitliven\\w*|intoleranc\\w*|sok|anafyla\\w*|exantem\\w*|vyrazk\\w*|opuch\\w*|urtik\\w*|zihlavk\\w*|svrben\\w*|dychav\\w*|zvracan\\w*',
+  'po|podla|pri|v|u|s|sa|si|je|uz|vsetk\\w*|dobr\\w*|poriadku|ok|kozn\\w*|test(?!ost)\\w*|toler\\w*|vysetren\\w*|expozic\\w*|provokac\\w*|\\d+',
+  'nepotvrd\\w*|vyluc\\w*|zrus\\w*|ukonc\\w*|neplat\\w*|omyl\\w*|chyb\\w*|mylne|zle|nespravn\\w*|zapisan\\w*|zadan\\w*',
+  'reakci\\w*|precitliven\\w*|intoleranc\\w*|sok|anafyla\\w*|exantem\\w*|vyrazk\\w*|opuch\\w*|urtik\\w*|zihlavk\\w*|svrben\\w*|dychav\\w*|dusnost\\w*|edem\\w*|zvracan\\w*|nauze\\w*|nevolnost\\w*|hnack\\w*|zavrat\\w*|bolest\\w*|hlavy|brucha|kolaps\\w*',
 ];
 const NAMELESS = new RegExp(`^(?:${[ABOUT, DENIED, ...BESIDE].join('|')})$`);
 const nameIn = (words: readonly string[]): string => words.filter((word) => !NAMELESS.test(word)).join(' ');
