@@ -441,11 +441,9 @@ export function untold(corrections: readonly Performed[], closed: readonly Close
     for (const each of performed) lines.set(billOf(each), [...(lines.get(billOf(each)) ?? []), JSON.stringify(each)]);
     return new Map([...lines].map(([bill, texts]) => [bill, texts.sort().join()]));
   };
-  const told = new Map(
-    inOrder(closed).flatMap(({ mode, performed }) => [...textsOf(performed)].map(([bill, text]) => [bill, mode + text])),
-  );
+  const told = new Map(inOrder(closed).flatMap(({ performed }) => [...textsOf(performed)]));
   const texts = textsOf(corrections);
-  return corrections.filter((each) => told.get(billOf(each)) !== `${hrModes.rAmend}${texts.get(billOf(each))}`);
+  return corrections.filter((each) => told.get(billOf(each)) !== texts.get(billOf(each)));
 }
 
 // --- Batches --------------------------------------------------------------------------------------------------------------

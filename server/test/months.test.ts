@@ -995,6 +995,15 @@ test('a drug that is marked so comes to its insurer in a batch and on an invoice
   const { reports } = (await admin.call('GET', `months/sessionUzavierka?refDate=2020-03-05&hrIds[]=${id}`)).body;
   expect(reports.map(({ fileName }: { fileName: string }) => fileName)).toEqual(['24-1.csv', '24-osobitne-1.csv']);
 
+  // A correction of its dose says nothing of what stands in the other batch as it was.
+  const copy = await admin.call('GET', `hrs/${id}`);
+  const { data: written, ...entry } = copy.body;
+  const less = { ...given, qty: field('5', 5), uhradazp: field('0,47', 0.47) };
+  const corrected = { ...written, pl: [section('pl', 2, { id: '00502' }, less)] };
+  await admin.make('hrReportings', { ...entry, id: undefined, originHrId: id, mode: 'rAmend', data: corrected });
+  const { reportOrder } = (await admin.call('POST', 'months/scanGraph', { ...asked, config: { mode: 'rAmend', faOpts } })).body;
+  expect(reportOrder).toEqual(['24-osobitne: dekurzy 1, výkony 1']);
+
   // An older version has billed it together: that stays so when the month is made anew.
   await server.kill();
   query(data, `DELETE FROM closing WHERE batch ->> 'zp' = '24-osobitne'`);
