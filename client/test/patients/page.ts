@@ -37,6 +37,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   const page = await openSession(server, userName);
   const { store, state } = page;
   vi.stubGlobal('window', { addEventListener: () => {} });
+  vi.stubGlobal('UIEvent', class {}); // who writes is not interrupted but by what he presses
   const pushState = (_state: unknown, _title: string, address: string) => void Object.assign(location, { hash: address });
   vi.stubGlobal('history', { state: null, pushState });
   onTestFinished(

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { cbCloseDekurz } from '../../libs/callback-repo.ts';
 import { focusOn, goBack, hasTypedAhead, keepTyping } from '../../libs/type-ahead.ts';
 import { redAppBusy, redAppReady } from '../../reducers/app.ts';
-import { openDialog } from '../../services/dialogs.ts';
+import { dialogActive, openDialog } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
 
 const field = (label: string) => page.getByLabelText(label);
@@ -107,6 +107,24 @@ test('a question that comes up on the way has its own keys, and what waits goes 
   arrive();
   await userEvent.keyboard('{Escape}');
   await expect.element(field('Ulica')).toHaveValue('ab');
+});
+
+test('a question that comes behind an Enter of what waits is not answered by the next one', async () => {
+  const { arrive, told } = await showForm();
+  vi.useFakeTimers({ toFake: ['performance'] }); // a busy machine would pause between two keys
+  onTestFinished(() => void vi.useRealTimers());
+  await userEvent.keyboard('boli{Enter}');
+  const answer = openDialog('general', { body: 'Uzavrieť?' } as never);
+  expect(dialogActive()).toBe(false);
+  await userEvent.keyboard('{Enter}hlava');
+  vi.useRealTimers();
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  expect(await answer).toEqual({ wasCancelled: true });
+  focus('Ulica');
+  arrive('.form');
+  await expect.element(field('Ulica')).toHaveValue('bolihlava');
+  expect(told()).toEqual([]);
 });
 
 test('who goes back to the record that is still open writes there and not in the next one', async () => {
