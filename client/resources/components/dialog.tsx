@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react';
 import { matchesKey } from 'shared/keys';
 import hotkeyMap from '#configs/hotkeyMap';
+import { globalState } from '#libs/store';
+import { selBusy } from '#reducers/app';
 import { type DialogController, openDialogs } from '#services/dialogs';
 
 interface DialogFrame {
@@ -109,12 +111,17 @@ export function Dialog({ dialog, header, className, children, footer, onSubmit, 
       action();
     };
     const remember = ({ target }: FocusEvent) => focused.set(element, target as HTMLElement);
+    // Work that blocks the keys gives the focus back when it ends.
+    const isOpen = () => openDialogs().at(-1)?.dialog === dialog && selBusy(globalState()).active === 0;
+    const comeBack = () => void setTimeout(() => isOpen() && focusOpenDialog());
     element.addEventListener('focusin', remember);
+    element.addEventListener('focusout', comeBack);
     document.addEventListener('keydown', look, { capture: true });
     document.addEventListener('keydown', onKey);
     return () => {
       clearTimeout(afterClick);
       element.removeEventListener('focusin', remember);
+      element.removeEventListener('focusout', comeBack);
       document.removeEventListener('keydown', look, { capture: true });
       document.removeEventListener('keydown', onKey);
     };

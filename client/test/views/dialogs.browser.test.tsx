@@ -2,9 +2,12 @@ import { Select } from '@mantine/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { openPrompt, simpleConfirmDialog, uiInspect, uiPrompt } from '../../libs/dialogs.ts';
+import { flushEditors } from '../../libs/view-models.ts';
 import { selMessagesItems } from '../../reducers/messages.ts';
+import { focusOpenDialog } from '../../resources/components/dialog.tsx';
 import { SimpleTextForm } from '../../resources/components/prompt/simple-text-form.tsx';
 import { openMessageDialog } from '../../resources/navigation/components/message-dialog.tsx';
+import { Busy } from '../../services/Busy.ts';
 import { abortAllDialogs, dialogActive } from '../../services/dialogs.ts';
 import { show } from './page.tsx';
 
@@ -68,6 +71,22 @@ test('the focus stays inside: Tab goes round, the arrows go from button to butto
   await userEvent.keyboard('{Escape}');
   expect(await answer).toBe(false);
   expect(dialogActive()).toBe(false);
+});
+
+test('work behind a question takes the focus for a moment at most: the keys answer it', async () => {
+  await show(<p>stránka</p>);
+  const answer = simpleConfirmDialog('Uzavrieť?');
+  await expect.element(button('Potvrdiť')).toHaveFocus();
+  await userEvent.keyboard('{ArrowRight}');
+  flushEditors(); // as each opening of a patient or page does
+  await vi.waitFor(() => expect(focused()).toBe('Zrušiť'));
+  Busy.on(); // no key is heard until that ends
+  await new Promise((done) => setTimeout(done, 50));
+  expect(document.activeElement?.localName).toBe('body');
+  Busy.off();
+  focusOpenDialog(); // as the page's frame does then
+  await userEvent.keyboard('{Enter}');
+  expect(await answer).toBe(false);
 });
 
 test('a text that is longer than the screen is read by the keyboard', async () => {
