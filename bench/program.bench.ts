@@ -35,7 +35,7 @@ const firstPage = (page: Page) =>
 function sizeOf(...names: readonly string[]): number {
   const folder = join(import.meta.dirname, '../dist/client/assets');
   const files = readdirSync(folder);
-  const needed = new Set(names.map((name) => files.find((file) => file.startsWith(`${name}-`) && file.endsWith('.js')) ?? name));
+  const needed = new Set(names.map((name) => files.find((file) => new RegExp(`^${name}-[\\w-]{8}\\.js$`).test(file)) ?? name));
   let size = 0;
   for (const file of needed) {
     const script = readFileSync(join(folder, file), 'utf8');
