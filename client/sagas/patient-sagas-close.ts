@@ -1,4 +1,4 @@
-import { buildPersonFromStore } from 'shared/cleverData';
+import { buildFullNameFromPatientDoc, buildPersonFromStore } from 'shared/cleverData';
 import { hrStates, patientModes, receptStatuses, testHrState, withdrawalCodes } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
@@ -383,11 +383,11 @@ function* finishClosing(
 
   const text = (error as { readonly message?: string } | undefined)?.message ?? error;
   yield* put(redAddUiMessage({ id, text: typeof text === 'string' ? escapeHtml(text) : true, severity: 10, patient: patientId }));
-  const unsent = isUnheard ? namesOfUnsent(session) : [];
-  if (unsent.length > 0) {
-    const asked = `Pri uzatváraní dekurzu neprišla odpoveď, či odišlo: <b>${escapeHtml(unsent.join(', '))}</b>. Overte to v dekurze.`;
-    yield* put(redAddUiMessage({ id: `unheard|${session.id}`, text: asked, severity: 10, patient: patientId }));
-  }
+  const unsent = isUnheard ? namesOfUnsent(session).join(', ') : '';
+  const whose = buildFullNameFromPatientDoc((yield* select(selPatient, patientId)) ?? {});
+  const asked = `Pri uzatváraní dekurzu neprišla odpoveď, či odišlo: <b>${escapeHtml(unsent)}</b>. Overte to v dekurze pacienta ${escapeHtml(whose)}.`;
+  // It names no patient as its own: it would go with him who is left now.
+  yield* put(redAddUiMessage({ id: `unheard|${session.id}`, text: unsent ? asked : true, severity: 10 }));
   if (error || isUnclear || !isClosed) {
     // Whoever corrects a closed entry and closes it again sends it again.
     const stored = yield* select(selSession, patientId, place.sessionId);
