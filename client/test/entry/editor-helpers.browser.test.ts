@@ -1,4 +1,4 @@
-import type { DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
+import { blockOf, type DekurzSectionRecord, type StoredFieldValue } from 'shared/entry-json';
 import { afterEach, expect, test, vi } from 'vitest';
 import { dekurzToJSON } from 'zavuvavez/data';
 import { withOwnFiles } from '../../libs/own-files.ts';
@@ -138,7 +138,7 @@ test('results of one order are found on other days, and the last section of a ki
   const found = helpers.findLvsForBlv(block, data, 'now').map(({ value }) => value.id?.value);
   expect(found.toSorted()).toEqual(['next-day-1', 'now-1', 'same-order-1']);
   expect(helpers.findLvsForBlv(block, data, 'now', false, true)).toHaveLength(2);
-  expect(helpers.findParentBlv(data.lv?.[1] as DekurzSectionRecord, data)).toBe(block);
+  expect(blockOf(data, data.lv?.[1] as DekurzSectionRecord)).toBe(block);
   expect(helpers.findLastSectionInHistory('lv')).toMatchObject({ value: { id: { value: 'same-order-1' } } });
 });
 
