@@ -1,4 +1,5 @@
 import type { DekurzJSON } from 'shared/entry-json';
+import { hasLeft } from 'shared/sending';
 import { emailPattern } from '../catalogue-values.ts';
 import { htmlToText } from '../clean-html.ts';
 import { Field, type OpenOptions, type ValueRecord } from '../field.ts';
@@ -77,7 +78,7 @@ const checkRecipient: Validator = (values, section) => {
   const patient = section.getAppData('currentPatient')() as { email?: string | null } | null | undefined;
   const isMissing = !to && !patient?.email && 'Chýba email, nutné nastaviť v údajoch pacienta alebo v tomto poli';
   const isWrong = to !== '' && !emailPattern.test(to) && 'Email nie je zadaný v správnom tvare';
-  const isSent = Boolean(section.getProp('sent', section.node)); // he may have another address by now
+  const isSent = hasLeft({ props: section.node?.dataset, value: values }); // he may have another address by now
   section.byName('to')?.setError(!isSent && isMail(values) && (isMissing || isWrong));
 };
 
