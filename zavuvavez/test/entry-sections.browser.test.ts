@@ -306,6 +306,11 @@ describe('sections that come as markup', () => {
     expect(shown()).toEqual(['E11.9', '4', 'inzulín 20-0-0', 'I10', '4']);
     await editor.insertSectionsFromHistory(former.slice(2, 3), 'last');
     expect(shown().at(-1)).toBe('inzulín 16-0-0');
+    // A text between the two doesn't take the drug from its diagnosis.
+    editor.load(entry(coded('vd', 'E11.9'), coded('vd', 'I10')));
+    const apart = JSONToSectionsArray(entry(coded('vd', 'E11.9'), ['t', { t: 'text' }], coded('r', 'inzulín')));
+    await editor.insertSectionsFromHistory(apart, 'last', undefined, { isVisit: true });
+    expect(shown()).toEqual(['E11.9', 'I10', 'E11.9', 'undefined', 'inzulín']);
   });
 });
 

@@ -121,7 +121,10 @@ function newOf(visit: readonly DekurzSectionRecord[], entry: readonly DekurzSect
   const marks = marksOf(visit);
   const isThere = new Set(visit.filter((_record, index) => there.has(marks[index] ?? '')));
   const left = visit.filter((record) => record.props.type === 'vd' || !isThere.has(record));
-  return left.filter((record, index) => !isThere.has(record) || FOR_DIAGNOSIS.includes(String(left[index + 1]?.props.type)));
+  return left.filter((record, index) => {
+    const next = left.slice(index + 1).find(({ props }) => ['vd', ...FOR_DIAGNOSIS].includes(String(props.type)));
+    return !isThere.has(record) || (next && next.props.type !== 'vd');
+  });
 }
 
 type Patch = (records: readonly DekurzSectionRecord[], options: object) => Promise<readonly DekurzSectionRecord[]> | undefined;
