@@ -311,6 +311,11 @@ describe('sections that come as markup', () => {
     const apart = JSONToSectionsArray(entry(coded('vd', 'E11.9'), ['t', { t: 'text' }], coded('r', 'inzulín')));
     await editor.insertSectionsFromHistory(apart, 'last', undefined, { isVisit: true });
     expect(shown()).toEqual(['E11.9', 'I10', 'E11.9', 'undefined', 'inzulín']);
+    // One that was withdrawn since isn't prescribed.
+    Object.assign(editor.appData, { editorHelpers: () => ({ withdrawnFor: () => ['77'] }) });
+    editor.load(entry(coded('vd', 'E11.9'), ['r', { id: ['inzulín', { id: 'inzulín' }], schedule: '20-0-0', barcode: '77' }]));
+    await editor.insertSectionsFromHistory(former.slice(0, 3), 'last', undefined, { isVisit: true });
+    expect(shown().at(-1)).toBe('inzulín 16-0-0');
   });
 });
 
