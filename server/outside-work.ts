@@ -31,11 +31,6 @@ export type OutsideWork = (entry: HrDocument) => Promise<Outcome>;
 
 export const field = (value: string | number): StoredFieldValue => ({ value: String(value), props: {} });
 
-/** What tells in the entry that something was not sent. Cancellations have no place for it. */
-export const refusal =
-  (error: string): NonNullable<Outcome['receipt']> =>
-  ({ props }) => ({ props, value: withdrawalCodes.includes(String(props.type)) ? {} : { error: field(error) } });
-
 /** Why nothing goes out, for all who would wait for it. */
 export const NO_SERVICES = 'k tomuto serveru nie sú pripojené služby mimo ambulancie';
 
@@ -55,7 +50,6 @@ export function unsentLetter(way: string, patient: PatientRecord | undefined, wh
 /** A practice without any service: nothing was sent, and nothing says that it was. The doctor is told to print it, once. */
 const nothingConnected: Outcome = {
   answer: (section) => ({ status: { ...field(receptStatuses.notSent.val), props: { propPrintedAs: printedAs(section) } } }),
-  receipt: refusal('Neodoslané: k serveru nie sú pripojené služby mimo ambulancie.'),
   isUnsent: true,
 };
 
@@ -82,8 +76,7 @@ async function play({ outcome = 'sent', error = 'Služba odmietla dekurz.', dela
   await pause(delay, undefined, { ref: false });
   if (outcome === 'never') return new Promise(() => {});
   if (outcome === 'unclear') return {};
-  if (outcome === 'error')
-    return { error, receipt: refusal(error), answer: () => ({ status: field(receptStatuses.zpError.val), error_zp: field(error) }) };
+  if (outcome === 'error') return { error, answer: () => ({ status: field(receptStatuses.zpError.val), error_zp: field(error) }) };
   const barcode = () => String(randomInt(10 ** 12, 10 ** 13));
   return { receipt: receiptOf, answer: () => ({ status: field(receptStatuses.sentSuccess.val), barcode: field(barcode()) }) };
 }
