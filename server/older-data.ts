@@ -93,8 +93,9 @@ async function leaveTogether({ db, records }: Practice): Promise<void> {
     code === 'pl' && name === 'speci' && field.props.propValue ? { value: 'nie', props: { ...field.props, propValue: 0 } } : field,
   );
   const billed = db.all<{ id: string }>(
-    `SELECT DISTINCT line.value ->> 'hrId' AS id FROM closing JOIN json_each(performed) AS line
-     WHERE batch ->> '_final' AND line.value ->> 'amount' IS NOT NULL`,
+    `SELECT line.value ->> 'hrId' AS id FROM closing JOIN json_each(performed) AS line
+     WHERE batch ->> '_final' AND line.value ->> 'amount' IS NOT NULL
+     GROUP BY id HAVING NOT max(line.value ->> 'zp' LIKE '%-osobitne')`,
   );
   const settle = (kind: 'hr' | 'reporting', { id, data = {} }: { readonly id: string; readonly data?: DekurzJSON }) => {
     if (!isDeepStrictEqual(asBilled(data), data))
