@@ -157,6 +157,23 @@ test('who writes on behind the key that closes his visit has all of it there: th
   expect(told()).toEqual([]);
 });
 
+test('an Escape behind what is being typed again is for the list that was opened there, and takes no word back', async () => {
+  const { store, arrive, told } = await showForm();
+  const heard: string[] = [];
+  const onKey = ({ key, isTrusted }: KeyboardEvent) => void (isTrusted || heard.push(key));
+  window.addEventListener('keydown', onKey);
+  onTestFinished(() => window.removeEventListener('keydown', onKey));
+  store.dispatch(redAppBusy());
+  await userEvent.keyboard('a{F2}');
+  focus('Ulica');
+  arrive('.form');
+  await expect.element(field('Ulica')).toHaveValue('a');
+  await userEvent.keyboard('{Escape}bc');
+  store.dispatch(redAppReady({ force: false }));
+  await expect.element(field('Ulica')).toHaveValue('abc');
+  expect([heard, told()]).toEqual([['a', 'F2', 'Escape', 'b', 'c'], []]);
+});
+
 test('a key that leads away waits until the page is free; what is typed behind it belongs to what it opens', async () => {
   const { store, arrive } = await showForm();
   // The second place is there only after a letter was typed.
