@@ -157,6 +157,18 @@ test('who writes on behind the key that closes his visit has all of it there: th
   expect(told()).toEqual([]);
 });
 
+test('on a computer that never comes to rest the keys go on all the same', async () => {
+  vi.spyOn(globalThis, 'requestIdleCallback').mockImplementation((rest, { timeout } = {}) =>
+    timeout === undefined ? 0 : Number(setTimeout(rest, timeout)),
+  );
+  const { arrive, told } = await showForm();
+  (document.activeElement as HTMLElement | null)?.blur();
+  await userEvent.keyboard('boli');
+  arrive();
+  await expect.poll(told, { timeout: 5000 }).toEqual(['„boli“ sa nikam nezapísalo.']);
+  expect(hasTypedAhead()).toBe(false);
+});
+
 test('an Escape behind what is being typed again is for the list that was opened there, and takes no word back', async () => {
   const { store, arrive, told } = await showForm();
   const heard: string[] = [];
