@@ -94,7 +94,12 @@ test('who is in the middle of a sentence when nothing comes of its place has it 
   fail();
   focus('Inde'); // as the record that stays open in place of the other
   await userEvent.keyboard('li');
-  await expect.poll(told).toEqual(['„boli“ sa nikam nezapísalo.']);
+  const heard = vi.fn();
+  addEventListener('keydown', heard);
+  onTestFinished(() => removeEventListener('keydown', heard));
+  await userEvent.keyboard('{Alt>}k{/Alt} hlava');
+  await expect.poll(told).toEqual(['„boli hlava“ sa nikam nezapísalo.']);
+  expect(heard.mock.calls.filter(([{ key }]) => key === 'k')).toEqual([]); // it was meant for the other record
   await expect.element(field('Inde')).toHaveValue('');
 });
 
