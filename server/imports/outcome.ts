@@ -37,9 +37,12 @@ export class Outcome {
     this.#refused.push(`${name}: ${reason}`);
   }
 
-  /** Whether all that the file had brought is gone. One alone was called off. */
+  /**
+   * Whether all that the file had brought is gone, and it comes once more. One alone was called off, and so were those few that stand in a
+   * later file among new ones.
+   */
   get isUndone(): boolean {
-    return this.#known + this.#changed === 0 && this.#deleted.length > 1;
+    return this.#known + this.#changed === 0 && this.#deleted.length > 1 + 10 * this.#added;
   }
 
   takeDeleted(): void {
