@@ -42,7 +42,7 @@ const page = {
   PouchDB,
   deleteDocument,
   revisionsOf,
-  actions: { cuIdentityChanged, redSwitchCurrentPatient, redUpsertPatient },
+  actions: { cuIdentityChanged, redCuUpdate, redSwitchCurrentPatient, redUpsertPatient },
   /** Opens the templates and waits until they can be searched. */
   openTemplates: (options: object = {}, callbacks: object = {}) =>
     new Promise<void>((onReady) => void initTemplates({ ...callbacks, onReady }, options)),

@@ -89,6 +89,20 @@ test('who is done and put back at once waits, though the first is still being wr
   await soon(async () => expect((await list(window)).map(({ past }) => past)).toEqual(patients.map(() => false)));
 });
 
+test('who is put into the waiting room is in the one of that moment, though the user works under another identity when it is written', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  await open(window);
+  const rooms = await window.run(async ({ PouchDB, store, actions, stackRepo }) => {
+    const { currentUser } = store.getState();
+    const isAdded = stackRepo.add({ patientId: 'id-Malá', lastName: 'Malá' });
+    store.dispatch(actions.redCuUpdate({ currentUser: { ...currentUser, ci: 'A99999020@P12345020101' } as never }));
+    await isAdded;
+    const { rows } = await new PouchDB('stack').allDocs({ include_docs: true });
+    return [rows.map(({ doc }) => (doc as { stackId?: string } | undefined)?.stackId), currentUser.ci?.slice(0, 6).toLowerCase()];
+  });
+  expect(rooms[0]).toEqual([rooms[1]]);
+});
+
 test('without the server the waiting room goes on, and nothing of it is lost', async () => {
   const data = newFolder();
   const server = await startServer(data);
