@@ -192,11 +192,6 @@ export const createCbNavigateToReporting =
   () =>
     createCbGotoPatient(null, mode, sessionId, { allowEditClosed: true })();
 
-export const createCbNavigateToHistory =
-  (sessionId?: string): Callback =>
-  () =>
-    createCbGotoPatient(null, isSplit() ? patientModes.MODE_SPLIT : patientModes.MODE_HISTORY, sessionId)();
-
 export const createCbNavigateToSectionInHistory =
   (sessionId: string, sectionId?: number | string): Callback =>
   () => {

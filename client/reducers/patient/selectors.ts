@@ -100,14 +100,10 @@ export const selCurrentPatientSession = (state: StoreState) =>
 
 export const selPatientReportingItems = (state: StoreState, patientId: PatientId = state.patient.currentPatient) =>
   selPatientReportings(state, patientId).items;
-export const selSessionReportingsItems = selPatientReportingItems;
 export const selSessionReportingItem = (state: StoreState, patientId: PatientId, storeKey: PatientId): ReportingRecord | undefined =>
   of(selPatientReportings(state, patientId).items, storeKey);
 export const selCurrentPatientSessionReporting = (state: StoreState) =>
   selSessionReportingItem(state, state.patient.currentPatient, state.patient.currentPatientSessionReporting);
-/** Whether any entry of the open patient has an accounting copy of the mode. */
-export const selIsReportingAvailable = (state: StoreState, mode: string): boolean =>
-  Object.values(selPatientReportingItems(state)).some((reporting) => reporting.mode === mode);
 export const findCurrentSessionReportingKeyByMode = ({ patient }: StoreState, mode: string): StoreKey | null =>
   findReportingKey(patient, patient.currentPatient, patient.currentPatientSession, mode);
 
