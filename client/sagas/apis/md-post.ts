@@ -24,7 +24,7 @@ import { findLiveModel, isClosed, isEmptyDocument, JsonModel, StoreModel } from 
 import type { SaveMarks } from '#resources/models/live-record';
 import { findRecord, getMdModelHandler, recordKey, type Stored, whoWaitsFor } from '#resources/models/records';
 import { mdFieldErrors, mdSafeNet } from '#sagas/apis/api-helpers';
-import { noteVersion, versionOf } from '#sagas/apis/record-versions';
+import { noteAgreed, noteVersion, versionOf } from '#sagas/apis/record-versions';
 import { stackRepo } from '#sagas/apis/stack';
 import { announce, handlePostToMdErrorResponse } from '#sagas/saga-helpers';
 import { apiS } from '#services/endpoints';
@@ -227,6 +227,8 @@ function* settleEarlier(ref: Ref, key: string | undefined): Generator<unknown, v
     yield* accept(ref, request, isAsSent ? ({ ...request.body, mt: OLDEST } as Answer) : answer);
   } catch (error) {
     if (!isDecided(error)) throw error; // refused it is over, and what is sent now counts
+    const { context, serverData } = (error as Failure).details;
+    if (context === 'model-conflict') noteAgreed({ ...request.body, id: request.id } as HrDocument, serverData as HrDocument);
   }
 }
 

@@ -24,6 +24,13 @@ export const versionOf = <R extends Versioned>({ id, mt }: R): R | undefined =>
 const plain = (value: unknown) => JSON.stringify(value ?? null);
 const isSame = (one: unknown, other: unknown) => plain(one) === plain(other);
 
+/** The answer to a save got lost. What the server has as it was sent is no change of a colleague's: both go on from that. */
+export function noteAgreed(sent: Versioned, theirs: Versioned): void {
+  const before = versionOf(sent);
+  const isAgreed = ([name, value]: [string, unknown]) => name !== 'mt' && isSame(value, (sent as Readonly<Record<string, unknown>>)[name]);
+  if (before) noteVersion({ ...before, ...Object.fromEntries(Object.entries(theirs).filter(isAgreed)) });
+}
+
 // --- Entries and accounting copies ----------------------------------------------------------------------------------
 
 /** What is written in an entry, and how far it is: of these one version holds as a whole. */
