@@ -1,4 +1,5 @@
 import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { type DekurzSectionRecord, sectionsOf } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { call, delay, put, select, take } from 'typed-redux-saga';
@@ -6,6 +7,7 @@ import config from '#configs/saga';
 import { keepInJournals } from '#libs/journal';
 import { buildRef, type Ref, reduxChangeKeyToRef } from '#libs/ref-helpers';
 import { focusEditorIfPossible, getActiveElement } from '#libs/view-models';
+import { sagaDeleteAppointment, sagaSaveAppointment } from '#reducers/appointments';
 import { redAddUiMessage } from '#reducers/messages';
 import { type SessionRecord, type sagaModelConflictDecision, selCurrentPatientSession, serSwitchCurrentPatient } from '#reducers/patient';
 import { redStoreChangeSave, redStoreDismissChange, serStoreProcessChanges } from '#reducers/store-changes';
@@ -61,9 +63,24 @@ function* leaveRecord(action: Conflict): Generator<unknown, void> {
   yield* put(serSwitchCurrentPatient({ patientId: null, dismissChange: { id }, navigateToPayload }));
 }
 
+/** The calendar was told of his appointments while he wrote. */
+function* giveUpAppointments(ref: Ref, theirs: HrDocument): Generator<unknown, void> {
+  const mine = getMdModelHandler(ref)?.data as HrDocument | undefined;
+  const idOf = ({ props }: DekurzSectionRecord) => props.objId;
+  const [written, stored] = [sectionsOf(mine?.data?.obj), sectionsOf(theirs.data?.obj)];
+  for (const section of new Map([...written, ...stored].map((each) => [idOf(each), each])).values()) {
+    const [own, other] = [written, stored].map((list) => list.find((each) => idOf(each) === idOf(section)));
+    if (JSON.stringify(own?.value) === JSON.stringify(other?.value)) continue;
+    const data = { patientId: theirs.patientId, hrId: theirs.id, objId: idOf(section), section: { obj: [section] } };
+    yield* put((other ? sagaSaveAppointment : sagaDeleteAppointment)({ data, source: 'session' }));
+  }
+}
+
 /** The user gives his changes up. */
 export function* workModelConflictDecisionDismissMine(action: Conflict, model?: LiveModel): Generator<unknown, void> {
   journal('resolve', action, model, { resolve: 'dismiss-mine' });
+  const ref = refOf(action);
+  if (ref.type === 'session' && action.payload.serverData) yield* giveUpAppointments(ref, action.payload.serverData as HrDocument);
   yield* leaveRecord(action);
 }
 

@@ -178,6 +178,43 @@ test.each([
   expect((await texts(patientId)).sort()).toEqual(stored);
 });
 
+test('who gives up his version of an entry gives up the time to which he had moved an appointment in it', async () => {
+  const { page, other } = await practice();
+  const { sagaSaveAppointment } = await import('../../reducers/appointments.ts');
+  const { sections } = await import('../saving/texts.ts');
+  const { id: patientId } = await page.newPatient('1');
+  await page.open(patientId, { changeMode: 'session' });
+  page.type('spoločné');
+  await page.open(patientId, { sessionId: false });
+  const [entry] = await other.entries(patientId);
+  const at = (hour: number) => {
+    const time = { value: `${hour}:00`, props: { propValue: `2099-03-05T0${hour}:00:00.000Z` } };
+    return [{ id: 2, order: 2, props: { type: 'obj', objId: 'kontrola' }, value: { time } }];
+  };
+  const write = (text: string) =>
+    other.call('PUT', `patients/${patientId}/hrs/${entry?.id}`, { ...entry, data: { ...sections(text), obj: at(8) } });
+  const book = async (hour: number) => {
+    const data = { patientId, hrId: entry?.id, objId: 'kontrola', section: { obj: at(hour) } };
+    page.store.dispatch(sagaSaveAppointment({ data, source: 'session' }));
+    await isAt(hour);
+  };
+  const isAt = (hour: number) =>
+    vi.waitFor(async () => {
+      const booked = await other.call('GET', 'appointments/query?dateFrom=2099-03-05&dateTo=2099-03-06');
+      expect(booked).toMatchObject([{ start: `2099-03-05T0${hour}:00:00.000Z` }]);
+    });
+  const { mt } = await write('spoločné');
+  await book(8);
+  await page.open(patientId, { changeMode: 'session', sessionId: entry?.id ?? '' });
+  await book(9);
+  Object.assign(entry ?? {}, { mt });
+  await write('cudzie');
+  page.type('moje');
+  expect(await page.open(null)).toBeInstanceOf(Error);
+  await page.answer('dismiss');
+  await isAt(8);
+});
+
 test.each([
   ['apply', 'once he is open', ['moje']],
   ['dismiss', 'once he is open', ['cudzie']],
