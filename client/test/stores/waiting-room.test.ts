@@ -98,7 +98,7 @@ test('who is put into the waiting room is in the one of that moment, though the 
     store.dispatch(actions.redCuUpdate({ currentUser: { ...currentUser, ci: 'A99999020@P12345020101' } as never }));
     await isAdded;
     const { rows } = await new PouchDB('stack').allDocs({ include_docs: true });
-    return [rows.map(({ doc }) => (doc as { stackId?: string } | undefined)?.stackId), currentUser.ci?.slice(0, 6).toLowerCase()];
+    return [rows.flatMap(({ doc }) => (doc as { stackId?: string } | undefined)?.stackId ?? []), currentUser.ci?.slice(0, 6).toLowerCase()];
   });
   expect(rooms[0]).toEqual([rooms[1]]);
 });
