@@ -308,6 +308,16 @@ test('who has another time in the other calendar, or has called off there, does 
   const after = await bring(['c', '0724'], ['d', '0725'], ['e', '0727']);
   expect([after[0], after.at(-1), after.at(-2)]).toEqual(['Presunuté a zrušené podľa súboru: 1.', '27 Pacient E', '22 Pacient S']);
 
+  // Nor do those come back who were all that an earlier file had brought.
+  const both = [
+    ['g', '0705'],
+    ['h', '0706'],
+  ] as const;
+  await bring(...both);
+  const { body: brought } = await admin.call('GET', `appointments/query?dateFrom=${year}-07-05&dateTo=${year}-07-07`);
+  for (const { id: term, patient } of brought) if (/[GH]$/.test(patient)) await admin.call('DELETE', `appointments/calendar/${term}/0`);
+  expect((await bring(...both, ['i', '0707'])).filter((each) => /[GHI]$/.test(each ?? ''))).toEqual(['07 Pacient I']);
+
   // A term may be given to somebody else, with or without another time.
   for (const [day, who] of ['28 C', '29 D', '29 C'].map((term) => term.split(' ')))
     expect((await bring(['w', `07${day}`, `SUMMARY:Pacient ${who}`])).at(-1)).toBe(`${day} Pacient ${who}`);
