@@ -93,9 +93,11 @@ function bookedPeople(accounts: Accounts, db: Database) {
   const now = new Date().toISOString();
   const coming = db.all<{ cal: string | null }>("SELECT DISTINCT record ->> 'cal' AS cal FROM appointment WHERE start > ?", now);
   const calendars = new Set(coming.map(({ cal }) => cal));
-  return accounts.allIdentities().flatMap(({ info: { name, code, parentLekar, pzs } }) => {
-    const person = { name, code, ...(parentLekar && { doctor: parentLekar.code }) };
-    return calendars.has(calendarOf(person)) ? [{ ...person, provider: pzs.code, ico: pzs.ico }] : [];
+  return accounts.allIdentities().flatMap(({ info: { name, code, parentLekar, formerDoctors = [], pzs } }) => {
+    // Whom a nurse has booked stays with the doctor for whom she worked then.
+    const doctors = new Set([parentLekar?.code ?? code, ...formerDoctors.map((former) => former.code.split('@')[0])]);
+    const people = [...doctors].map((doctor) => ({ name, code, ...(doctor !== code && { doctor }) }));
+    return people.flatMap((person) => (calendars.has(calendarOf(person)) ? { ...person, provider: pzs.code, ico: pzs.ico } : []));
   });
 }
 
