@@ -131,8 +131,11 @@ async function followEntries({ replicas }: Practice): Promise<void> {
   }
 }
 
-/** Nobody was found by a telephone number that had come from another program: it was looked for as it was written there. */
-const findCallers = ({ db }: Practice) => void indexPatients(db, true);
+/**
+ * Nobody was found by a telephone number that had come from another program, which was looked for as it was written there, and no foreigner
+ * by his year of birth, or by a name with letters that a Slovak keyboard lacks.
+ */
+const findPatients = ({ db }: Practice) => void indexPatients(db, true);
 
 /** Drugs weren't found by numbers that their names write otherwise, such as the 500 of "60x500 mg". */
 function findNumbers({ codeLists }: Practice): void {
@@ -148,7 +151,7 @@ export async function settleOlderData(practice: Practice): Promise<void> {
     nameTeeth,
     leaveTogether,
     followEntries,
-    findCallers,
+    findPatients,
     findNumbers,
     leaveFiles,
   })) {

@@ -1,5 +1,5 @@
 import { normalizePhoneNumber, parseSearchQuery, type QueryHint } from 'shared/cleverData';
-import { moveDate, readTypedDate } from 'shared/dates';
+import { formatDate, moveDate, readTypedDate, toDate } from 'shared/dates';
 import { itemOfPatient } from 'shared/patient-item';
 import type { PatientRecord } from 'shared/records';
 import type { Unchecked } from 'shared/requests';
@@ -48,18 +48,24 @@ const telephonesOf = ({ telephone }: PatientRecord): string =>
     .map((number) => plainCode(normalizePhoneNumber(number)))
     .join(' ');
 
+/** What a birth number begins with, for who has none: most are looked for by name and year of birth. */
+function birthOf({ rc, birthDate }: PatientRecord): string {
+  const born = rc ? undefined : toDate(birthDate);
+  return born ? formatDate(born, 'YYMMDD') : '';
+}
+
 /** Keeps the search in step with a patient's record. */
 export function indexPatient(db: Database, patient: PatientRecord & { readonly id: string }): void {
   forgetPatient(db, patient.id);
   const { id, code, rc, email, tags } = patient;
-  const name = [patient.lastName, patient.firstName, patient.title].filter(Boolean).join(' ');
-  db.run('INSERT INTO patientName (id, name) VALUES (?, ?)', id, foldText(name));
+  const name = foldText([patient.lastName, patient.firstName, patient.title].filter(Boolean).join(' '));
+  db.run('INSERT INTO patientName (id, name) VALUES (?, ?)', id, name);
   db.run(
     `INSERT INTO patientText (rowid, name, code, telephone, email, tags)
      VALUES ((SELECT number FROM patientName WHERE id = ?), ?, ?, ?, ?, ?)`,
     id,
     name,
-    [code, rc].map((number) => plainCode(number ?? '')).join(' '),
+    [code, rc, birthOf(patient)].map((number) => plainCode(number ?? '')).join(' '),
     telephonesOf(patient),
     email ?? '',
     JSON.stringify(tags ?? ''),
