@@ -94,6 +94,8 @@ test.each([
   ['kováčová mária 0905123456', { firstName: 'Mária', telephone: '0905123456', rc: '', code: '', birthDate: null }],
   ['novák ján 0918345670', { telephone: '0918345670', code: '' }],
   ['kováč ján 0905121008', { code: '0905121008' }],
+  ['müller hans 7501011234-de', { lastName: 'Müller', firstName: 'Hans', rc: '', code: '7501011234-DE', birthDate: null }],
+  ['smith C01X00T47-DE john', { lastName: 'Smith', firstName: 'John', code: 'C01X00T47-DE' }],
   ['', { lastName: '', code: '', gender: 'male', birthDate: null }],
 ])('a patient of the text "%s"', (query, expected) => {
   expect(prepareNewPatient(query)).toMatchObject(expected);
