@@ -180,7 +180,7 @@ export class CodeLists {
         );
         db.run(
           'INSERT INTO codeText (rowid, list, code, words, hints) SELECT number, list, code, ?, ? FROM codeItem WHERE list = ? AND key = ?',
-          [displayName, otherwise(displayName), code, displayCode2, displaySubtitle].join(' '),
+          foldText([displayName, otherwise(displayName), code, displayCode2, displaySubtitle].join(' ')),
           hintsOf(item),
           list,
           key,
