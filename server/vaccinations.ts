@@ -1,5 +1,6 @@
 import { formatDate, toDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import { wasDone } from 'shared/summary/_collectors';
 import { vaccinationsIn, vaccineOf } from 'shared/vaccines';
 import { COUNTS, WRITTEN_HERE } from '#conditions';
 import { told } from '#errors';
@@ -24,6 +25,7 @@ const HEADINGS = [
 interface Row extends Record<string, string> {
   time: string;
   ownerId: string;
+  entry: string;
   patient: string;
   data: string;
 }
@@ -43,16 +45,18 @@ export async function vaccinationsOf({ accounts, db }: Practice, day: Date, { pr
   const list = {
     from: 'hr',
     columns: `record ->> 'time' AS time, coalesce(record ->> 'ownerId', '') AS ownerId, record -> '$.data' AS data,
+              json_object('state', record -> 'state', 'mt', record -> 'mt') AS entry,
               (SELECT record FROM patient WHERE id = patientId) AS patient`,
     where: `record -> '$.data.oc' IS NOT NULL AND ${COUNTS} AND ${WRITTEN_HERE}`,
     order: `record ->> 'time'`,
   };
   for await (const entries of db.slices<Row>(list))
-    for (const { time, ownerId, patient, data } of entries) {
+    for (const { time, ownerId, entry, patient, data } of entries) {
       const { rc, code, lastName, firstName, birthDate } = JSON.parse(patient);
       const sections: DekurzJSON = JSON.parse(data);
       for (const shot of vaccinationsIn(sections)) {
         const given = toDate(shot.value.datum?.props.propValue) ?? new Date(time);
+        if (!wasDone(JSON.parse(entry), given.toISOString())) continue;
         if (formatDate(given, 'YYYYMMDD') !== wanted || (accounts.identityInfo(ownerId)?.pzs.code ?? provider) !== provider) continue;
         const vaccine = vaccineOf(sections, shot);
         const born = toDate(birthDate);
