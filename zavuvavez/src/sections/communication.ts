@@ -106,7 +106,7 @@ export class SectionLink extends Section {
           ['vybaveny', 'vybavené'],
         ),
       ).showIf(isChosen('label', 'veduvedu')),
-      new Field('to', 'Komu').dontCopy().showIf(isMail), // without one it goes to the patient whose entry it is in
+      new Field('to', 'Komu').holds('identity').showIf(isMail), // without one it goes to the patient whose entry it is in
       new FieldList('reply', 'Doručenie', '', choices(['m', 'na mail'])).setDefault('m').showIf(isMail),
       new FieldMessageTemplate('template', 'Vzor').onSetValue((value, field) => void takeTemplate(value, field)).showIf(isMail),
       new Field('subject', 'Predmet').onNextLine().showIf(isMail),
