@@ -317,6 +317,7 @@ const SENTENCES: Record<ShellError['code'], string> = {
   'no-display': 'Program sa dá spustiť len v grafickom prostredí: displej nie je dostupný.',
   'no-browser': 'Nenašiel sa prehliadač Chromium, Chrome ani Edge: nainštalujte ho, alebo jeho súbor uveďte v premennej VESK_BROWSER.',
   'browser-failed': 'Okno programu sa nepodarilo otvoriť.',
+  'disk-full': 'Okno programu sa nepodarilo otvoriť: na disku tohto počítača nie je miesto. Uvoľnite ho a program spustite znova.',
 };
 
 main().catch(async (error: unknown) => {

@@ -7,6 +7,12 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { createShell } from '#shell/shell';
 import { processesOf, startShell, type TestShell, until } from './fixture.ts';
 
+const disk = vi.hoisted(() => ({ isFull: false }));
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>();
+  return { ...fs, statfsSync: (path: string) => (disk.isFull ? { bavail: 0, bsize: 4096 } : fs.statfsSync(path)) };
+});
+
 const PAGES = { 'page.html': '<title>Page</title>', 'other.html': '<title>Other</title>' };
 
 let running: TestShell | undefined;
@@ -125,9 +131,11 @@ describe('a start that can not succeed says why', { timeout: 180_000 }, () => {
     expect(processesOf(folder)).toEqual([]);
   });
 
-  test('without a browser', async () => {
-    await expect(createShell({ ...options, headless: true, browser: join(folder, 'none') })).rejects.toMatchObject({
-      code: 'browser-failed',
-    });
+  test('without a browser, or room for it on the disk', async () => {
+    const start = () => createShell({ ...options, headless: true, browser: join(folder, 'none') });
+    await expect(start()).rejects.toMatchObject({ code: 'browser-failed' });
+    disk.isFull = true;
+    await expect(start()).rejects.toMatchObject({ code: 'disk-full' });
+    disk.isFull = false;
   });
 });
