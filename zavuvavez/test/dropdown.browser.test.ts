@@ -49,6 +49,14 @@ test('arrows go round the ends and Enter hands over the value; the host closes',
   expect(dropdown.isOpen()).toBe(true);
 });
 
+test('the row at which the keys are is seen without any colours', async () => {
+  await open();
+  await press('{ArrowDown}{ArrowDown}');
+  const ringed = rows().filter((row) => getComputedStyle(row).outlineStyle === 'solid');
+  expect(ringed.map((row) => row.textContent)).toEqual(highlighted());
+  expect(ringed).toHaveLength(1);
+});
+
 test('typing highlights the first item that begins so, "@" alone and text further in none', async () => {
   await open();
   await press('nad');

@@ -313,7 +313,11 @@ test('results are chosen with the arrows; nothing opens after the search was giv
   await userEvent.click(field);
   await userEvent.keyboard('nov');
   await expect.poll(options).toBe(2);
-  await userEvent.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}{Enter}');
+  await userEvent.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}');
+  // Also where the system forces its own colours, which take every tint away.
+  const ringed = () => [...document.querySelectorAll('[role="option"]')].filter((row) => getComputedStyle(row).outlineStyle === 'solid');
+  await expect.poll(() => ringed().map((row) => row.querySelector('.name')?.textContent)).toEqual(['Nováková']);
+  await userEvent.keyboard('{Enter}');
   await expect.poll(search.opened).toEqual(['Nováková']);
   await userEvent.click(page.getByText('inde'));
   await userEvent.click(field);
