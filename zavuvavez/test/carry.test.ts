@@ -159,6 +159,12 @@ test.each([
   expect(await fate(record, name, 'paste', more)).toBe(outcome);
 });
 
+test('an offer that is accepted comes into the visit with its package and its discount, and without a receipt', () => {
+  const offered = ['balik', 'zlava', 'b-pd'].map((type) => section(type, {}));
+  const types = carry(offered, 'visit', { ...journey, isOffer: true }).map(({ props }) => props.type);
+  expect(types).toEqual(['balik', 'zlava']);
+});
+
 test.each(['visit', 'section', 'found'] as const)(
   '%s of the same day: home nursing is asked for until the day that was typed',
   async (way) => {

@@ -1,5 +1,7 @@
+import { hrTypes } from 'shared/cs/entries';
 import { formatDate } from 'shared/dates';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { HrDocument } from 'shared/records';
 import { carry, carryEntry } from '../carry.ts';
 import { JSONToSectionsArray } from '../data.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
@@ -77,9 +79,10 @@ function insertEarlierEntry(editor: EditorMultiCtl, field: HTMLElement): void {
     const data = item?.getDekurz?.();
     if (!data) return;
     const isSameEntry = editor.rememberEntry();
-    const { time, summary } = (item?.payloadSlim?.props ?? {}) as { readonly time?: string; readonly summary?: string };
+    const { time, type, summary } = (item?.payloadSlim?.props ?? {}) as Partial<Pick<HrDocument, 'time' | 'type' | 'summary'>>;
     try {
-      const records = JSONToSectionsArray(carryEntry(data, 'visit', journeyTo(editor, time)));
+      const journey = { ...journeyTo(editor, time), isOffer: type === hrTypes.promotion };
+      const records = JSONToSectionsArray(carryEntry(data, 'visit', journey));
       await editor.insertSectionsFromHistory(records, undefined, sectionOf(field), { isVisit: true });
       if (records.length > 0 && isSameEntry()) editor._fireEvent('multi-editor:template-inserted', { summary });
     } catch (error) {
