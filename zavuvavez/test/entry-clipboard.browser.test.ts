@@ -124,6 +124,24 @@ test('what a section has taken over from the wrong patient’s last one stays hi
   await expect.poll(texts).toEqual(['', 'warfarín']);
 });
 
+test('allergies that come with the visit of a relative stand beside his own, and take none of them back', async () => {
+  editor.remove();
+  editor = new TestEditor(getVeskSections({}, true));
+  const [held] = entryOf(['aa', { text: 'penicilín' }]).aa ?? [];
+  editor.appData.refTime = () => '2026-03-05T09:00:00.000Z';
+  editor.appData.currentPatient = () => ({ id: 'a' });
+  editor.load(entryOf(['aa', { text: 'neguje' }]));
+  const copied = listenToCopies();
+  editor.focusField('text');
+  await userEvent.keyboard('{Control>}a{/Control}{Control>}c{/Control}');
+  editor.appData.currentPatient = () => ({ id: 'b' });
+  editor.appData.editorHelpers = () => ({ findLastSectionInHistory: () => ({ ...held, entryId: 'his' }) });
+  editor.load(entryOf(['t']));
+  editor.focusField('t');
+  paste(copied[0] ?? '');
+  await expect.poll(() => editor.toJSON().aa?.[0]?.props.beside).toBe('his');
+});
+
 test('sections copied as text are lines that other programs can use', async () => {
   editor.remove();
   editor = new TestEditor(getVeskSections({}, true));
