@@ -56,9 +56,10 @@ export async function vaccinationsOf({ accounts, db }: Practice, day: Date, { pr
       const sections: DekurzJSON = JSON.parse(data);
       for (const shot of vaccinationsIn(sections)) {
         const given = toDate(shot.value.datum?.props.propValue) ?? new Date(time);
-        if (!wasDone(JSON.parse(entry), given.toISOString())) continue;
         if (formatDate(given, 'YYYYMMDD') !== wanted || (accounts.identityInfo(ownerId)?.pzs.code ?? provider) !== provider) continue;
         const vaccine = vaccineOf(sections, shot);
+        // Who prepares a whole day writes the batch then, and may close the visits after this list.
+        if (!wasDone(JSON.parse(entry), given.toISOString()) && !(vaccine && textIn(vaccine, 'sn'))) continue;
         const born = toDate(birthDate);
         rows.push([
           rc || code,
