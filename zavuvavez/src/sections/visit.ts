@@ -25,12 +25,12 @@ export const visit = (): Section[] => [
       { id: 'P', label: 'priame ošetrenie bez odosielajúceho lekára' },
       { id: 'SP', label: 'na základe vyžiadania Sociálnou poisťovňou' },
       new ExpandHistory('od'),
-    ]).holds(({ value }) => (value.reason?.props.id ? 'fact' : 'text')), // with the doctor who has sent him
-    new FieldDate('datum', 'zo dňa').yearFrom(yearUntilNow).showIf(isReferral),
-    searchDiagnosis('dg', 'Dg. pri odoslaní').holds('fact').minor().showIf(isReferral),
+    ]).holds(({ value }) => (value.reason?.props.id ? 'identity' : 'text')), // with the doctor who has sent him
+    new FieldDate('datum', 'zo dňa').holds('identity').yearFrom(yearUntilNow).showIf(isReferral),
+    searchDiagnosis('dg', 'Dg. pri odoslaní').holds('identity').minor().showIf(isReferral),
     new FieldDate('datumVyziadania', 'dátum vyžiadania').yearFrom(yearUntilNow).showIf(isForInsurance),
     new Field('posudkovyLekar', 'Kód posudkového lekára').holds('fact').showIf(isForInsurance),
-    new Field('id', 'identifikátor').holds('fact').showIf(isChosen('reason', 'V')),
+    new Field('id', 'identifikátor').holds('identity').showIf(isChosen('reason', 'V')),
   ]).once(),
   new Section('tl', 'Univerzálne tlačivo', 'Univerzálna sekcia pre tlačivá/potvrdenia', [
     new FieldHtml('nadpis', 'Nadpis', 'nadpis v tlačive'),
