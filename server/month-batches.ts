@@ -188,6 +188,9 @@ export function performedIn({ entry, patient, copy, doctor }: Reported): { perfo
   const { data } = (copy ? mergeHrReporting(copy.mode, entry, copy, new HrHelper(entry).getMaxOrder()) : entry) as HrDocument;
   const { lines, problems } = linesIn(data, payers);
   const texts = new Set(problems);
+  // Who has ordered the visit pays for what is done in it. The patient isn't asked for the package, and has it from then on.
+  if (payers.customer && sectionsOf(entry.data?.balik).some((section) => textIn(section, 'id')))
+    texts.add('balík služieb nikto neplatí, dekurz má odberateľa');
   const missing = copy?.mode === hrModes.rProper ? leftOut(linesIn(entry.data, payers).lines, lines) : [];
   if (missing.length > 0) texts.add(`vo výkazníctve chýba z dekurzu: ${missing.join(', ')}`);
   if (lines.length + texts.size === 0) return nothing;
