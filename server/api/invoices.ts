@@ -15,8 +15,9 @@ type Invoice = Stored & HrDocument;
 const textIn = (section: DekurzSectionRecord | undefined, name: string): string => String(section?.value[name]?.value ?? '');
 const dateField = (date: Date): StoredFieldValue => ({ value: formatDate(date, 'DD.MM.YYYY'), props: { propValue: date.toISOString() } });
 
-/** The same bill issued today. It has no number yet: the editor takes one when the user wants it. */
-function copyOf({ id: _id, mt: _mt, dUhrada: _paid, data = {}, ...invoice }: Invoice): HrDocument {
+/** The same bill issued today, which nobody has paid. It has no number yet: the editor takes one when the user wants it. */
+function copyOf({ id: _id, mt: _mt, dUhrada: _paid, data: copied = {}, ...invoice }: Invoice): HrDocument {
+  const { 'b-pd': _receipts, ...data } = copied;
   const now = new Date();
   const renew = (document: DekurzSectionRecord): DekurzSectionRecord => {
     const days = Number.parseInt(textIn(document, 'dni'), 10) || 0;

@@ -1243,10 +1243,10 @@ test('an invoice is copied without its number, and marked as paid', async () => 
     type: 'accounting-document',
     ownerId: GENERAL,
     time: '2020-01-02T10:00:00Z',
-    data: { doklad },
+    data: { doklad, 'b-pd': [{ id: 2, order: 1, props: { type: 'b-pd' }, value: { cislo_dokladu: field('7') } }] },
   });
   const { hr, oldFa } = await make('hrs/doklad-replace', { hrId });
-  expect([hr.id, hr.data.doklad[0].value.cs.value, oldFa]).toEqual([undefined, '', 'FA1']);
+  expect([hr.id, hr.data.doklad[0].value.cs.value, hr.data['b-pd'], oldFa]).toEqual([undefined, '', undefined, 'FA1']);
   expect((await make('hrs/doklad-duplicate', { hrId })).hr.time > '2020-01-03').toBe(true);
   await make('hrs/doklad-uhradeny', { hrId, dUhrada: '2020-01-05' });
   const book = async () => (await call('GET', 'hrs/query?type=accounting-document')).body;
