@@ -1,5 +1,5 @@
 import { isTempSessionId } from 'shared/cleverData';
-import { isSameDay } from 'shared/dates';
+import { isOngoing } from 'shared/dates';
 import type { Score } from 'shared/score-calculator';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { isStillOpen } from '#libs/place';
@@ -30,10 +30,10 @@ export const createCbAppendVzorToDekurz =
       td: (summary.td ?? []).map(({ id }) => ({ id })),
       skore: (summary.score as Score | undefined)?.score ?? null,
     };
-    const isOfToday = isSameDay(selCurrentPatientSession(state)?.time, new Date());
+    const isCurrent = isOngoing(selCurrentPatientSession(state)?.time);
     const entry = selSeesSessionEditor(state) ? selCurrentPatientSessionId(state) : null;
     createCbGotoPatient(null, selPreferredPatientSessionMode(state), isTempSessionId(entry) ? null : entry, {
-      forcePrepareNewSession: !isOfToday,
+      forcePrepareNewSession: !isCurrent,
       applyDekurz: { template: { ...template, vars: { ...template.vars, ...variables, ...known } } },
     })();
   };

@@ -196,6 +196,15 @@ const dayOf = (moment: unknown): number => startOf(new Date((moment ?? Number.Na
 /** Of two moments, as dates or as they are stored. What is none is on no day. */
 export const isSameDay = (one: unknown, other: unknown): boolean => dayOf(one) === dayOf(other);
 
+/** In hours. Who works by day has longer nights. */
+const LONGEST_VISIT = 10;
+
+/** Whether a visit of that time may still go on: it is of today, or was begun in the night that isn't over. */
+export function isOngoing(moment: unknown, now = new Date()): boolean {
+  const begun = toDate(moment);
+  return isSameDay(begun, now) || Boolean(begun && begun <= now && begun > moveDate(now, -LONGEST_VISIT, 'h'));
+}
+
 /** Whole units from `from` to `date`, cut toward zero; negative when `date` is the earlier one. */
 export function dateDifference(date: Date, from: Date, unit: DateUnit): number {
   if (date < from) return 0 - dateDifference(from, date, unit);

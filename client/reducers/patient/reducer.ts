@@ -1,7 +1,7 @@
 import equal from 'fast-deep-equal';
 import { getTempSessionId, prepareNewHr } from 'shared/cleverData';
 import { hrModes, hrStates, hrSuffix, hrTypesDontCheckAge, testHrState } from 'shared/cs/entries';
-import { endOf, startOf } from 'shared/dates';
+import { isDone, isOngoing } from 'shared/dates';
 import { mergeDeep } from 'shared/merge-deep';
 import type { PatientInfo } from 'shared/records';
 import { prefDefaults } from 'shared/settings-defaults';
@@ -62,19 +62,16 @@ const isOpen = ({ state }: SessionRecord) => testHrState(state, hrStates.open);
 /** The keys by time, whichever way the user sorts the history. */
 export const newestFirst = ({ list, sortOrder }: Collection<SessionRecord>) => (sortOrder === 'asc' ? list.toReversed() : list);
 
-/** The entry that the user goes on with when the patient is opened: his own newest of today that is open and that nobody else has. */
+/** The entry that the user goes on with when the patient is opened: his own newest that is open, of this day or night, and that nobody else has. */
 function findDefaultOpenSession(state: PatientState, patientId: string, root: StoreState): string | null {
   const { userName } = root.currentUser;
-  const now = new Date();
-  const [today, midnight] = [startOf(now, 'day').getTime(), endOf(now, 'day').getTime()];
   const node: Collection<SessionRecord> = state.sessions[patientId] ?? emptyCollection;
   const found = newestFirst(node).find((key) => {
     const entry = node.items[key];
     if (!entry || !isOpen(entry) || entry.u !== userName || entry.type.endsWith(hrSuffix.deleted)) return false;
     // What he has begun at another practice came with the patient, and is finished there.
     if (entry.ownerId && !veskAcl('edit', entry, root.currentUser)) return false;
-    const time = new Date(entry.time).getTime();
-    if (time > midnight || (time < today && !hrTypesDontCheckAge.includes(entry.type))) return false;
+    if (!isDone(entry.time) || !(isOngoing(entry.time) || hrTypesDontCheckAge.includes(entry.type))) return false;
     return !isHeldByOthers(root.app.mdSagaState, key, userName);
   });
   return found ?? null;

@@ -1,6 +1,6 @@
 import { buildFullNameFromPatientDoc, isTempPatientId, isTempSessionId, payerFor } from 'shared/cleverData';
 import { billToLabel } from 'shared/cleverUtils';
-import { formatDate } from 'shared/dates';
+import { isOngoing } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { HrAltered, PatientChanged } from 'shared/md';
 import type { HrDocument, HrReportingDocument, PatientRecord, ServerId } from 'shared/records';
@@ -123,8 +123,6 @@ export function* workRefreshHrFromMd(entryId: ServerId): Generator<unknown, void
 
 // --- The patient ----------------------------------------------------------------------------------------------------
 
-const day = (time: string | null) => formatDate(time ? new Date(time) : new Date(), 'YYYYMMDD');
-
 /**
  * Today's open entry gets payer and code of its patient. What it was given by hand stays: it isn't what the patient had `before`.
  * Answers whether somebody else pays now.
@@ -132,7 +130,7 @@ const day = (time: string | null) => formatDate(time ? new Date(time) : new Date
 export function* workFollowPatient(now: PatientRecord, before?: PatientRecord): Saga<boolean> {
   const { values, _storePatientId, refKey } = sessionDataModel;
   const isHis = refKey && isSameRecord(_storePatientId, now.id);
-  if (!isHis || isClosed(values) || day(values.time) !== day(null)) return false;
+  if (!isHis || isClosed(values) || !isOngoing(values.time || new Date())) return false;
   const { identity } = currentDataForUser(yield* select(), values.ownerId ?? undefined); // a nurse has the contracts of her doctor
   const ofPatient = ({ billTo, code }: PatientRecord) => ({
     billTo: payerFor(identity, billTo || null),

@@ -2,7 +2,7 @@ import equal from 'fast-deep-equal';
 import { jeSamoplatca } from 'shared/clever-utils/patient-codes';
 import { getTempPatientId, prepareNewPatient } from 'shared/cleverData';
 import { patientModes } from 'shared/cs/entries';
-import { formatDate } from 'shared/dates';
+import { isOngoing } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import type { PatientRecord } from 'shared/records';
 import { call, put, select, spawn } from 'typed-redux-saga';
@@ -127,7 +127,6 @@ export function* workSerPatientDataChanged({ payload }: ReturnType<typeof serPat
   );
   const { _storeSessionId: live, _storePatientId: ofPatient } = sessionDataModel;
   if (live && ofPatient === patientId) entries.set(live, sessionDataModel.values);
-  const day = (time: string | null) => formatDate(time ? new Date(time) : new Date(), 'DDMMYYYY');
   // As long as the patient had no insurer every entry was his to pay. Otherwise it was meant so. The new one may be saved already.
   const former = [
     versionOf(patientDataModel.dataToState())?.billTo,
@@ -135,7 +134,9 @@ export function* workSerPatientDataChanged({ payload }: ReturnType<typeof serPat
   ];
   const hadInsurer = !former.some(jeSamoplatca);
   const isMeant = (payer: string | null) => payer === billTo || (hadInsurer && jeSamoplatca(payer));
-  const differs = [...entries.values()].some((entry) => day(entry.time) === day(null) && (!isMeant(entry.billTo) || entry.code !== code));
+  const differs = [...entries.values()].some(
+    (entry) => isOngoing(entry.time || new Date()) && (!isMeant(entry.billTo) || entry.code !== code),
+  );
   if (!differs) return; // whoever goes on typing in the next field is left alone
   if (!isTypingCode()) blurActiveElement();
   yield* put(sagaPatientChangeZpOrCode({ patientId }));

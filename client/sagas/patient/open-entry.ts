@@ -1,7 +1,7 @@
 import { detectHrVisibility } from 'shared/clever-data/entries';
 import { isTempSessionId } from 'shared/cleverData';
 import { hrStates, hrTypesDontCheckAge, patientModes, testHrState } from 'shared/cs/entries';
-import { formatDate, isSameDay } from 'shared/dates';
+import { isDone, isOngoing, isSameDay } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { call, put, select } from 'typed-redux-saga';
 import { serverIdOf } from '#libs/record-ids';
@@ -82,10 +82,9 @@ function* refusalFor(entry: SessionRecord): Generator<unknown, string | undefine
 const heldText = (user: string) =>
   `Verozi je práve upravovaný užívateľom "${user}" na inom počítači.<br/>Musíte počkať kým uživateľ "${user}" ukončí prácu s dekurzom. Stači aby odišiel do čakárne(F7).`;
 
-/** Once for each opened patient the user is told that he writes in an entry of an earlier day. */
+/** Once for each opened patient the user is told that he writes in an entry that should be closed by now. */
 function* warnOfOldEntry({ type, time }: SessionRecord): Generator<unknown, void> {
-  const day = (date: Date) => formatDate(date, 'YYYYMMDD');
-  if (hrTypesDontCheckAge.includes(type) || day(new Date(time)) >= day(new Date())) return;
+  if (hrTypesDontCheckAge.includes(type) || !isDone(time) || isOngoing(time)) return;
   if ((yield* select(selDisableModal)) || (yield* select(selOncePerPatient, oneTimeWarningHrAge))) return;
   const text = 'Pracujete so starším dekurzum, ktorý mal byť pravdepodobne už uzatvorený.';
   yield* put(redAddUiMessage({ id: oneTimeWarningHrAge, text, when: new Date(), severity: 10, dialog: { only: true } }));
