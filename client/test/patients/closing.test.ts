@@ -87,6 +87,10 @@ test("what a doctor has prepared for today becomes her substitute's who closes i
   expect(selTakenOver(page.state(), { ...prepared, time: '2026-01-02T08:00:00Z' } as never)).toBeUndefined();
   const identities = { currentUser: { ...page.state().currentUser, ci: 'S20731020@P12345020101' } };
   expect(selTakenOver({ ...page.state(), ...identities } as never, prepared as never)).toBeUndefined();
+  vi.useFakeTimers({ now: new Date(2026, 8, 1, 0, 20), toFake: ['Date'] });
+  const takenAtNight = selTakenOver(page.state(), { ...prepared, time: new Date(2026, 7, 31, 23, 50).toISOString() } as never);
+  vi.useRealTimers();
+  expect(takenAtNight).toMatchObject({ ownerId: 'A55555020@P12345020101' });
   const printed = await currentDataForPrint(true, null, true); // before he closes it
   expect([printed.s, printed.u.identity?.code]).toEqual([expect.objectContaining({ ownerId: 'A55555020@P12345020101' }), 'A55555020']);
   await cbCloseDekurz();
