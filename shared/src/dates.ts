@@ -197,7 +197,7 @@ const dayOf = (moment: unknown): number => startOf(new Date((moment ?? Number.Na
 export const isSameDay = (one: unknown, other: unknown): boolean => dayOf(one) === dayOf(other);
 
 /** In hours. Who works by day has longer nights. */
-const LONGEST_VISIT = 10;
+const LONGEST_VISIT = 8;
 
 /** Whether a visit of that time may still go on: it is of today, or was begun in the night that isn't over. */
 export function isOngoing(moment: unknown, now = new Date()): boolean {
