@@ -57,6 +57,13 @@ test('a drug with the caret in it stays the same drug when the next prescription
   ]);
 });
 
+test('in a narrow entry a drug is read to its end, where its strength stands', async () => {
+  editor.el.style.cssText = 'container-type: inline-size; width: 200px';
+  await prescribe({ kat: 'A' });
+  const { scrollWidth, clientWidth } = editor.field('id');
+  expect([clientWidth < 150, scrollWidth <= clientWidth]).toEqual([true, true]);
+});
+
 test('"r." is a prescription: the drug comes from the list, the dosage in words, the patient sees what he pays', async () => {
   await prescribe({ dpl: 1.5, kat: 'A', gp: 1 });
   expect(query).toBe('@liek @potravina ');
