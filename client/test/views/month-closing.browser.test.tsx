@@ -54,6 +54,9 @@ test('a month is closed for the payers that are ticked, and exported once the se
     ['Union', true],
     ['Sociálna poisť.', true],
   ]);
+  await userEvent.tab();
+  const [ringed, offset] = [document.activeElement as Element, 'outlineOffset'] as const;
+  expect([ringed.ariaLabel, Number.parseInt(getComputedStyle(ringed)[offset], 10) > 0]).toEqual(['DÔVERA', true]); // else blue lies in blue
   expect(document.querySelector('.attention')?.textContent).toBe('Ďalšie číslo FA bude "FA2026/0007"!');
   await userEvent.click(boxes()[2] as Element);
   await confirm();
