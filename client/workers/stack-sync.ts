@@ -164,7 +164,47 @@ function isOutdated(payload: StackSetupPayload, mode: number): boolean {
   return payload.recreate || (mode === FILTERED ? hashOf(payload) !== payload.storedHash : Boolean(payload.storedHash));
 }
 
+const isOpen = (database: PouchDB): Promise<boolean> =>
+  database.info().then(
+    () => true,
+    () => false,
+  );
+
+/** Whether the browser can store something. A database that finds no room while it is opened never comes, nor do those after it. */
+const hasRoom = (): Promise<boolean> =>
+  new Promise((done) => {
+    const request = indexedDB.open('room', Date.now());
+    request.onupgradeneeded = () => {
+      const { result } = request;
+      if (result.objectStoreNames.contains('bytes')) result.deleteObjectStore('bytes');
+      result.createObjectStore('bytes').put(crypto.getRandomValues(new Uint8Array(65_536)), 0);
+    };
+    request.onsuccess = () => {
+      request.result.close();
+      done(true);
+    };
+    request.onerror = () => done(false);
+  });
+
+let check: ReturnType<typeof setTimeout> | undefined;
+/**
+ * Where the disk is full for a moment, the browser closes the database for good, and tells nobody: the list would stay as it was. It is
+ * opened anew as soon as there is some room.
+ */
+function keepOpen(payload: StackSetupPayload): void {
+  clearTimeout(check);
+  const own = setTimeout(async () => {
+    const isLost = db && !(await isOpen(db)) && (await hasRoom());
+    if (check !== own) return; // it was closed on purpose
+    if (isLost) await reopen(payload);
+    else keepOpen(payload);
+  }, PATIENCE);
+  check = own;
+}
+
 async function close(): Promise<void> {
+  clearTimeout(check);
+  check = undefined;
   stopHearing();
   unwatch();
   await live?.stop();
@@ -190,6 +230,7 @@ async function setup(payload: StackSetupPayload, isNew = false): Promise<void> {
   if (isWanted && mode === ALL) tell({ type: 'stackHash' });
   else if (isWanted && isOther) tell({ type: 'stackHash', payload: hashOf(payload) });
   stopHearing = onRenewal(db.name, () => void reopen(payload));
+  keepOpen(payload);
   if (!remote) {
     watch(db);
     finishSetup('stackSet');
