@@ -464,6 +464,18 @@ test('whose card it is can be read where there is little room', async () => {
   expect([name.scrollWidth, page.getByLabelText('Poradie').elements().length]).toEqual([name.clientWidth, 1]);
 });
 
+test('in a narrow form numbers are read to their last digit', async () => {
+  await show(
+    <div style={{ width: 395 }}>
+      <Demographics hidden={false} />
+    </div>,
+  );
+  patientDataModel.pullFromStore({ id: 'a', code: '6057255930', rc: '605725/5930', telephone: '+421918380828' }, 'a');
+  await expect.element(page.getByLabelText('Rodné číslo')).toHaveValue('605725/5930');
+  const inputs = ['rc', 'telephone'].map((id) => document.getElementById(id) as HTMLInputElement);
+  expect(inputs.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
+});
+
 test('what an insurer answers online is offered for his patients, where the practice uses it', async () => {
   const identities = { [CI]: identity(CI, ['lekar'], { config: { blo: { enable: 1 }, vszp: { enable: 0 } } }) };
   const { dispatched } = await show(<CardHeader />, { identities });
