@@ -5,7 +5,7 @@ import type { Section } from './sections.ts';
 import { textOf } from './stored-texts.ts';
 
 /** The section of a kind that the patient had got last before the one that is copied; with a field's name, the last one that fills it in. */
-export type FindLast = (code: string, name?: string) => DekurzSectionRecord | false;
+type FindLast = (code: string, name?: string) => DekurzSectionRecord | false;
 
 /** New sections may begin with what the patient's last ones said. As long as nobody has changed it, it is true of him alone. */
 export const takenOver = (html: string, types: readonly Section[], find: FindLast): readonly string[] =>

@@ -1,11 +1,12 @@
 import { ANAMNESES } from 'shared/anamneses';
-import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
+import type { DekurzJSON } from 'shared/entry-json';
 import { carryEntry } from '../carry.ts';
 import { textToHtml } from '../clean-html.ts';
 import { originOf, packCopied, unpackCopied } from '../copied-sections.ts';
 import { dekurzToJSON, escapeText, JSONToDekurz } from '../data.ts';
 import { dekurzToLines } from '../dekurz-to-text.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
+import type { LastSection } from '../sections.ts';
 import { takenOver } from '../taken-over.ts';
 import { writeNode } from '../write-html.ts';
 import { focusSection, getContext, rememberCaret } from './context.ts';
@@ -19,11 +20,7 @@ import { deleteSelection, mayWrite } from './typing.ts';
 
 interface Helpers {
   /** Before the entry that is open, unless a time is given. */
-  readonly findLastSectionInHistory?: (
-    code: string,
-    before?: string,
-    name?: string,
-  ) => (DekurzSectionRecord & { readonly entryId?: unknown }) | false;
+  readonly findLastSectionInHistory?: (code: string, before?: string, name?: string) => LastSection | false;
 }
 const helpersOf = (editor: EditorMultiCtl) => (editor.getAppData('editorHelpers')() ?? {}) as Helpers;
 
@@ -81,8 +78,8 @@ export function pasteText(editor: EditorMultiCtl, html: string, dropStyles = fal
 function besideHeld(editor: EditorMultiCtl, data: DekurzJSON): DekurzJSON {
   const { findLastSectionInHistory: find } = helpersOf(editor);
   const marked = ANAMNESES.flatMap((code) => {
-    const { entryId } = (data[code] && find?.(code)) || {};
-    return entryId ? [[code, data[code]?.map((each) => ({ ...each, props: { ...each.props, beside: String(entryId) } }))]] : [];
+    const { entryId: beside } = (data[code] && find?.(code)) || {};
+    return beside ? [[code, data[code]?.map((each) => ({ ...each, props: { ...each.props, beside } }))]] : [];
   });
   return { ...data, ...Object.fromEntries(marked) };
 }
