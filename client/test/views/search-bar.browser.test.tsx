@@ -448,6 +448,22 @@ test('who writes on behind Enter writes for nobody until he has seen whom he has
   expect(hasTypedAhead()).toBe(false);
 });
 
+test('who writes on behind Enter has not seen whom he has found, however fast the server is', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov');
+  await pause(60);
+  await userEvent.keyboard('{Enter}');
+  await pause(60);
+  await userEvent.keyboard('Kašle');
+  await pause(600);
+  expect([search.opened(), hasTypedAhead()]).toEqual([[], true]);
+  await pause(600);
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  await expect.poll(search.opened).toEqual(['Nováková']);
+  await userEvent.keyboard('{Escape}');
+});
+
 const rows = () => [...document.querySelectorAll<HTMLElement>('.actions-dropdown li:not(.hidden, .search)')].map((row) => row.textContent);
 const line = () => field.element().textContent?.replaceAll('\u00a0', ' ');
 

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import { useSelector } from 'react-redux';
 import { matchesKey, pressKind } from 'shared/keys';
 import type { SearchItem } from 'shared/search-result';
@@ -36,7 +36,7 @@ import { SpeedDialDropdown, speedDialActive } from '#resources/navigation/speed-
 
 const PAGE = 10;
 const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky.', autoremove: 3000 };
-/** What is highlighted for a shorter time nobody has seen. */
+/** What is highlighted for a shorter time nobody has seen, and who writes on behind a key does so within it. */
 const SEEN = 300;
 
 /** What can be done with all selected results at once; nothing in common, and the speed dial stays as it was. */
@@ -108,8 +108,12 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
   };
   /** The result that was highlighted last for who asked, and since when. */
   const highlighted = useRef<{ readonly itemId: string; readonly token: unknown; readonly since: number }>(undefined);
+  /** When the text became what it is: behind its last letter he has to look at the list again. */
+  const typed = useRef({ text: line.text, at: 0 });
+  /** The key for the first of several comes so soon behind the text that he can't have seen whom he has found. */
+  const isHasty = () => !token && results.length > 1 && focusedIndex === 0 && Date.now() - typed.current.at < SEEN;
   /**
-   * Enter came before these results. An entry gets of them only what was surely meant, by what was highlighted, by its code or as
+   * Enter came before anybody saw these results. An entry gets of them only what was surely meant, by what was highlighted, by its code or as
    * the only one: other drugs may bear the same name. So may other patients: whoever has begun to write has to see whose record it is, and
    * of those who are only put into the waiting room or the calendar nobody would see it.
    */
@@ -124,10 +128,16 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
     if (currentSearch().isOpen) letChoose();
   };
 
-  // The key came too early, and has waited for this answer.
+  const [, reconsider] = useReducer((count: number) => count + 1, 0);
+  // The key came too early, and has waited for this answer. Of several the first is opened only if he doesn't write on at once.
   useEffect(() => {
     const press = early.current;
     if (!press || !isOpen || !isAnswered) return;
+    const left = press.timeStamp + SEEN - performance.now();
+    if (!token && results.length > 1 && press.key === 'Enter' && !hasTypedAhead() && left > 0) {
+      const timer = setTimeout(reconsider, left);
+      return () => clearTimeout(timer);
+    }
     early.current = undefined;
     chooseUnseen(press);
   });
@@ -180,12 +190,15 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
       if (Date.now() - (highlighted.current?.since ?? 0) < SEEN) highlighted.current = undefined;
       waitForAnswer(press);
     } else if (token && !focused) refuse();
-    else choose(focused);
+    else if (isHasty()) {
+      waitForAnswer(press);
+      reconsider();
+    } else choose(focused);
   };
   const isSelecting = selectedIds.length > 0;
-  const isEarly = !isAnswered && !isSelecting && !token && line.text.trim() !== '';
+  const isEarly = () => (!isAnswered || isHasty()) && !isSelecting && !token && line.text.trim() !== '';
   /** The first one that is pressed and applies takes the key. */
-  const bindings: readonly (readonly [BindingName, (event: KeyboardEvent) => unknown, applies?: boolean])[] = [
+  const bindings = (): readonly (readonly [BindingName, (event: KeyboardEvent) => unknown, applies?: boolean])[] => [
     ['sbChangeViewMode', changeViewMode],
     ['sbEnrichResults', enrich],
     ['sbCreateShowOptions', () => showCreateOptions(line)],
@@ -209,8 +222,8 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
     ['next', leaveField, Boolean(token)],
     ['sbShowAllActions', () => isAnswered && showActions(focusedIndex), !isSelecting],
     ['sbDefaultAction', enter, !isSelecting],
-    ['sbAddToCakaren', enter, isEarly],
-    ['sbAddToCalendar', enter, isEarly],
+    ['sbAddToCakaren', enter, isEarly()],
+    ['sbAddToCalendar', enter, isEarly()],
   ];
   const onKey = (event: KeyboardEvent): boolean => {
     if (speedDialActive('search')) return false;
@@ -222,7 +235,7 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
     const isPressed = (keyShortcut: string | undefined) => Boolean(keyShortcut && matchesKey(keyShortcut, event));
     // What is offered for all selected ones has its key before the one that is highlighted.
     const item = isSelecting ? availableOf(speedDial.items).find(({ keyShortcut }) => isPressed(keyShortcut)) : undefined;
-    const bound = !item && bindings.find(([name, , applies]) => applies !== false && isPressed(String(hotkeyMap[name])))?.[1];
+    const bound = !item && bindings().find(([name, , applies]) => applies !== false && isPressed(String(hotkeyMap[name])))?.[1];
     if (bound) {
       bound(event);
       return true;
@@ -234,6 +247,7 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
   };
   useLayoutEffect(() => {
     keys.current = onKey;
+    if (typed.current.text !== line.text) typed.current = { text: line.text, at: Date.now() };
     if (!isOpen || highlighted.current?.token !== token) highlighted.current = undefined;
     if (early.current) return;
     // Keys that waited are typed faster than anybody can look.
