@@ -29,9 +29,10 @@ import { withOwnFiles } from '#libs/own-files';
 import { copyToClipboard } from '#libs/page-helpers';
 import { globalState } from '#libs/store';
 import { qvDispatchUiMessage } from '#libs/window-functions';
-import { type CurrentUserState, selCurrentUserIdentity } from '#reducers/current-user';
+import { type CurrentUserState, selCurrentUserIdentity, selGetIdentity } from '#reducers/current-user';
 import {
   selCountedHrs,
+  selCurrentPatientSession,
   selCurrentPatientSessionId,
   selCurrentPatientSessionsItems,
   selCurrentPatientSessionsItemsNotDeleted,
@@ -120,12 +121,14 @@ function refreshed(stored: StoredFieldValue, reference: Reference, items: CodeSy
   return { value: value || stored.value, props: { idClassid: found.list, ...Object.fromEntries(kept), ...current } };
 }
 
-/** A package of services is sold with the price and the content that the practice has given it since. */
+/** A package of services is sold with the price and the content that the practice has given it since: the one that bills the open entry. */
 function asOffered(record: DekurzSectionRecord): DekurzSectionRecord {
   const stored = record.value.id;
   const type = record.props.type === 'balik' && stored?.props.propValue ? typeOf('balik')?.clone().reset() : undefined;
   if (!type || !stored) return record;
-  type.setContext({ appData: { currentUserIdentity: () => selCurrentUserIdentity(globalState()) } });
+  const state = globalState();
+  const identity = selGetIdentity(state, selCurrentPatientSession(state)?.ownerId) ?? selCurrentUserIdentity(state);
+  type.setContext({ appData: { currentUserIdentity: () => identity } });
   const field = type.byName('id') as FieldList;
   const offered = (field.values as readonly ListItem[]).find(({ id }) => String(id) === String(stored.props.propValue));
   field.setValue(offered);
