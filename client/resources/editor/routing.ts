@@ -21,6 +21,7 @@ import { selectFolderDialog } from '#libs/host-messages';
 import { eventAggregator, type PageEvents } from '#libs/page-events';
 import { copyToClipboard } from '#libs/page-helpers';
 import { dispatch, globalState } from '#libs/store';
+import { keepTypingForSearch } from '#libs/type-ahead';
 import { blurActiveElement } from '#libs/view-models';
 import { statusBarMessage, statusBarStatus } from '#reducers/app';
 import { redAddUiMessage, redCleanMessages } from '#reducers/messages';
@@ -313,6 +314,7 @@ export class EditorRouting {
     const codes = instance._searchSections ? instance._searchSections.join(',') : ctl?.sectionCodeToShortcut(instance.code);
     if (!codes) return;
     const query = `@zz t=s s=${[codes, searchString].filter(Boolean).join(' ')}${endCharacter}`;
+    keepTypingForSearch();
     search(query, { context: 'section-history-search', contextParams: { askedFor: node.dataset.xId }, token: false });
   }
 

@@ -119,6 +119,24 @@ test('letters behind the key for prints wait for the search bar', async () => {
   await expect.element(line).toHaveValue('vys');
 });
 
+test('an Escape right behind the key for prints closes them when they come, and what is typed behind it goes on in the text', async () => {
+  const { text, render } = await listen();
+  await press('{F5}{Escape}vys');
+  render(
+    <>
+      <search className="search-bar">
+        <input aria-label="hľadať" onKeyDown={({ key }) => key === 'Escape' && (text.element() as HTMLElement).focus()} />
+      </search>
+      <textarea aria-label="text" />
+    </>,
+  );
+  const line = page.getByLabelText('hľadať');
+  await expect.element(line).toBeVisible();
+  (line.element() as HTMLElement).focus();
+  await expect.element(text).toHaveValue('vys');
+  await expect.element(line).toHaveValue('');
+});
+
 test('an Enter right behind the key that ends the visit stays out of its text, where the caret may come back', async () => {
   const { render } = await listen();
   render(
