@@ -200,8 +200,8 @@ export const isSameDay = (one: unknown, other: unknown): boolean => dayOf(one) =
 const LONGEST_VISIT = 8;
 
 /** Whether a visit of that time may still go on: it is of today, or was begun in the night that isn't over. */
-export function isOngoing(moment: unknown, now = new Date()): boolean {
-  const begun = toDate(moment);
+export function isOngoing(moment: unknown): boolean {
+  const [begun, now] = [toDate(moment), new Date()];
   return isSameDay(begun, now) || Boolean(begun && begun <= now && begun > moveDate(now, -LONGEST_VISIT, 'h'));
 }
 
