@@ -269,7 +269,7 @@ async function replicate(local: PouchDB, server: PouchDB, filter: Exchange): Pro
   finishSetup('stackInit');
 }
 
-/** Another window has made the database anew. */
+/** Another window has made the database anew, or the browser has closed it. */
 async function reopen(payload: StackSetupPayload): Promise<void> {
   try {
     await close();
