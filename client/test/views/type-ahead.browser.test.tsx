@@ -9,6 +9,11 @@ import { show } from './page.tsx';
 const field = (label: string) => page.getByLabelText(label);
 const focus = (label: string) => (field(label).element() as HTMLElement).focus();
 
+function hear(listener: (press: KeyboardEvent) => void): void {
+  window.addEventListener('keydown', listener);
+  onTestFinished(() => window.removeEventListener('keydown', listener));
+}
+
 /** A form, a field beside it, and a promise that the test keeps. */
 async function showForm() {
   const shown = await show(
@@ -95,8 +100,7 @@ test('who is in the middle of a sentence when nothing comes of its place has it 
   focus('Inde'); // as the record that stays open in place of the other
   await userEvent.keyboard('li');
   const heard = vi.fn();
-  addEventListener('keydown', heard);
-  onTestFinished(() => removeEventListener('keydown', heard));
+  hear(heard);
   await userEvent.keyboard('{Alt>}k{/Alt} hlava');
   await expect.poll(told).toEqual(['„boli hlava“ sa nikam nezapísalo.']);
   expect(heard.mock.calls.filter(([{ key }]) => key === 'k')).toEqual([]); // it was meant for the other record
@@ -177,9 +181,7 @@ test('on a computer that never comes to rest the keys go on all the same', async
 test('an Escape behind what is being typed again is for the list that was opened there, and takes no word back', async () => {
   const { store, arrive, told } = await showForm();
   const heard: string[] = [];
-  const onKey = ({ key, isTrusted }: KeyboardEvent) => void (isTrusted || heard.push(key));
-  window.addEventListener('keydown', onKey);
-  onTestFinished(() => window.removeEventListener('keydown', onKey));
+  hear(({ key, isTrusted }) => void (isTrusted || heard.push(key)));
   store.dispatch(redAppBusy());
   await userEvent.keyboard('a{F2}');
   focus('Ulica');
@@ -194,14 +196,12 @@ test('an Escape behind what is being typed again is for the list that was opened
 test('a key that leads away waits until the page is free; what is typed behind it belongs to what it opens', async () => {
   const { store, arrive } = await showForm();
   // The second place is there only after a letter was typed.
-  const onKey = ({ key }: KeyboardEvent) => {
+  hear(({ key }) => {
     if (key !== 'F7') return;
     (document.activeElement as HTMLElement).blur();
     keepTyping(focusOn('[aria-label="Inde"]'));
     setTimeout(() => focus('Inde'), 50);
-  };
-  window.addEventListener('keydown', onKey);
-  onTestFinished(() => window.removeEventListener('keydown', onKey));
+  });
   store.dispatch(redAppBusy());
   await userEvent.keyboard('ab{F7}cd');
   focus('Ulica');
