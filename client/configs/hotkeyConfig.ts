@@ -4,6 +4,7 @@ import hotkeyMap, { type BindingName } from '#configs/hotkeyMap';
 import {
   cmdCalendarRezervuj,
   createCbDispatchSearch,
+  createCbGotoOpenEntry,
   createCbGotoPatient,
   createCbNavigateTo,
   createCbSearchTerms,
@@ -23,11 +24,9 @@ import { selForPatient } from '#reducers/appointments';
 import { onlyForAdmin, selCurrentUser, serCuLogout } from '#reducers/current-user';
 import { sagaMemoEdit, sagaMemoView } from '#reducers/memo';
 import {
-  type PatientMode,
   sagaOpenPatientOverview,
   selCurrentPatient,
   selCurrentPatientId,
-  selCurrentPatientSessionId,
   selSeesHistory,
   selSession,
   serExportPatient,
@@ -72,8 +71,6 @@ function toggleSpeedDial(): void {
 }
 
 // --- Patients, search and documents
-
-const onCurrentEntry = (mode: PatientMode) => () => createCbGotoPatient(null, mode, selCurrentPatientSessionId(globalState()))();
 
 const hasPatient = () => Boolean(selCurrentPatientId(globalState()));
 
@@ -151,7 +148,7 @@ async function searchInPage(): Promise<void> {
 function toggleCalendar(): void {
   const state = globalState();
   if (selRouteName(state) !== 'calendar') createCbNavigateTo('calendar')();
-  else if (selCurrentPatient(state)) createCbGotoPatient()();
+  else if (selCurrentPatient(state)) createCbGotoOpenEntry()();
   else createCbNavigateTo('stack')();
 }
 
@@ -243,7 +240,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   finishSessionForce: keys('pagePacientCloseDekurzForce', { caption: 'Vynútene uzatvoriť dekurz' }),
   finishSessionForceNotEVysetrenie: keys('pagePacientCloseDekurzNotEVysetrenie', { caption: 'Uzatvoriť dekurz (bez eVysetrenie)' }),
   finishSessionRunPlugins: keys('pagePacientRunPlugins', { caption: 'Odoslať predpisy/komunikáciu' }),
-  showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoPatient() }),
+  showPatientCard: keys('pagePacient', { caption: 'Späť na pacienta', category: 'Obrazovky', exec: createCbGotoOpenEntry() }),
   showStack: keys('pageStack', { caption: 'Čakáreň', category: 'Obrazovky', exec: createCbNavigateTo('stack') }),
   _showStack: keys('_pageStack', { exec: createCbNavigateTo('stack') }),
   showCalendar: keys('pageCalendar', { caption: 'Kalendár', category: 'Obrazovky', exec: toggleCalendar }),
@@ -267,7 +264,11 @@ export const globalHotkeyHelp: HotkeyTable = {
     category: 'Karta pacienta',
     exec: createCbGotoPatient(null, MODE_DEMOGRAPHICS),
   }),
-  showPatientSession: keys('pagePacientSession', { caption: 'Vyšetrenie', category: 'Karta pacienta', exec: onCurrentEntry(MODE_SESSION) }),
+  showPatientSession: keys('pagePacientSession', {
+    caption: 'Vyšetrenie',
+    category: 'Karta pacienta',
+    exec: createCbGotoOpenEntry(MODE_SESSION),
+  }),
   showPatientLog: keys('pagePacientLog', {
     caption: 'Komunikačný log',
     category: 'Karta pacienta',
@@ -276,12 +277,12 @@ export const globalHotkeyHelp: HotkeyTable = {
   showPatientHistory: keys('pagePacientHistory', {
     caption: 'História',
     category: 'Karta pacienta',
-    exec: () => createCbGotoPatient(null, MODE_HISTORY, selCurrentPatientSessionId(globalState()))(),
+    exec: createCbGotoOpenEntry(MODE_HISTORY),
   }),
   showPatientSplit: keys('pagePacientSplit', {
     caption: 'História & vyšetrenie',
     category: 'Karta pacienta',
-    exec: onCurrentEntry(MODE_SPLIT),
+    exec: createCbGotoOpenEntry(MODE_SPLIT),
   }),
   toggleMaskPanel: keys('maskPanel', {
     caption: 'Filtrovať históriu',

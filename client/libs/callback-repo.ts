@@ -45,6 +45,7 @@ import {
   sagaNavigateToHr,
   selCurrentPatientId,
   selCurrentPatientMode,
+  selCurrentPatientSessionId,
   selPlace,
   selSeesHistory,
   selSeesReportingEditor,
@@ -162,6 +163,12 @@ export const createCbGotoPatient =
     const opening = { allowEditClosed: false, ...options, patientId: target, changeMode, ...(sessionId && { sessionId }) };
     openInCard(leaves ? { ...opening, cbDone } : opening, needsEntry);
   };
+
+/** Shows the card with the entry that is open, be it from another page. Nothing is left, so nothing has to be saved or decided before. */
+export const createCbGotoOpenEntry =
+  (mode: PatientMode | null = null): Callback =>
+  () =>
+    createCbGotoPatient(null, mode, selCurrentPatientSessionId(globalState()))();
 
 const isSplit = () => selCurrentPatientMode(globalState()) === patientModes.MODE_SPLIT;
 

@@ -3,7 +3,7 @@ import '../resources/entry/session.css';
 import { Textarea, TextInput } from '@mantine/core';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { sessionInfo } from '#configs/session-info';
-import { createCbGotoPatient, createCbNavigateTo } from '#libs/callback-repo';
+import { createCbGotoOpenEntry, createCbNavigateTo } from '#libs/callback-repo';
 import { openPrompt } from '#libs/dialogs';
 import { dispatch, globalState } from '#libs/store';
 import { keepTyping, leadOn } from '#libs/type-ahead';
@@ -70,7 +70,7 @@ function actionsOf(model: TemplateModel): readonly SpeedDialItem[] {
   const isAvailable = () => Boolean(model.record._id) && !model.isFrozen();
   const save = () => {
     blurActiveElement();
-    if (selCurrentPatientId(globalState())) createCbGotoPatient()();
+    if (selCurrentPatientId(globalState())) createCbGotoOpenEntry()();
     else createCbNavigateTo('stack')();
   };
   const remove = async () => {
