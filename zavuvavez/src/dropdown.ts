@@ -458,7 +458,7 @@ export class Dropdown<T = unknown> extends DropdownSettings<T> {
 
 type Size = Pick<Box, 'width' | 'height'>;
 
-const startsWith = (key: string, text: string) => key.toLowerCase().startsWith(text.toLowerCase());
+export const startsWith = (key: string, text: string): boolean => key.toLowerCase().startsWith(text.toLowerCase());
 
 function stop(event: Event): void {
   event.preventDefault();

@@ -238,7 +238,9 @@ describe('a list', () => {
     expect([focused(), rows()]).toEqual(['x', []]);
   });
 
-  test('letters that were to find an entry are no value', async () => {
+  test('letters that were to find an entry are no value; what finds none is told', async () => {
+    const told: unknown[] = [];
+    editor.elEdit.addEventListener('multi-editor:ui-message', (event) => told.push((event as CustomEvent).detail.text));
     load('lists');
     editor.focusField('reason');
     await settle();
@@ -249,6 +251,12 @@ describe('a list', () => {
     await press('{F2}od');
     editor.focusField('last');
     expect(values('lists').reason).toEqual(field(''));
+    told.length = 0;
+    editor.focusField('reason');
+    await settle();
+    await press('bolí hlava');
+    editor.focusField('last');
+    expect([values('lists').reason, told]).toEqual([field(''), ['„bolí hlava“ sa nikam nezapísalo: v zozname to nie je.']]);
   });
 
   test('an item can hand over to a search, whose picks it offers later', async () => {

@@ -1,7 +1,8 @@
 import { formatDate, moveDate, startOf } from 'shared/dates';
+import { escapeHtml } from 'shared/escape-html';
 import { mergeDeep } from 'shared/merge-deep';
 import { htmlToText } from '../clean-html.ts';
-import { Dropdown, type DropdownItem, type DropdownOptions } from '../dropdown.ts';
+import { Dropdown, type DropdownItem, type DropdownOptions, startsWith } from '../dropdown.ts';
 import { ExpandHistory, type PickedValue } from '../expand-history.ts';
 import { Field, type FieldInput, isGuarded, OPEN_ON_HOTKEY, type OpenOptions, type ValueRecord } from '../field.ts';
 import { showMessage } from '../message.ts';
@@ -134,12 +135,22 @@ export class FieldList extends Field {
     dropdown.onClose = () => {
       this._withNode(node, () => {
         this.allowUserOverride(takesText);
-        if (takesText === false && this.valueChanged()) this.setValue();
+        if (takesText === false && this.valueChanged()) {
+          this._tellUnchosen(node, dropdown);
+          this.setValue();
+        }
         if (this.editor) this.editor._dropdownOpened = false;
         this._closeCustomEditor();
         if (takesText === false) this._guardTyping();
       });
     };
+  }
+
+  /** Letters that find an entry were for that. Whoever writes something else here may not have seen where the caret is. */
+  private _tellUnchosen(node: HTMLElement, { items }: Dropdown<Choice>): void {
+    const typed = node.textContent.trim();
+    if (typed.length < 2 || items.some((item) => item && startsWith(item.key, typed))) return;
+    this.editor?.uiMessage({ text: escapeHtml(`„${typed}“ sa nikam nezapísalo: v zozname to nie je.`), severity: 5, when: new Date() });
   }
 
   private async _rememberedEntries(history: ExpandHistory): Promise<DropdownItem<Choice>[]> {
