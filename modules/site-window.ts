@@ -31,15 +31,20 @@ export async function askedAddress(
   return url;
 }
 
+/** A notice for who works in a site's window. */
+export async function tellAt(window: ShellWindow, { desktop }: Pick<Host, 'desktop'>, text: string): Promise<void> {
+  await desktop.dialogs.message({ title: 'Informácia', text, buttons: ['Ok'] });
+  // The box gives the focus back to the window from which the site was asked for. The user may have closed the site's by now.
+  await window.focus().catch(() => {});
+}
+
 /** The user has to finish with an open window first: it may hold what he has typed. */
-export async function showOpenSite({ shell, desktop }: Pick<Host, 'shell' | 'desktop'>, name: string, notice: string): Promise<boolean> {
-  const window = shell.window(name);
+export async function showOpenSite(host: Pick<Host, 'shell' | 'desktop'>, name: string, notice: string): Promise<boolean> {
+  const window = host.shell.window(name);
   if (!window) return false;
   if ((await window.bounds()).state === 'minimized') await window.setState('maximized');
   await window.focus();
-  await desktop.dialogs.message({ title: 'Informácia', text: notice, buttons: ['Ok'] });
-  // The box gives the focus back to the window from which the site was asked for. The user may have closed the site's by now.
-  await window.focus().catch(() => {});
+  await tellAt(window, host, notice);
   return true;
 }
 
