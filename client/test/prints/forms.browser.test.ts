@@ -52,6 +52,10 @@ const r = entry({ r: sections('r', {}) });
 const pp = entry({ pp: sections('pp', {}) });
 const vv = (code: string, type?: string) => entry({ vv: sections('vv', { id: { id: code } }) }, type);
 const td = (chosen?: number) => entry({ td: sections('td', { dispenzarizacia: { propValue: chosen } }) });
+const injection = (dpl: number) => ({
+  ...entry({ pl: sections('pl', { id: { id: '00502' }, uhradazp: { propValue: 2 }, dpl: { propValue: dpl } }) }),
+  billTo: '24',
+});
 const vaccination = (id: string) => entry({ oc: sections('oc', { id: { id } }), ol: [] });
 
 test.each([
@@ -73,6 +77,9 @@ test.each([
   ['oc-certifikat', entry({ oc: [] }), undefined, 'dekurz neobsahuje sekcie oc a ol'],
   ['vykony-sumarizacia', vv('60', 'promotion'), undefined, 'typ dekurzu je ponuka'],
   ['vykony-sumarizacia-ponuka', vv('60', 'promotion'), undefined, { priority: 2000 }],
+  // The patient pays for nothing but a part of an injection, or not even that.
+  ['doklad-vykony', injection(3), undefined, { priority: 2000 }],
+  ['doklad-vykony', injection(0), undefined, 'dekurz neobsahuje vykázaný výkon'],
   ['ziadanka-senica', r, undefined, 'dekurz neobsahuje žiadnu lab sekciu'],
   ['labvys', null, undefined, 'je nutné otvoriť záznam histórie'],
   ['stomatologia-preventivka', null, undefined, true],
