@@ -211,17 +211,20 @@ export function performedIn({ entry, patient, copy, doctor, leftBy }: Reported):
 
 /**
  * Price lists have no dates: a visit that is typed up after the new year's list is there has its prices, and those of January have the old
- * ones until it is. What a doctor has billed a payer at another price than mostly in the month is told.
+ * ones until it is. What a doctor bills a payer at another price than mostly in the month is told, also of what comes after its batch.
  */
-export function oddlyPriced(performed: readonly Performed[]): readonly { readonly line: Performed; readonly text: string }[] {
-  const lines = performed.filter(({ price, amount }) => price && amount === undefined);
+export function oddlyPriced(
+  performed: readonly Performed[],
+  billed: readonly Performed[],
+): readonly { readonly line: Performed; readonly text: string }[] {
+  const hasPrice = ({ count, price, amount }: Performed) => count && price && amount === undefined;
   const keyOf = ({ doctor, zp, code }: Performed) => `${doctor} ${zp} ${code}`;
   const prices = new Map<string, Map<number, number>>();
-  for (const line of lines) {
+  for (const line of [...billed, ...performed].filter(hasPrice)) {
     const its = prices.get(keyOf(line)) ?? new Map<number, number>();
     prices.set(keyOf(line), its.set(line.price, (its.get(line.price) ?? 0) + 1));
   }
-  return lines.flatMap((line) => {
+  return performed.filter(hasPrice).flatMap((line) => {
     const its = [...(prices.get(keyOf(line)) ?? [])];
     const [usual = line.price] = its.reduce((one, other) => (other[1] > one[1] ? other : one));
     const [own, others] = [line.price, usual].map((price) => asCurrency(price / 100));
