@@ -8,6 +8,9 @@ import { storedText } from './html-to-text.ts';
  */
 export type Sending = 'not yet' | 'on its way' | 'unclear' | 'out' | 'withdrawn';
 
+/** A page that closes an entry takes no key until it hears what has left the practice; nobody waits longer than this. */
+export const LONGEST_CLOSING = 30_000;
+
 /** The prescriptions that go to pharmacies when their entry is closed. What the patient pays himself he gets on paper. */
 export const sentToPharmacies: readonly string[] = ['r', 'r-ml', 'pp'];
 

@@ -44,12 +44,20 @@ function* tellOfCancelled(place: Place): Generator<unknown, void> {
   yield* call(focusEditorIfPossible);
 }
 
-/** An entry that was closed is written in again; its state is remembered for the server. */
-export function* workOpenClosedEntryForEdit(entry: SessionRecord, patientId: string, sessionId: string): Generator<unknown, void> {
+/**
+ * An entry that was closed is written in again; its state is remembered for the server. The national records get it then if they were to
+ * have it before.
+ */
+export function* workOpenClosedEntryForEdit(
+  entry: SessionRecord,
+  patientId: string,
+  sessionId: string,
+  isExamination = !testHrState(entry.state_ || entry.state, hrStates.NOTeVysetrenie),
+): Generator<unknown, void> {
   const { state, state_ = null } = entry;
   const stored = state_ || state;
   if (testHrState(state, hrStates.canceled)) yield* spawn(runSafely, 'tellOfCancelled', () => tellOfCancelled({ patientId, sessionId }));
-  const update = { state_: stored, state: hrStates.open | (stored & hrStates.NOTeVysetrenie) };
+  const update = { state_: stored, state: isExamination ? hrStates.open : hrStates.NOTeVysetrenie };
   yield* put(redSessionPartialUpdate({ patientId, sessionId, update }));
   reopened = { patientId, sessionId, mt: entry.mt, states: { state, state_ } };
 }

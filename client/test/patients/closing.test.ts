@@ -474,12 +474,15 @@ test('a prescription of which nobody knows whether it was sent keeps the doctor 
     'patient/session',
     expect.stringMatching(/^Predpis bol už odoslaný/),
   ]);
-  expect((await stored())?.state).toBe(1);
-  // He looks again, changes nothing, and goes.
+  const isUnsent = hrStates.closed | hrStates.NOTeVysetrenie;
+  expect((await stored())?.state).toBe(isUnsent);
+  // He looks again, changes nothing, and goes. The national records would get it.
   await close();
-  (await page.dialog()).cancel();
+  const question = await page.dialog();
+  expect(question.model.body).toContain('…s eVyšetrením');
+  question.cancel();
   await page.open(null);
-  expect((await stored())?.state).toBe(1);
+  expect((await stored())?.state).toBe(isUnsent);
 });
 
 test('prescriptions are sent while the entry stays open; a colleague may correct who pays it, and nobody is asked', async () => {
