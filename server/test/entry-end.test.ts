@@ -216,7 +216,9 @@ test('what a service says after the closing has ended is heard, and holds up no 
     [isUnsent, 'unclear', 'not yet'],
     [/^Správa o vyšetrení .*neodišla/, /^Správa pacientovi/].map((text) => expect.stringMatching(text)),
   ]);
-  own.entry = { ...own.entry, data: { ...own.entry.data, link: [...(own.entry.data?.link ?? []), { ...section('link'), id: 2 }] } };
+  const { r: [drug] = [], link = [] } = own.entry.data ?? {};
+  const marked = { ...drug, props: { ...drug?.props, error: 1 } } as DekurzSectionRecord;
+  own.entry = { ...own.entry, data: { r: [marked], link: [...link, { ...section('link'), id: 2 }] } };
   own.push.send.mockClear();
   answer(taken);
   await vi.advanceTimersByTimeAsync(0);
@@ -224,6 +226,7 @@ test('what a service says after the closing has ended is heard, and holds up no 
     [hrStates.closed, 'out', 'out', 'not yet'],
     [true, true],
   ]);
+  expect(own.entry.data?.r?.[0]?.props).toEqual({ type: 'r' });
 
   const ends = [own.close(), own.close()];
   await vi.advanceTimersByTimeAsync(LONGEST_CLOSING);
