@@ -90,6 +90,7 @@ describe.each([
   ['whose the animal was that bit him', section('t-poranenie-zvieratom', { majitel_adresa: text('Hlavná 5') }), 'majitel_adresa', ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['his wife’s birth number', section('ko', { rc: text('1') }), 'rc',                                 ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['to which parent a message goes', section('link', { to: text('mama@a.sk') }), 'to',                ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
+  ['a message that he has got', section('link', { sprava: text('INR 2,4') }, { sent: DAY }), 'sprava', ['out',     'out',              'kept',    'kept',    'kept',    'kept',  'kept',    'kept']],
   ['for whom he works', section('t-vykon-cinnosti', { obchodne_meno: text('Pekáreň') }), 'obchodne_meno', ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['a spa proposal’s laboratory', section('t-kupelna-starostlivost', { FW_1: text('12') }), 'FW_1',   ['kept',    'kept',             'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
   ['what has befallen him, for the radiologist', section('z-ct-vysetrenie', { epikriza: text('po CMP') }), 'epikriza', ['kept', 'kept',        'kept',    'kept',    'empty',   'kept',  'kept',    'kept']],
