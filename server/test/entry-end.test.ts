@@ -206,25 +206,28 @@ test('what a service says after the closing has ended is heard, and holds up no 
   const taken: Outcome = { answer: () => ({ status: { value: '1', props: {} }, barcode: { value: '12', props: {} } }), receipt };
   let answer = (_outcome: Outcome) => {};
   const work = vi.fn(() => new Promise<Outcome>((resolve) => (answer = resolve)));
-  const own = closedEntry({ r: [prescription(1, '9')], link: [section('link')] }, work);
-  const read = () => [own.entry.state, ...[...(own.entry.data?.r ?? []), ...(own.entry.data?.link ?? [])].map((each) => sendingOf(each))];
+  const own = closedEntry({ r: [prescription(1, '9')], link: [section('link')], edpn: [section('edpn')] }, work);
+  const read = () => [
+    own.entry.state,
+    ...['r', 'link', 'edpn'].flatMap((code) => own.entry.data?.[code] ?? []).map((each) => sendingOf(each)),
+  ];
   const told = () => own.push.send.mock.calls.flatMap(([type, { text }]) => (type === 'MESSAGE' ? [text] : []));
   void own.close();
   await vi.advanceTimersByTimeAsync(LONGEST_CLOSING);
   const isUnsent = hrStates.closed | hrStates.NOTeVysetrenie;
   expect([read(), told()]).toEqual([
-    [isUnsent, 'unclear', 'not yet'],
+    [isUnsent, 'unclear', 'not yet', 'not yet'],
     [/^Správa o vyšetrení .*neodišla/, /^Správa pacientovi/].map((text) => expect.stringMatching(text)),
   ]);
   const { r: [drug] = [], link = [] } = own.entry.data ?? {};
   const marked = { ...drug, props: { ...drug?.props, error: 1 } } as DekurzSectionRecord;
-  own.entry = { ...own.entry, data: { r: [marked], link: [...link, { ...section('link'), id: 2 }] } };
+  own.entry = { ...own.entry, data: { ...own.entry.data, r: [marked], link: [...link, { ...section('link'), id: 2 }] } };
   own.push.send.mockClear();
   answer(taken);
   await vi.advanceTimersByTimeAsync(0);
   expect([read(), told()]).toEqual([
-    [hrStates.closed, 'out', 'out', 'not yet'],
-    [true, true],
+    [hrStates.closed, 'out', 'out', 'not yet', 'out'],
+    [true, expect.stringMatching(/^Elektronická PN .* predsa odišla/), true],
   ]);
   expect(own.entry.data?.r?.[0]?.props).toEqual({ type: 'r' });
 
@@ -243,8 +246,8 @@ test('who is refused when he is somewhere else by then is told which prescriptio
   void own.close();
   await vi.advanceTimersByTimeAsync(90_000);
   expect(own.entry.state).toBe(hrStates.closed | hrStates.NOTeVysetrenie);
-  const msg = expect.stringMatching(/^Predpis pre pacienta .*Chýba diagnóza\. Je nutné ho vytlačiť!$/);
-  expect(own.push.send).toHaveBeenCalledWith('SAGA_SESSION_R_WARNING', { msg }, expect.anything());
+  const text = expect.stringMatching(/^Predpis pre pacienta .*Chýba diagnóza\. Je nutné ho vytlačiť!$/);
+  expect(own.push.send).toHaveBeenCalledWith('MESSAGE', expect.objectContaining({ text, severity: 10 }), expect.anything());
 });
 
 test('the social insurance is asked only by a made-up practice', async () => {
