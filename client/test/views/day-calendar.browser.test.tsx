@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { redSetAppointments, redSetDataDateRange } from '../../reducers/appointments.ts';
+import { redSetAppointments, redSetDataDateRange, selHolidays } from '../../reducers/appointments.ts';
 import DayCalendar from '../../resources/calendar/day-calendar.tsx';
 import { show } from './page.tsx';
 
@@ -11,4 +11,15 @@ test('a day whose appointments could not be loaded is not told to have none', as
   store.dispatch(redSetDataDateRange({ start: new Date(), end: new Date() }));
   store.dispatch(redSetAppointments([]));
   await expect.element(count).toHaveTextContent('0');
+});
+
+test('a public holiday is seen also where the system forces its own colours: those leave only pictures', async () => {
+  const { store, render } = await show(<p />);
+  vi.useFakeTimers({ now: new Date(selHolidays(store.getState())[0] as string), toFake: ['Date'] });
+  try {
+    render(<DayCalendar />);
+    await vi.waitFor(() => expect(getComputedStyle(document.querySelector('.holiday') as Element).backgroundImage).toMatch(/^url/));
+  } finally {
+    vi.useRealTimers();
+  }
 });
