@@ -2,6 +2,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { forHotkeyHelp, globalHotkeyHelp, type HotkeyTable } from '../../configs/hotkeyConfig.ts';
 import { cbCloseDekurz } from '../../libs/callback-repo.ts';
+import { keepTyping } from '../../libs/type-ahead.ts';
 import { appNavigationSuccess, hotkeysEnable, redAppBusy, redAppReady, redSetSpeedDialItems, serOpenDocById } from '../../reducers/app.ts';
 import { redChangeDefaultPatient } from '../../reducers/appointments.ts';
 import { redSwitchCurrentPatient, redUpsertPatient, serSwitchCurrentPatient } from '../../reducers/patient.ts';
@@ -52,6 +53,35 @@ test('while the page is at work Alt+K and Alt+H are no search either, but Alt+H 
   await press('{Alt>}h{/Alt}');
   store.dispatch(redAppReady({ force: true }));
   expect(left).toEqual([false, true]);
+});
+
+test('Alt+K and Alt+H that waited open the history also when the page is at work between them, and he types on: the search took the second', async () => {
+  const exec = { history: vi.fn(), search: vi.fn() };
+  const table = { history: { comb: 'alt+k, alt+h', exec: exec.history }, search: { comb: 'alt+h', exec: exec.search } };
+  const { store } = await listen(table as unknown as HotkeyTable);
+  const begun = new Promise<void>((done) => {
+    const onKey = ({ key, isTrusted }: KeyboardEvent) => {
+      if (key !== 'k' || isTrusted) return;
+      store.dispatch(redAppBusy());
+      done();
+    };
+    window.addEventListener('keydown', onKey);
+    onTestFinished(() => window.removeEventListener('keydown', onKey));
+  });
+  let arrive = (_place?: string) => {};
+  onTestFinished(
+    keepTyping(
+      new Promise((done) => {
+        arrive = done;
+      }),
+    ),
+  );
+  await press('{Alt>}kh{/Alt}');
+  arrive();
+  await begun;
+  await press('{Shift>}N{/Shift}');
+  store.dispatch(redAppReady({ force: true }));
+  await expect.poll(() => [exec.history.mock.calls.length, exec.search.mock.calls.length]).toEqual([1, 0]);
 });
 
 test('an entry gets its own Alt+L, and not the one that ends Alt+K and Alt+L: that locked the field under the caret', async () => {
