@@ -218,7 +218,7 @@ export function oddlyPriced(
   billed: readonly Performed[],
 ): readonly { readonly line: Performed; readonly text: string }[] {
   const hasPrice = ({ count, price, amount }: Performed) => count && price && amount === undefined;
-  const keyOf = ({ doctor, zp, code }: Performed) => `${doctor} ${zp} ${code}`;
+  const keyOf = ({ doctor, zp, code, points }: Performed) => `${doctor} ${zp} ${code} ${points}`;
   const prices = new Map<string, Map<number, number>>();
   for (const line of [...billed, ...performed].filter(hasPrice)) {
     const its = prices.get(keyOf(line)) ?? new Map<number, number>();
