@@ -1,5 +1,7 @@
-import type { DekurzJSON, StoredFieldValue } from 'shared/entry-json';
+import { hrStates, testHrState, withdrawalCodes } from 'shared/cs/entries';
+import type { DekurzJSON, DekurzSectionRecord, StoredFieldValue } from 'shared/entry-json';
 import type { HrDocument, HrReportingDocument, PatientRecord } from 'shared/records';
+import { sentToPharmacies } from 'shared/sending';
 
 type Written = HrDocument | HrReportingDocument;
 type Versioned = PatientRecord | Written;
@@ -46,24 +48,40 @@ interface Merged {
 /** What a field says, however it is written out. */
 const saidBy = (field: StoredFieldValue | undefined) => field?.props.propValue ?? (field?.value || null);
 
+/** What services outside the practice answer about a section, while somebody may be writing in its entry. Nobody types it. */
+const ANSWERS = ['barcode', 'error', 'error_zp', 'idDpn', 'sent', 'status'];
+const ANSWERED = ['edpn', 'link', 'z-covid', ...withdrawalCodes, ...sentToPharmacies];
+
 /**
- * What the user has written, with the appointments as the calendar has moved them meanwhile, where he has left them as they were. It is
- * whole when the calendar has changed nothing else.
+ * What the user has written, with the appointments as the calendar has moved them meanwhile, where he has left them as they were, and
+ * with what services have answered. It is whole when nothing else was changed.
  */
-function withMovedAppointments(before: DekurzJSON = {}, mine: DekurzJSON = {}, theirs: DekurzJSON = {}) {
-  const others = Object.keys({ ...before, ...theirs }).filter((code) => code !== 'obj');
-  let isWhole = others.every((code) => isSame(before[code], theirs[code])) && before.obj?.length === theirs.obj?.length;
-  const obj = mine.obj?.map((section) => {
-    const { objId } = section.props;
-    const [was, is] = [before, theirs].map((data) => data.obj?.find(({ props }) => objId && props.objId === objId)?.value);
+function withNewsOfOthers(before: DekurzJSON = {}, mine: DekurzJSON = {}, theirs: DekurzJSON = {}) {
+  const changed = Object.keys({ ...before, ...theirs }).filter((code) => !isSame(before[code], theirs[code]));
+  const isHere = (code: string) => before[code]?.every(({ id }) => mine[code]?.some((section) => section.id === id));
+  const isTheirs = (code: string) => code === 'obj' || (ANSWERED.includes(code) && isHere(code));
+  let isWhole = changed.every((code) => isTheirs(code) && before[code]?.length === theirs[code]?.length);
+  const join = (code: string, section: DekurzSectionRecord): DekurzSectionRecord => {
+    const { id, props } = section;
+    const isIt = (other: DekurzSectionRecord) => (code === 'obj' ? props.objId && other.props.objId === props.objId : other.id === id);
+    const [was, is] = [before, theirs].map((data) => data[code]?.find(isIt));
     if (!was || !is) return section;
-    const moved = Object.entries(is).filter(([name, field]) => !isSame(saidBy(field), saidBy(was[name])));
-    const taken = moved.filter(([name]) => isSame(saidBy(section.value[name]), saidBy(was[name])));
+    const isLeft = (name: string) => isSame(saidBy(section.value[name]), saidBy(was.value[name]));
+    const moved = Object.entries(is.value).filter(([name, field]) => !isSame(saidBy(field), saidBy(was.value[name])));
+    const taken = moved.filter(([name]) => (code === 'obj' ? isLeft(name) : ANSWERS.includes(name)));
+    const marks = Object.entries(is.props).filter(([name, mark]) => !isSame(mark, was.props[name]));
     isWhole &&= taken.length === moved.length;
-    return taken.length > 0 ? { ...section, value: { ...section.value, ...Object.fromEntries(taken) } } : section;
-  });
-  return { isWhole, data: obj ? { ...mine, obj } : mine };
+    if (taken.length + marks.length === 0) return section;
+    return { ...section, props: { ...props, ...Object.fromEntries(marks) }, value: { ...section.value, ...Object.fromEntries(taken) } };
+  };
+  const joined = changed.flatMap((code) => (mine[code] ? [[code, mine[code].map((section) => join(code, section))]] : []));
+  return { data: { ...mine, ...Object.fromEntries(joined) } as DekurzJSON, isWhole };
 }
+
+/** It was closed and still is; only the user has opened it, to change it. */
+const isStillClosed = (before: Written, mine: Written, theirs: Written): boolean =>
+  testHrState(mine.state, hrStates.open) &&
+  [before, theirs].every(({ state }) => testHrState(state, hrStates.closed) && !testHrState(state, hrStates.canceled));
 
 /** Both versions of an entry in one, as far as that can be. Nothing when it isn't known from where the user's began. */
 export function mergeEntry(mine: Written, theirs: Written): Merged | undefined {
@@ -73,14 +91,17 @@ export function mergeEntry(mine: Written, theirs: Written): Merged | undefined {
   const isNews = (name: string) => ![before, mine].some((entry) => textOf(entry, name) === textOf(theirs, name));
   const changed = Object.keys(theirs).filter((name) => name !== 'mt' && isNews(name));
   const untouched = changed.filter((name) => !CONTENT.has(name) && textOf(mine, name) === textOf(before, name));
-  const joined = changed.includes('data') ? withMovedAppointments(before.data, mine.data, theirs.data) : undefined;
+  const joined = changed.includes('data') ? withNewsOfOthers(before.data, mine.data, theirs.data) : undefined;
   const isMoved = joined && !isSame(joined.data, mine.data);
   return {
     taken: {
       ...Object.fromEntries(Object.entries(theirs).filter(([name]) => untouched.includes(name))),
       ...(isMoved && { data: joined.data }),
     },
-    isWhole: changed.every((name) => untouched.includes(name) || (name === 'data' && joined?.isWhole)),
+    isWhole: changed.every(
+      (name) =>
+        untouched.includes(name) || (name === 'data' && joined?.isWhole) || (name === 'state' && isStillClosed(before, mine, theirs)),
+    ),
   };
 }
 
