@@ -5,7 +5,6 @@ import {
   cmdCalendarRezervuj,
   createCbDispatchSearch,
   createCbGotoOpenEntry,
-  createCbGotoPatient,
   createCbNavigateTo,
   createCbSearchTerms,
   createCbShowUzavierka,
@@ -262,7 +261,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   showPatientDemographics: keys('pagePacientDemographics', {
     caption: 'Údaje',
     category: 'Karta pacienta',
-    exec: createCbGotoPatient(null, MODE_DEMOGRAPHICS),
+    exec: createCbGotoOpenEntry(MODE_DEMOGRAPHICS),
   }),
   showPatientSession: keys('pagePacientSession', {
     caption: 'Vyšetrenie',
@@ -272,7 +271,7 @@ export const globalHotkeyHelp: HotkeyTable = {
   showPatientLog: keys('pagePacientLog', {
     caption: 'Komunikačný log',
     category: 'Karta pacienta',
-    exec: createCbGotoPatient(null, MODE_COMMUNICATION),
+    exec: createCbGotoOpenEntry(MODE_COMMUNICATION),
   }),
   showPatientHistory: keys('pagePacientHistory', {
     caption: 'História',

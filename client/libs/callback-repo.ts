@@ -164,7 +164,10 @@ export const createCbGotoPatient =
     openInCard(leaves ? { ...opening, cbDone } : opening, needsEntry);
   };
 
-/** Shows the card with the entry that is open, be it from another page. Nothing is left, so nothing has to be saved or decided before. */
+/**
+ * Shows the card with the entry that is open, in another view or from another page. Who looks something up comes back to it, and as nothing
+ * is left, nothing has to be saved or decided before.
+ */
 export const createCbGotoOpenEntry =
   (mode: PatientMode | null = null): Callback =>
   () =>

@@ -4,7 +4,7 @@ import { billToLabel } from 'shared/clever-utils/patient-codes';
 import { constructAgeString } from 'shared/cleverData';
 import { dekurzRenderers, historyModes, patientModes } from 'shared/cs/entries';
 import hotkeyMap from '#configs/hotkeyMap';
-import { createCbGotoPatient, createCbSwitchPatient } from '#libs/callback-repo';
+import { createCbGotoOpenEntry, createCbSwitchPatient } from '#libs/callback-repo';
 import { eventAggregator } from '#libs/page-events';
 import { buildRefKey } from '#libs/ref-helpers';
 import { loadPart } from '#libs/report-error';
@@ -188,7 +188,7 @@ const modeItems = (): readonly DropdownItem[] => [
     label: mode.label,
     icon: mode.icon,
     keyShortcut: keysOf(mode),
-    callback: () => createCbGotoPatient(null, mode.name)(),
+    callback: createCbGotoOpenEntry(mode.name),
   })),
   ...(model.values.id ? [{ label: 'Log pacienta', icon: 'event_note', callback: openLog }] : []),
   {

@@ -107,6 +107,10 @@ function needsNewEntry({ forcePrepareNewSession, allowEditClosed }: SwitchPatien
   return testHrState(current.state, hrStates.closed) && !allowEditClosed && !isAReportingMode(mode);
 }
 
+const { MODE_HISTORY, MODE_SPLIT, MODE_DEMOGRAPHICS, MODE_COMMUNICATION } = patientModes;
+/** Views to which one comes to look something up. None of them needs another entry in place of one that is closed. */
+const NOT_WRITTEN_IN: readonly PatientMode[] = [MODE_HISTORY, MODE_SPLIT, MODE_DEMOGRAPHICS, MODE_COMMUNICATION];
+
 /**
  * Opens the requested entry, unless the user may not write in it or somebody else does. Then he stays with the entry that he had
  * open before, if it is the same patient's.
@@ -171,7 +175,7 @@ export function* openEntry(plan: Switch): Generator<unknown, Choice> {
     } else yield* workRefreshHrFromMd(claimed ?? sessionId);
   }
 
-  const isWriting = mode !== patientModes.MODE_HISTORY && mode !== patientModes.MODE_SPLIT;
+  const isWriting = !mode || !NOT_WRITTEN_IN.includes(mode);
   if (sessionId) {
     const entry = yield* select(selSession, patientId, sessionId);
     if (entry && allowEditClosed && !isAReportingMode(mode) && testHrState(entry.state, hrStates.closed))

@@ -130,6 +130,28 @@ test('an entry that a colleague writes in is not opened until he leaves it', asy
   expect(await ownHold()).not.toHaveProperty('sessionId');
 });
 
+test('who goes on in the visit that the nurse has begun comes back to it from the card and the log', async () => {
+  const { page, other, textOf } = await practice();
+  const { sections } = await import('../saving/texts.ts');
+  const { globalHotkeyHelp } = await import('../../configs/hotkeyConfig.ts');
+  const { id: patientId } = await page.newPatient('1');
+  const { ci } = page.state().currentUser;
+  const entry = { type: 'examination', time: new Date(), u: 'sestra', ownerId: ci, summary: '', state: 0, data: sections('tlak 130/85') };
+  const { id: sessionId } = await other.call('POST', `patients/${patientId}/hrs`, entry);
+  await page.open(patientId, { changeMode: 'session', sessionId });
+  page.type('tlak 130/85, bolesti chrbta');
+  for (const [key, mode] of [
+    ['showPatientDemographics', 'demographics'],
+    ['showPatientSession', 'session'],
+    ['showPatientLog', 'communication'],
+    ['showPatientSplit', 'split'],
+  ] as const) {
+    globalHotkeyHelp[key]?.exec?.();
+    await vi.waitFor(() => expect(page.at()).toBe(`patient/${mode}`));
+    expect([page.entry()?.id, textOf(page.entry())]).toEqual([sessionId, 'tlak 130/85, bolesti chrbta']);
+  }
+});
+
 /** The doctor and a colleague have changed the same entry, and the doctor is asked. */
 async function conflict() {
   const { page, other, ...more } = await practice();
