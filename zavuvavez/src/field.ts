@@ -816,6 +816,11 @@ export class Field {
     };
 
     if (is('fieldEditor')) {
+      // Letters that are meant for the list would go over what was measured there.
+      if (!guarded && !this._openCustomEditor) {
+        editor.openSectionDropdown();
+        return taken();
+      }
       const opens = !guarded || this._foreignCustomEditor;
       if (opens) this.openEditor(node, true, { event });
       else this._tellWhyNoTyping(node);

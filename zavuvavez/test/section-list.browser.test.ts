@@ -79,6 +79,13 @@ describe('the list of sections', () => {
     expect(types()).toEqual(['t', 'vd']);
   });
 
+  test('behind a measured value F2 brings a section, too: its letters leave the value alone', async () => {
+    editor.load(entryOf(['zfp', { sys: '130' }]));
+    editor.focusField('sys');
+    await userEvent.keyboard('{F2}vd{Enter}');
+    expect([types(), editor.field('sys').textContent]).toEqual([['zfp', 'vd'], '130']);
+  });
+
   test('a word that finds no section is text and stays', async () => {
     write('');
     editor.focusField('t');
