@@ -126,6 +126,24 @@ test('two who fill in the card of a patient both have what they wrote; only who 
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905555666', lastName: 'Vydatá' }), 5000);
 });
 
+test('who has left a patient before he could decide between two versions is asked when he opens him again', async () => {
+  const { page, other, id, entry, told, openDialogs, textOf } = await practice();
+  const { redSessionPartialUpdate } = await import('../../reducers/patient.ts');
+  const { redStoreChangeSave } = await import('../../reducers/store-changes.ts');
+  const { sections } = await import('../saving/texts.ts');
+  await page.open(null);
+  const sessionId = String((await entry())?.id);
+  page.store.dispatch(redSessionPartialUpdate({ patientId: id, sessionId, data: { data: sections('bolesti hlavy, kašeľ') ?? {} } }));
+  page.store.dispatch(redStoreChangeSave({ id: `session_${id}|${sessionId}` }));
+  await other.call('PUT', `patients/${id}/hrs/${sessionId}`, { data: sections('bolesti chrbta') });
+  // By itself after a pause: a save that is still due would ask him, too.
+  await vi.waitFor(() => expect(told()).toContainEqual(expect.stringContaining('pracuje niekto iný')));
+  expect(openDialogs()).toEqual([]);
+  await page.open(id, { sessionId, changeMode: 'session' });
+  expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
+  await vi.waitFor(async () => expect(textOf(await entry())).toBe('bolesti hlavy, kašeľ'));
+});
+
 test("a colleague's change that overtakes the answer to one's own save is no conflict later", async () => {
   const { page, other, id, change, openDialogs, patientDataModel } = await practice();
   const { apiS } = await import('../../services/endpoints.ts');
