@@ -11,8 +11,10 @@ import {
 } from 'shared/cs/entries';
 import type { DekurzJSON, DekurzSectionRecord } from 'shared/entry-json';
 import { escapeHtml } from 'shared/escape-html';
+import { storedText } from 'shared/html-to-text';
 import type { UiMessage } from 'shared/md';
 import { barcodeOf, hasLeft, LONGEST_CLOSING, sendingOf, sentToPharmacies } from 'shared/sending';
+import { textIn } from 'shared/summary/_collectors';
 import { announceAltered } from '#alterations';
 import { type Answer, field, NO_SERVICES, type Outcome, unsentLetter } from '#outside-work';
 import type { Practice } from '#practice';
@@ -71,16 +73,24 @@ const refusal =
 /** Of these sections the one that another version of the entry has. */
 const sameIn = (sections: readonly DekurzSectionRecord[] = [], { id }: DekurzSectionRecord) => sections.find((each) => each.id === id);
 
+/** What a letter says, whatever has become of it. */
+const saidIn = (section: DekurzSectionRecord): string => {
+  const names = Object.keys(section.value ?? {}).filter((name) => !['error', 'sent'].includes(name));
+  const texts = names.map((name) => [name, storedText(textIn(section, name)).trim()]);
+  return JSON.stringify(texts.filter(([, text]) => text).sort());
+};
+
 /**
  * Whatever else of the entry was `sent` has its receipt. Only a notice of sick leave is sent whenever the entry is closed: it may have
- * changed. What was written since wasn't sent, and what has got another receipt by then keeps that.
+ * changed. What was written or changed since wasn't sent, and what has got another receipt by then keeps that.
  */
 function received(data: DekurzJSON, receipt: NonNullable<Outcome['receipt']>, sent: DekurzJSON = {}): DekurzJSON {
   const take = (section: DekurzSectionRecord): DekurzSectionRecord => {
     const asSent = sameIn(sent[String(section.props.type)], section);
     if (!asSent || asSent.props.sent !== section.props.sent) return section;
     const sending = sendingOf(section);
-    if (sending === 'withdrawn' || (sending !== 'not yet' && section.props.type !== 'edpn')) return section;
+    const isUnsent = sending === 'not yet' && saidIn(section) === saidIn(asSent);
+    if (sending === 'withdrawn' || !(isUnsent || section.props.type === 'edpn')) return section;
     const { props, value } = receipt(section);
     return { ...section, props: { ...section.props, ...props }, value: { ...section.value, ...value } };
   };

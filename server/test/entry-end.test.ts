@@ -238,6 +238,25 @@ test('what a service says after the closing has ended is heard, and holds up no 
   await Promise.all(ends);
 });
 
+test('a message that was written anew since nobody had confirmed it is not taken for sent when the answer to the first one comes', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const text = (value: string) => ({ sprava: { value, props: {} } });
+  const taken: Outcome = {
+    answer: () => ({}),
+    receipt: ({ value }) => ({ props: { sent: 'x' }, value: { ...value, error: text('').sprava } }),
+  };
+  const letters = ['INR 2,4', 'INR 3,1'].map((said, id) => ({ ...section('link', text(said)), id }));
+  const own = closedEntry({ link: letters }, () => new Promise((resolve) => void setTimeout(resolve, 90_000, taken)));
+  void own.close();
+  await vi.advanceTimersByTimeAsync(LONGEST_CLOSING);
+  const { link = [] } = own.entry.data ?? {};
+  const written = link.map((each) => ({ ...each, value: { ...each.value, ...text(each.id === 1 ? 'INR 1,3' : 'INR 2,4<br>') } }));
+  own.entry = { ...own.entry, data: { link: written } };
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(own.entry.data?.link?.map((each) => sendingOf(each))).toEqual(['out', 'not yet']);
+});
+
 test('who is refused when he is somewhere else by then is told which prescription has to be printed, and his visit stays closed', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
