@@ -150,7 +150,7 @@ function closedEntry(data: object, outsideWork: (entry: HrDocument) => Promise<O
     push: { send: vi.fn(), connections: () => [] },
     close: (asked = {}) => endEntry(practice, 'one', { before: undefined, asked, spark: undefined }),
   };
-  const find = () => own.entry;
+  const find = (kind: string) => (kind === 'patient' ? { id: 'p' } : own.entry);
   const update = (_kind: string, _id: string, changes: object) => {
     own.entry = { ...own.entry, ...changes };
     return own.entry;
@@ -185,8 +185,12 @@ test('an entry that is closed again while services are at work waits for them: n
     ['out', 'on its way', 'out'],
   ]);
   expect(own.entry.data?.r?.map((each) => sendingOf(each))).toEqual(['out', 'out']);
-  // That the message had not been sent is no longer so.
-  expect(own.push.send).toHaveBeenCalledWith('MESSAGE', expect.objectContaining({ id: 'outside|link|one', text: true }), expect.anything());
+  // That the message had not been sent is no longer so. What is said of the patient's other visits stays.
+  expect(own.push.send).toHaveBeenCalledWith(
+    'MESSAGE',
+    expect.objectContaining({ id: 'outside|link|one|p', text: true }),
+    expect.anything(),
+  );
 });
 
 test('an entry that is closed again before services refuse it is open then, and they are not asked for its letters', async () => {
