@@ -261,6 +261,24 @@ test('a message that was written anew since nobody had confirmed it is not taken
   expect(own.entry.data?.link?.map((each) => sendingOf(each))).toEqual(['out', 'not yet']);
 });
 
+test('a drug that was prescribed in place of a deleted one does not get the number under which the pharmacy has that', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const taken: Outcome = { answer: () => ({ status: { value: '1', props: {} }, barcode: { value: '12', props: {} } }) };
+  const own = closedEntry(
+    { r: [{ ...prescription(1, '9'), tid: 1 }] },
+    () => new Promise((resolve) => void setTimeout(resolve, 90_000, taken)),
+  );
+  void own.close();
+  await vi.advanceTimersByTimeAsync(LONGEST_CLOSING);
+  const other = { id: 1, tid: 2, order: 1, props: { type: 'r' }, value: { id: { value: 'AUGMENTIN', props: {} } } };
+  own.entry = { ...own.entry, data: { r: [other] } };
+  await vi.advanceTimersByTimeAsync(90_000);
+  const [present, back] = own.entry.data?.r ?? [];
+  expect([present, back]).toEqual([other, expect.objectContaining({ id: 2, tid: 1 })]);
+  expect(back && sendingOf(back)).toBe('out');
+});
+
 test('who is refused when he is somewhere else by then is told which prescription has to be printed, and his visit stays closed', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
