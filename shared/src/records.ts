@@ -77,6 +77,8 @@ export interface HrDocument {
   readonly state: number;
   /** The state before the entry was opened again. */
   readonly state_?: number | null;
+  /** Closed to go into the national records, and nobody has said that it is there. Who closes it again sends it again. */
+  readonly unconfirmed?: boolean;
   /** The date of the entry, as ISO text. */
   readonly time: string;
   /** The date of an entry that came from outside. */

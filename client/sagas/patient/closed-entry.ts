@@ -48,13 +48,9 @@ function* tellOfCancelled(place: Place): Generator<unknown, void> {
  * An entry that was closed is written in again; its state is remembered for the server. The national records get it then if they were to
  * have it before.
  */
-export function* workOpenClosedEntryForEdit(
-  entry: SessionRecord,
-  patientId: string,
-  sessionId: string,
-  isExamination = !testHrState(entry.state_ || entry.state, hrStates.NOTeVysetrenie),
-): Generator<unknown, void> {
+export function* workOpenClosedEntryForEdit(entry: SessionRecord, patientId: string, sessionId: string): Generator<unknown, void> {
   const { state, state_ = null } = entry;
+  const isExamination = entry.unconfirmed || !testHrState(state_ || state, hrStates.NOTeVysetrenie);
   const stored = state_ || state;
   if (testHrState(state, hrStates.canceled)) yield* spawn(runSafely, 'tellOfCancelled', () => tellOfCancelled({ patientId, sessionId }));
   const update = { state_: stored, state: isExamination ? hrStates.open : hrStates.NOTeVysetrenie };

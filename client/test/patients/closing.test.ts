@@ -466,7 +466,7 @@ test('a refused entry is open again, and can be closed once the reason is gone',
 });
 
 test('a prescription of which nobody knows whether it was sent keeps the doctor with the entry, which is closed', async () => {
-  const { page, confirm, stored, prescribed, close } = await practice({ outcome: 'unclear' });
+  const { page, patientId, confirm, stored, prescribed, close } = await practice({ outcome: 'unclear' });
   await close();
   await confirm();
   await vi.waitFor(async () => expect((await prescribed())?.status?.value).toBe('-9'));
@@ -476,13 +476,16 @@ test('a prescription of which nobody knows whether it was sent keeps the doctor 
   ]);
   const isUnsent = hrStates.closed | hrStates.NOTeVysetrenie;
   expect((await stored())?.state).toBe(isUnsent);
-  // He looks again, changes nothing, and goes. The national records would get it.
-  await close();
-  const question = await page.dialog();
-  expect(question.model.body).toContain('…s eVyšetrením');
-  question.cancel();
-  await page.open(null);
-  expect((await stored())?.state).toBe(isUnsent);
+  // He looks again, changes nothing, and goes; later once more. The national records would get it.
+  for (const sessionId of [page.entry()?.id, page.entry()?.id]) {
+    if (!page.patientId()) await page.open(patientId, { sessionId, allowEditClosed: true, changeMode: 'session' });
+    await close();
+    const question = await page.dialog();
+    expect(question.model.body).toContain('…s eVyšetrením');
+    question.cancel();
+    await page.open(null);
+    expect((await stored())?.state).toBe(isUnsent);
+  }
 });
 
 test('prescriptions are sent while the entry stays open; a colleague may correct who pays it, and nobody is asked', async () => {
