@@ -2,6 +2,7 @@ import { getStackDbSuffix } from 'shared/cleverUtils';
 import { moveDate, startOf } from 'shared/dates';
 import { newId } from 'shared/new-id';
 import type { Failure } from '#libs/errors';
+import { joinNotes } from '#libs/join-notes';
 import { dispatch, globalState } from '#libs/store';
 import { selCurrentUser, selInstallation } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
@@ -303,7 +304,13 @@ const isNews = (updates: Partial<StackItem>, stored: StackItem | null): boolean 
 const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> =>
   changeInTurn(async () => {
     const item = findInStore(patient);
-    if (item && isNews(updates, await ask('findByPatientId', item))) await save({ ...item, ...updates }, updates);
+    if (!item) return;
+    const stored = await ask('findByPatientId', item);
+    if (!isNews(updates, stored)) return;
+    // A colleague's note may have come since the list was shown.
+    const { reason } = updates;
+    const whole = reason === undefined ? updates : { ...updates, reason: joinNotes(item.reason, reason, stored?.reason) };
+    await save({ ...item, ...whole }, whole);
   });
 
 /** Two computers may have added the patient at the same moment: then both items go. */

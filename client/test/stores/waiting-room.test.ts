@@ -230,6 +230,21 @@ test('a change that another computer has beaten comes through, though the user h
   await soon(async () => expect(await list(window)).toMatchObject([{ past: true, reason: 'bez kartičky, kontrola tlaku' }]));
 });
 
+test('of two notes that are left at the same moment both hold, also when the other one came before the list showed it', async () => {
+  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+  await open(window);
+  await add(window, 'Malá');
+  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  await window.run(async ({ PouchDB, stackRepo }) => {
+    const db = new PouchDB('stack');
+    const { rows } = await db.allDocs({ include_docs: true });
+    const before = rows.find(({ doc }) => doc?.lastName === 'Malá')?.doc;
+    await db.bulkDocs([{ ...before, reason: 'recept' } as never]);
+    await stackRepo.update('id-Malá', { reason: 'tlak' });
+  });
+  await soon(async () => expect(await list(window)).toMatchObject([{ reason: 'recept, tlak' }]));
+});
+
 test('what is taken back at once is taken back, and what is there already is not written again', async () => {
   const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
   await open(window);
