@@ -58,9 +58,9 @@ const ANSWERED = ['edpn', 'link', 'z-covid', ...withdrawalCodes, ...sentToPharma
  */
 function withNewsOfOthers(before: DekurzJSON = {}, mine: DekurzJSON = {}, theirs: DekurzJSON = {}) {
   const changed = Object.keys({ ...before, ...theirs }).filter((code) => !isSame(before[code], theirs[code]));
-  const isHere = (code: string) => before[code]?.every(({ id }) => mine[code]?.some((section) => section.id === id));
-  const isTheirs = (code: string) => code === 'obj' || (ANSWERED.includes(code) && isHere(code));
-  let isWhole = changed.every((code) => isTheirs(code) && before[code]?.length === theirs[code]?.length);
+  const isOfOthers = (code: string) => code === 'obj' || ANSWERED.includes(code);
+  const isHere = (code: string) => code === 'obj' || before[code]?.every(({ id }) => mine[code]?.some((section) => section.id === id));
+  let isWhole = changed.every((code) => isOfOthers(code) && isHere(code) && before[code]?.length === theirs[code]?.length);
   const join = (code: string, section: DekurzSectionRecord): DekurzSectionRecord => {
     const { id, props } = section;
     const isIt = (other: DekurzSectionRecord) => (code === 'obj' ? props.objId && other.props.objId === props.objId : other.id === id);
@@ -74,7 +74,9 @@ function withNewsOfOthers(before: DekurzJSON = {}, mine: DekurzJSON = {}, theirs
     if (taken.length + marks.length === 0) return section;
     return { ...section, props: { ...props, ...Object.fromEntries(marks) }, value: { ...section.value, ...Object.fromEntries(taken) } };
   };
-  const joined = changed.flatMap((code) => (mine[code] ? [[code, mine[code].map((section) => join(code, section))]] : []));
+  const joined = changed
+    .filter(isOfOthers)
+    .flatMap((code) => (mine[code] ? [[code, mine[code].map((section) => join(code, section))]] : []));
   return { data: { ...mine, ...Object.fromEntries(joined) } as DekurzJSON, isWhole };
 }
 

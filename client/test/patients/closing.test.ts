@@ -477,7 +477,8 @@ test('a prescription of which nobody knows whether it was sent keeps the doctor 
   const isUnsent = hrStates.closed | hrStates.NOTeVysetrenie;
   expect((await stored())?.state).toBe(isUnsent);
   // He looks again, changes nothing, and goes; later once more. The national records would get it.
-  for (const sessionId of [page.entry()?.id, page.entry()?.id]) {
+  const { id: sessionId = '' } = page.entry() ?? {};
+  for (const _time of ['now', 'later']) {
     if (!page.patientId()) await page.open(patientId, { sessionId, allowEditClosed: true, changeMode: 'session' });
     await close();
     const question = await page.dialog();
