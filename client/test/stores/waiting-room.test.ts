@@ -208,11 +208,17 @@ test('who is removed stays so when a change of another computer arrives later', 
   for (const window of [one, other]) await soon(async () => expect(await names(window)).toEqual([]));
 });
 
-test('a change that another computer has beaten comes through, though the user has already gone on', async () => {
+/** A computer on whose list one patient stands. */
+async function oneWaits() {
   const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
   await open(window);
   await add(window, 'Malá');
   await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  return window;
+}
+
+test('a change that another computer has beaten comes through, though the user has already gone on', async () => {
+  const window = await oneWaits();
   await window.run(async ({ PouchDB, stackRepo }) => {
     const db = new PouchDB('stack');
     const { rows } = await db.allDocs({ include_docs: true });
@@ -231,10 +237,7 @@ test('a change that another computer has beaten comes through, though the user h
 });
 
 test('of two notes that are left at the same moment both hold, also when the other one came before the list showed it', async () => {
-  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
-  await open(window);
-  await add(window, 'Malá');
-  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  const window = await oneWaits();
   await window.run(async ({ PouchDB, stackRepo }) => {
     const db = new PouchDB('stack');
     const { rows } = await db.allDocs({ include_docs: true });
@@ -246,10 +249,7 @@ test('of two notes that are left at the same moment both hold, also when the oth
 });
 
 test('what is taken back at once is taken back, and what is there already is not written again', async () => {
-  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
-  await open(window);
-  await add(window, 'Malá');
-  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  const window = await oneWaits();
   const revisions = await window.run(async ({ PouchDB, stackRepo }) => {
     const revision = async () => (await new PouchDB('stack').allDocs({ include_docs: true })).rows.map(({ doc }) => doc?._rev);
     // As the patient's card has them.
