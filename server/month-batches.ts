@@ -219,8 +219,9 @@ export function oddlyPriced(
 ): readonly { readonly line: Performed; readonly text: string }[] {
   const hasPrice = ({ count, price, amount }: Performed) => count && price && amount === undefined;
   const keyOf = ({ doctor, zp, code, points }: Performed) => `${doctor} ${zp} ${code} ${points}`;
+  const present = new Set(performed.map(({ hrId }) => hrId)); // they may have been corrected since
   const prices = new Map<string, Map<number, number>>();
-  for (const line of [...billed, ...performed].filter(hasPrice)) {
+  for (const line of [...billed.filter(({ hrId }) => !present.has(hrId)), ...performed].filter(hasPrice)) {
     const its = prices.get(keyOf(line)) ?? new Map<number, number>();
     prices.set(keyOf(line), its.set(line.price, (its.get(line.price) ?? 0) + 1));
   }
