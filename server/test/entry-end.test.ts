@@ -143,6 +143,18 @@ test('where no service is connected, the entry and its notice of sick leave say 
   expect(await read()).toMatchObject({ state: hrStates.closed | hrStates.NOTeVysetrenie, data: { edpn: [{ props: { type: 'edpn' } }] } });
 });
 
+const taken: Outcome = {
+  answer: () => ({ status: { value: '1', props: {} }, barcode: { value: '12', props: {} } }),
+  receipt: ({ props, value }) => ({ props: { ...props, sent: 'x' }, value: { ...value, error: { value: '', props: {} } } }),
+};
+
+/** Services that say so when nobody waits for them any more. */
+function sayLate(outcome: Outcome) {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  return () => new Promise<Outcome>((resolve) => void setTimeout(resolve, 90_000, outcome));
+}
+
 /** A closed entry, and services that do as told. */
 function closedEntry(data: object, outsideWork: (entry: HrDocument) => Promise<Outcome>) {
   const own = {
@@ -165,8 +177,7 @@ test('an entry that is closed again while services are at work waits for them: n
   const work = async ({ data = {} }: HrDocument): Promise<Outcome> => {
     asked.push([...(data.r ?? []), ...(data.link ?? [])].map((each) => sendingOf(each)));
     await new Promise<void>((resolve) => answers.push(resolve));
-    const receipt = ({ props }: DekurzSectionRecord) => ({ props: { ...props, sent: 'x' }, value: { error: { value: '', props: {} } } });
-    return { answer: () => ({ status: { value: '1', props: {} }, barcode: { value: '12', props: {} } }), receipt };
+    return taken;
   };
   const unsent = section('link', { error: { value: 'Neodoslané', props: {} } });
   const own = closedEntry({ r: [prescription(2, '9')], link: [unsent] }, work);
@@ -206,8 +217,6 @@ test('an entry that is closed again before services refuse it is open then, and 
 test('what a service says after the closing has ended is heard, and holds up no other closing; nothing is taken for sent that was written since', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const receipt = ({ props }: DekurzSectionRecord) => ({ props: { ...props, sent: 'x' }, value: { error: { value: '', props: {} } } });
-  const taken: Outcome = { answer: () => ({ status: { value: '1', props: {} }, barcode: { value: '12', props: {} } }), receipt };
   let answer = (_outcome: Outcome) => {};
   const work = vi.fn(() => new Promise<Outcome>((resolve) => (answer = resolve)));
   const own = closedEntry({ r: [prescription(1, '9')], link: [section('link')], edpn: [section('edpn')] }, work);
@@ -243,15 +252,9 @@ test('what a service says after the closing has ended is heard, and holds up no 
 });
 
 test('a message that was written anew since nobody had confirmed it is not taken for sent when the answer to the first one comes', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
   const text = (value: string) => ({ sprava: { value, props: {} } });
-  const taken: Outcome = {
-    answer: () => ({}),
-    receipt: ({ value }) => ({ props: { sent: 'x' }, value: { ...value, error: text('').sprava } }),
-  };
   const letters = ['INR 2,4', 'INR 3,1'].map((said, id) => ({ ...section('link', text(said)), id }));
-  const own = closedEntry({ link: letters }, () => new Promise((resolve) => void setTimeout(resolve, 90_000, taken)));
+  const own = closedEntry({ link: letters }, sayLate(taken));
   void own.close();
   await vi.advanceTimersByTimeAsync(LONGEST_CLOSING);
   const { link = [] } = own.entry.data ?? {};
@@ -262,13 +265,7 @@ test('a message that was written anew since nobody had confirmed it is not taken
 });
 
 test('a drug that was prescribed in place of a deleted one does not get the number under which the pharmacy has that', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const taken: Outcome = { answer: () => ({ status: { value: '1', props: {} }, barcode: { value: '12', props: {} } }) };
-  const own = closedEntry(
-    { r: [{ ...prescription(1, '9'), tid: 1 }] },
-    () => new Promise((resolve) => void setTimeout(resolve, 90_000, taken)),
-  );
+  const own = closedEntry({ r: [{ ...prescription(1, '9'), tid: 1 }] }, sayLate(taken));
   void own.close();
   await vi.advanceTimersByTimeAsync(LONGEST_CLOSING);
   const other = { id: 1, tid: 2, order: 1, props: { type: 'r' }, value: { id: { value: 'AUGMENTIN', props: {} } } };
@@ -280,10 +277,8 @@ test('a drug that was prescribed in place of a deleted one does not get the numb
 });
 
 test('who is refused when he is somewhere else by then is told which prescription has to be printed, and his visit stays closed', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
   const refused: Outcome = { error: 'Chýba diagnóza.', answer: () => ({ status: { value: '2', props: {} } }) };
-  const own = closedEntry({ r: [prescription(1, '9')] }, () => new Promise((resolve) => void setTimeout(resolve, 90_000, refused)));
+  const own = closedEntry({ r: [prescription(1, '9')] }, sayLate(refused));
   void own.close();
   await vi.advanceTimersByTimeAsync(90_000);
   expect(own.entry.state).toBe(hrStates.closed | hrStates.NOTeVysetrenie);
