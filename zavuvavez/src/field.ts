@@ -762,6 +762,10 @@ export class Field {
     showMessage(node, 'info', isPicked ? PICKED : node.matches('.locked') ? LOCKED : READ_ONLY);
   }
 
+  /** Whether there is something to open, asked at the press of the key. */
+  _isCustomEditorEnabled(): boolean {
+    return this._openCustomEditor !== undefined;
+  }
   _closeCustomEditor(): void {}
 
   /** The caret left the element: what was typed becomes the value. */
@@ -816,8 +820,8 @@ export class Field {
     };
 
     if (is('fieldEditor')) {
-      // Letters that are meant for the list would go over what was measured there.
-      if (!guarded && !this._openCustomEditor) {
+      // Letters that are meant for the list would go over what stands there.
+      if (!guarded && !this._isCustomEditorEnabled()) {
         editor.openSectionDropdown();
         return taken();
       }

@@ -429,7 +429,7 @@ describe('values from dialogs', () => {
   test('a laboratory request fills the fields beside it', async () => {
     load('dialogs');
     editor.focusField('lab');
-    await press('{F2}');
+    await press('{F2}{Escape}');
     expect(requests).toEqual([]);
     editor.appData.currentUserIdentity = () => ({ info: { config: { labRequestEnabled: true } } });
     await press('{F2}');

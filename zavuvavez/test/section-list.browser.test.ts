@@ -79,11 +79,14 @@ describe('the list of sections', () => {
     expect(types()).toEqual(['t', 'vd']);
   });
 
-  test('behind a measured value F2 brings a section, too: its letters leave the value alone', async () => {
-    editor.load(entryOf(['zfp', { sys: '130' }]));
-    editor.focusField('sys');
+  test.each([
+    ['a measured value', 'zfp', 'sys', '130'],
+    ['the code of a request, where the laboratory has no page of its own,', 'z-lab', 'code', 'alphalab-9'],
+  ])('behind %s F2 brings a section, too: its letters leave the value alone', async (_what, type, name, value) => {
+    editor.load(entryOf([type, { [name]: value }]));
+    editor.focusField(name);
     await userEvent.keyboard('{F2}vd{Enter}');
-    expect([types(), editor.field('sys').textContent]).toEqual([['zfp', 'vd'], '130']);
+    expect([types(), editor.field(name).textContent]).toEqual([[type, 'vd'], value]);
   });
 
   test('a word that finds no section is text and stays', async () => {

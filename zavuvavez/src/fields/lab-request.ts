@@ -36,7 +36,7 @@ export class FieldLabRequest extends Field {
     this.setAutoOpen(OPEN_ON_HOTKEY).openEditorOnDblClick(true);
   }
 
-  _isCustomEditorEnabled(): boolean {
+  override _isCustomEditorEnabled(): boolean {
     const identity = this.getAppData('currentUserIdentity')() as Identity | null | undefined;
     return Boolean(identity?.info?.config?.labRequestEnabled);
   }
