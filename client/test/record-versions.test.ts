@@ -32,3 +32,13 @@ test.each([
   expect(merged?.taken).toMatchObject({ data: { t: written } });
   expect(merged?.taken.data?.r?.map((each) => sendingOf(each))).toEqual(['out']);
 });
+
+test('a colleague who has written another drug in place of the one that was there is not written over', () => {
+  noteVersion(before);
+  const other = { ...section('r', answered), id: 3 };
+  const merged = mergeEntry(
+    { ...before, data: { ...before.data, t: written } },
+    { ...before, mt: '2', data: { ...before.data, r: [other] } },
+  );
+  expect(merged?.isWhole).toBe(false);
+});

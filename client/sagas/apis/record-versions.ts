@@ -60,7 +60,8 @@ function withNewsOfOthers(before: DekurzJSON = {}, mine: DekurzJSON = {}, theirs
   const changed = Object.keys({ ...before, ...theirs }).filter((code) => !isSame(before[code], theirs[code]));
   const isOfOthers = (code: string) => code === 'obj' || ANSWERED.includes(code);
   const isHere = (code: string) => code === 'obj' || before[code]?.every(({ id }) => mine[code]?.some((section) => section.id === id));
-  let isWhole = changed.every((code) => isOfOthers(code) && isHere(code) && before[code]?.length === theirs[code]?.length);
+  const idsIn = (data: DekurzJSON, code: string) => data[code]?.map(({ id, props }) => (code === 'obj' ? props.objId : id));
+  let isWhole = changed.every((code) => isOfOthers(code) && isHere(code) && isSame(idsIn(before, code), idsIn(theirs, code)));
   const join = (code: string, section: DekurzSectionRecord): DekurzSectionRecord => {
     const { id, props } = section;
     const isIt = (other: DekurzSectionRecord) => (code === 'obj' ? props.objId && other.props.objId === props.objId : other.id === id);
