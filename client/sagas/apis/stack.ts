@@ -301,17 +301,18 @@ const isNews = (updates: Partial<StackItem>, stored: StackItem | null): boolean 
   );
 
 /** Each save of a patient's card comes here: other computers hear only of news. */
-const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> =>
-  changeInTurn(async () => {
+const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> => {
+  const shown = findInStore(patient)?.reason; // a colleague's note may have come since, also into the list
+  return changeInTurn(async () => {
     const item = findInStore(patient);
     if (!item) return;
     const stored = await ask('findByPatientId', item);
     if (!isNews(updates, stored)) return;
-    // A colleague's note may have come since the list was shown.
     const { reason } = updates;
-    const whole = reason === undefined ? updates : { ...updates, reason: joinNotes(item.reason, reason, stored?.reason) };
+    const whole = reason === undefined ? updates : { ...updates, reason: joinNotes(shown, reason, stored?.reason) };
     await save({ ...item, ...whole }, whole);
   });
+};
 
 /** Two computers may have added the patient at the same moment: then both items go. */
 const removeByPatientId = (patient: PatientRef): Promise<boolean> =>

@@ -248,6 +248,26 @@ test('of two notes that are left at the same moment both hold, also when the oth
   await soon(async () => expect(await list(window)).toMatchObject([{ reason: 'recept, tlak' }]));
 });
 
+test('they do also when the list shows the other one while this one waits for a slow server', async () => {
+  const server = await startServer(newFolder());
+  const window = await (await browser.addWorkstation()).openWindow(server);
+  await open(window);
+  await add(window, 'Malá');
+  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  server.freeze();
+  await window.run(async ({ PouchDB, stackRepo }) => {
+    void stackRepo.add({ patientId: 'id-Kováč', lastName: 'Kováč' }); // waits for his number
+    const isWritten = stackRepo.update('id-Malá', { reason: 'tlak' });
+    const db = new PouchDB('stack');
+    const { rows } = await db.allDocs({ include_docs: true });
+    const before = rows.find(({ doc }) => doc?.lastName === 'Malá')?.doc;
+    await db.bulkDocs([{ ...before, reason: 'recept' } as never]);
+    new BroadcastChannel('stack changes').postMessage(null);
+    await isWritten;
+  });
+  await soon(async () => expect(await list(window)).toContainEqual(expect.objectContaining({ lastName: 'Malá', reason: 'recept, tlak' })));
+});
+
 test('what is taken back at once is taken back, and what is there already is not written again', async () => {
   const window = await oneWaits();
   const revisions = await window.run(async ({ PouchDB, stackRepo }) => {
