@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { startBrowser, type Window } from './workstation.ts';
 
 let browser: Awaited<ReturnType<typeof startBrowser>>;
@@ -209,8 +209,8 @@ test('who is removed stays so when a change of another computer arrives later', 
 });
 
 /** A computer on whose list one patient stands. */
-async function oneWaits() {
-  const window = await (await browser.addWorkstation()).openWindow(await startServer(newFolder()));
+async function oneWaits(server?: RunningServer) {
+  const window = await (await browser.addWorkstation()).openWindow(server ?? (await startServer(newFolder())));
   await open(window);
   await add(window, 'Malá');
   await soon(async () => expect(await names(window)).toEqual(['Malá']));
@@ -246,14 +246,16 @@ test('of two notes that are left at the same moment both hold, also when the oth
     await stackRepo.update('id-Malá', { reason: 'tlak' });
   });
   await soon(async () => expect(await list(window)).toMatchObject([{ reason: 'recept, tlak' }]));
+  // Who corrects what he has written himself has no other one before him.
+  await window.run(async ({ stackRepo }) => {
+    await Promise.all(['kontorla', 'kontrola'].map((reason) => stackRepo.update('id-Malá', { reason })));
+  });
+  await soon(async () => expect(await list(window)).toMatchObject([{ reason: 'kontrola' }]));
 });
 
 test('they do also when the list shows the other one while this one waits for a slow server', async () => {
   const server = await startServer(newFolder());
-  const window = await (await browser.addWorkstation()).openWindow(server);
-  await open(window);
-  await add(window, 'Malá');
-  await soon(async () => expect(await names(window)).toEqual(['Malá']));
+  const window = await oneWaits(server);
   server.freeze();
   await window.run(async ({ PouchDB, stackRepo }) => {
     void stackRepo.add({ patientId: 'id-Kováč', lastName: 'Kováč' }); // waits for his number
