@@ -268,7 +268,18 @@ async function start({ logs, config, options, userData, program, launch }: Start
   });
 
   const surroundings = {
-    ...{ shell, options, config, log, pageLog, userData, applicationFolder, versionInfo, pdfProgram, server, certificates, end },
+    shell,
+    options,
+    config,
+    log,
+    pageLog,
+    userData,
+    applicationFolder,
+    versionInfo,
+    pdfProgram,
+    server,
+    certificates,
+    end,
     desktop: initAdc({ shell, desktop: withMessageWindows(desktop, shell), config, log }),
     helloInfo: {},
     trayItems: { items: [], changed: () => {} },

@@ -133,7 +133,11 @@ export class MonthInvoices {
     const made = {
       ...entry,
       data: { ...data, doklad, ...(bankOverride || ibanOverride ? { dodavatel: [supplier] } : {}) },
-      ...{ patientId: patient.id, code: patient.code, owner: info?.name ?? '', ownerId: code, u: userName },
+      patientId: patient.id,
+      code: patient.code,
+      owner: info?.name ?? '',
+      ownerId: code,
+      u: userName,
     };
     const stored = records.create('hr', made, { spark: undefined }, (next) => next);
     return { result: number, hrId: stored.id };

@@ -19,7 +19,13 @@ function caseRow({ id, billTo, data = {} }: HrDocument, { rc, lastName, firstNam
   const codes = (records: readonly DekurzSectionRecord[]) => records.flatMap(({ value }) => value.id?.props.id ?? []).join(', ');
   const doctor = (kind: string) => lekari.flatMap(({ value }) => (value.typ?.value === kind ? (value.id?.value ?? []) : [])).join(', ');
   return {
-    ...{ _idhr: id, rc, lastName, firstName, billTo, vd: codes(vd), vv: codes(vv) },
+    _idhr: id,
+    rc,
+    lastName,
+    firstName,
+    billTo,
+    vd: codes(vd),
+    vv: codes(vv),
     obj: obj?.[0]?.value.time?.props.propValue ?? null,
     op: doctor('Operatér'),
     anes: doctor('Anesteziológ'),

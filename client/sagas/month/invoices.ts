@@ -199,7 +199,9 @@ function withOneLine({ _: marks = [], zlava: _discount, ...data }: DekurzJSON, t
   const next = (member: 'id' | 'order') => Math.max(0, ...all.map((section) => Number(section[member]) || 0)) + 1;
   const field = (value: string, props = {}) => ({ value, props });
   const line: DekurzSectionRecord = {
-    ...{ id: next('id'), order: next('order'), props: { type: 'riadok' } },
+    id: next('id'),
+    order: next('order'),
+    props: { type: 'riadok' },
     value: {
       text: field(text),
       ks: field('1', { propValue: 1 }),

@@ -155,8 +155,15 @@ export async function openRegister(host: Host, login: PortalLogin, entry?: Entry
   };
   const receipt = receiptFor(entry, prepaid);
   const window = await openSite(host, {
-    ...{ name: 'vrp', title: 'vrp', start, script: inRegister, task: receipt, login },
-    ...{ state: 'maximized', userAgent: USER_AGENT, messages },
+    name: 'vrp',
+    title: 'vrp',
+    start,
+    script: inRegister,
+    task: receipt,
+    login,
+    state: 'maximized',
+    userAgent: USER_AGENT,
+    messages,
   });
   if (receipt.others.length > 0) await tellAt(window, host, `Na doklad ešte pridajte: ${receipt.others.join(', ')}`);
 }

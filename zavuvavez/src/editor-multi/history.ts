@@ -184,7 +184,9 @@ export class EntryHistory extends UndoManager<Snapshot> {
   }
   private stepOf({ sections, before, after }: KeptSteps['steps'][number]): Snapshot {
     const snapshot: Snapshot = {
-      ...{ sections, before, after },
+      sections,
+      before,
+      after,
       undo: () => {
         const previous = this.commands[this.index - 1];
         if (previous) this.restore(previous.sections, snapshot.before ?? previous.after);

@@ -45,7 +45,12 @@ const ofType: Readonly<Record<string, (data: AuditRecord['data']) => GridRow>> =
 export function rowOfLog({ type = '', time, patient: { rc, firstName, lastName } = {}, data = {} }: Logged): GridRow {
   const source = Object.values(commSources).find(({ val }) => val === data.source)?.label ?? null;
   return {
-    ...{ type, time, rc, firstName, lastName, source },
+    type,
+    time,
+    rc,
+    firstName,
+    lastName,
+    source,
     subject: data.subject,
     to: data.to,
     identity: data.identity,
