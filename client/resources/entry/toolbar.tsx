@@ -53,6 +53,7 @@ function openAtCaret(session: Session, button: Element | null, items: readonly D
   actionDropdown.open(button, items, {
     ...looks,
     search: true,
+    focusIdx: 0,
     keyHandler: (event, list) => {
       if (event.key !== 'Tab' && (event.key !== 'Enter' || list.$selected)) return false;
       event.preventDefault();
