@@ -6,7 +6,7 @@ import * as editorHelpers from '#libs/session-editor-helpers';
 import { globalState } from '#libs/store';
 import { selAppointmentCals, selAppointmentTypes } from '#reducers/appointments';
 import { selConfigLabDef, selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
-import { selCurrentPatient, selCurrentPatientSummary } from '#reducers/patient';
+import { selCurrentPatient } from '#reducers/patient';
 import { patientDataModel, sessionDataModel } from '#resources/models/live';
 import { postSequence } from '#sagas/apis/md-doklad';
 import { getTemplateIndex } from '#sagas/apis/template-index';
@@ -59,7 +59,6 @@ export const entryAppData: AppData = {
   templateIndex: getTemplateIndex,
   parseTemplate: parseTemplateContent,
   currentPatient: () => selCurrentPatient(globalState()),
-  currentPatientSummary: () => selCurrentPatientSummary(globalState()),
   postSequence: numbersFor(() => sessionDataModel.values.time),
   hrPrints: findPrints,
   editorHelpers: () => editorHelpers,
