@@ -161,8 +161,8 @@ async function conflict() {
   page.type('spoločné');
   await page.open(patientId, { safeFlushModels: true, changeMode: 'session' });
   const [entry] = await other.entries(patientId);
-  await other.call('PUT', `patients/${patientId}/hrs/${entry?.id}`, { ...entry, data: sections('cudzie'), billTo: '24' });
   page.type('moje');
+  await other.call('PUT', `patients/${patientId}/hrs/${entry?.id}`, { ...entry, data: sections('cudzie'), billTo: '24' });
   expect(await page.open(null)).toBeInstanceOf(Error);
   return { ...more, page, other, patientId };
 }
@@ -230,8 +230,8 @@ test('who gives up his version of an entry gives up the time to which he had mov
   await page.open(patientId, { changeMode: 'session', sessionId: entry?.id ?? '' });
   await book(9);
   Object.assign(entry ?? {}, { mt });
-  await write('cudzie');
   page.type('moje');
+  await write('cudzie');
   expect(await page.open(null)).toBeInstanceOf(Error);
   await page.answer('dismiss');
   await isAt(8);
