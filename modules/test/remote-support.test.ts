@@ -55,17 +55,23 @@ async function ask({ platform = 'win32' as NodeJS.Platform, focused = true, ends
 
 const link = `${SITE}/w/podpora`;
 
+/** A copy that was downloaded so many seconds ago. */
+function keep(content: string, age = 0): void {
+  writeFileSync(file, content);
+  const time = Date.now() / 1000 - age;
+  utimesSync(file, time, time);
+}
+
 test('the program is downloaded once a day, and started', async () => {
   expect(await ask({ focused: false })).toEqual(['working', `download: ${link}`, 'done', 'started: new']);
-  writeFileSync(file, 'of today');
+  keep('of today');
   expect(await ask()).toEqual(['started: of today']);
-  const yesterday = Date.now() / 1000 - 86_401;
-  utimesSync(file, yesterday, yesterday);
+  keep('of yesterday', 86_401);
   expect(await ask()).toEqual([`download: ${link}`, 'started: new']);
 });
 
 test('what is not the maker’s is neither started nor left, and the browser opens in its place', async () => {
-  writeFileSync(file, 'of somebody');
+  keep('of somebody');
   expect(await ask({ ends: [signedBy('Somebody')] })).toEqual([`browser: ${link}`]);
   expect(existsSync(file)).toBe(false);
   expect(await ask({ ends: [signedBy('Vesk'), { code: 1 }] })).toEqual([`download: ${link}`, `browser: ${link}`, 'started: new']);
