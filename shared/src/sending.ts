@@ -39,6 +39,9 @@ export function sendingOf(section: Sent, withdrawn: readonly string[] = []): Sen
   return status === receptStatuses.unknown.val || status === receptStatuses.sentSuccess.val ? 'unclear' : 'not yet';
 }
 
+/** Whether something is prescribed: a section that was only begun is nothing to be sent. */
+export const isPrescribed = (section: Sent): boolean => Boolean(textIn(section, 'id') || textIn(section, 'title'));
+
 /** Whether others have it, or had it until it was withdrawn: nothing that is changed here reaches them. */
 export const hasLeft = (section: Sent): boolean => ['out', 'withdrawn'].includes(sendingOf(section));
 

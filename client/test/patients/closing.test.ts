@@ -64,7 +64,7 @@ test('a visit is checked, closed and shown in the history, with the barcode of i
   expect(add.mock.lastCall).toEqual([expect.objectContaining({ patientId, reason: 'angína' }), { targetList: 'pastPatientsList' }]);
 });
 
-test("what a doctor has prepared for today becomes her substitute's who closes it, not her visits of other days, nor by her nurse", async () => {
+test("what a doctor has prepared for today becomes her substitute's who closes it, of other days only what he prescribes, and nothing her nurse's", async () => {
   const data = newFolder();
   const people = {
     novak: { name: 'MUDr. Jana Nováková', code: 'A12345020', roles: ['lekar'] },
@@ -84,15 +84,20 @@ test("what a doctor has prepared for today becomes her substitute's who closes i
 
   const page = await openPage(server, 'mraz');
   await page.open(patientId, { changeMode: 'session', sessionId });
-  expect(selTakenOver(page.state(), { ...prepared, time: '2026-01-02T08:00:00Z' } as never)).toBeUndefined();
+  const former = { ...prepared, time: '2026-01-02T08:00:00Z' };
+  expect(selTakenOver(page.state(), former as never)).toMatchObject({ ownerId: 'A55555020@P12345020101' });
+  const { r: [prescription] = [], ...others } = visit;
+  const printed = { value: '0', props: { propPrintedAs: 'OSPEN' } };
+  for (const r of [[], [{ ...prescription, value: { ...prescription?.value, status: printed } }]])
+    expect(selTakenOver(page.state(), { ...former, data: { ...others, r } } as never)).toBeUndefined();
   const identities = { currentUser: { ...page.state().currentUser, ci: 'S20731020@P12345020101' } };
   expect(selTakenOver({ ...page.state(), ...identities } as never, prepared as never)).toBeUndefined();
   vi.useFakeTimers({ now: new Date(2026, 8, 1, 0, 20), toFake: ['Date'] });
   const takenAtNight = selTakenOver(page.state(), { ...prepared, time: new Date(2026, 7, 31, 23, 50).toISOString() } as never);
   vi.useRealTimers();
   expect(takenAtNight).toMatchObject({ ownerId: 'A55555020@P12345020101' });
-  const printed = await currentDataForPrint(true, null, true); // before he closes it
-  expect([printed.s, printed.u.identity?.code]).toEqual([expect.objectContaining({ ownerId: 'A55555020@P12345020101' }), 'A55555020']);
+  const paper = await currentDataForPrint(true, null, true); // before he closes it
+  expect([paper.s, paper.u.identity?.code]).toEqual([expect.objectContaining({ ownerId: 'A55555020@P12345020101' }), 'A55555020']);
   await cbCloseDekurz();
   (await page.dialog()).ok();
   await vi.waitFor(async () => expect(await doctor.entries(patientId)).toMatchObject([{ state: 5, u: 'mraz', createdBy: 'novak' }]));
