@@ -2,6 +2,9 @@
 export function joinNotes(before = '', mine = '', theirs = ''): string {
   if (!theirs || theirs === before || mine.startsWith(theirs)) return mine;
   if (!mine || mine === before) return theirs;
-  const added = mine.startsWith(before) ? mine.slice(before.length) : mine;
+  const isAddition = mine.startsWith(before);
+  // What was corrected doesn't stand beside its correction.
+  if (!isAddition && theirs.startsWith(before)) return mine + theirs.slice(before.length);
+  const added = isAddition ? mine.slice(before.length) : mine;
   return theirs + (/^[\s,.;]/.test(added) ? '' : ', ') + added;
 }

@@ -215,5 +215,7 @@ test('laboratory results keep the day of their block; what was typed behind it i
   const visit = [section('b-lv', { date: on(EARLIER) }), result(1, 1), result(2)];
   const dates = carry(visit, 'section', journey).map(({ value }) => value.date?.value);
   expect(dates).toEqual(['vtedy', undefined, '05.03.2026']);
+  // In a whole visit the test is made anew; what the laboratory has found stays.
+  expect(carry(visit, 'visit', journey).map(({ value }) => value.value?.value)).toEqual([undefined, '5', '']);
   expect(carry(visit, 'toTemplate', journey)).toHaveLength(1);
 });

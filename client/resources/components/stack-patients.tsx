@@ -448,7 +448,11 @@ function Note({ item }: { readonly item: ShownStackItem }) {
       autoComplete="off"
       value={text}
       onChange={({ currentTarget: { value } }) => setWritten({ saved: reason, shown: reason, ...written, text: value })}
-      onBlur={() => save()}
+      onBlur={() => {
+        save();
+        // What a colleague has added meanwhile shows now.
+        if (latest.current.written?.shown !== reason) setWritten(undefined);
+      }}
     />
   );
 }

@@ -300,22 +300,22 @@ const isNews = (updates: Partial<StackItem>, stored: StackItem | null): boolean 
     (name) => JSON.stringify(updates[name] ?? null) !== JSON.stringify(stored?.[name] ?? null),
   );
 
-/** The notes that this page has saved, by patient: who corrects his own before the list shows it has no colleague's before him. */
-const ownNotes = new Map<string, string | undefined>();
+/** The notes that this page has saved, by item: who corrects his own before the list shows it has no colleague's before him. */
+const ownNotes = new Map<string | undefined, string | undefined>();
 
 /** Each save of a patient's card comes here: other computers hear only of news. */
 const updateByPatientId = (patient: PatientRef, updates: Partial<StackItem>): Promise<boolean> => {
-  const shown = findInStore(patient)?.reason; // a colleague's note may have come since, also into the list
+  const asked = findInStore(patient); // when its turn comes, a colleague's note may be in the list, or that of another identity
   return changeInTurn(async () => {
-    const item = findInStore(patient);
+    const item = asked ?? findInStore(patient);
     if (!item) return;
     const stored = await ask('findByPatientId', item);
     if (!isNews(updates, stored)) return;
     if (updates.reason === undefined) return void (await save({ ...item, ...updates }, updates));
-    const before = stored?.reason === ownNotes.get(item.patientId) ? stored?.reason : shown;
+    const before = stored?.reason === ownNotes.get(stored?._id) ? stored?.reason : asked?.reason;
     const whole = { ...updates, reason: joinNotes(before, updates.reason, stored?.reason) };
     await save({ ...item, ...whole }, whole);
-    ownNotes.set(item.patientId, whole.reason);
+    ownNotes.set(item._id, whole.reason);
   });
 };
 

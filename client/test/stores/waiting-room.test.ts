@@ -270,6 +270,23 @@ test('they do also when the list shows the other one while this one waits for a 
   await soon(async () => expect(await list(window)).toContainEqual(expect.objectContaining({ lastName: 'Malá', reason: 'recept, tlak' })));
 });
 
+test('a note that waits for a slow server comes to its patient, though the user works under another identity by then', async () => {
+  const server = await startServer(newFolder());
+  const window = await oneWaits(server);
+  server.freeze();
+  const notes = await window.run(async ({ PouchDB, store, actions, stackRepo }) => {
+    void stackRepo.add({ patientId: 'id-Kováč', lastName: 'Kováč' }); // waits for his number
+    const isWritten = stackRepo.update('id-Malá', { reason: 'tlak' });
+    const { currentUser } = store.getState();
+    store.dispatch(actions.redCuUpdate({ currentUser: { ...currentUser, ci: 'A99999020@P12345020101' } as never }));
+    await stackRepo.toStore();
+    await isWritten;
+    const { rows } = await new PouchDB('stack').allDocs({ include_docs: true });
+    return rows.flatMap(({ doc }) => (doc as { reason?: string } | undefined)?.reason ?? []);
+  });
+  expect(notes).toEqual(['tlak']);
+});
+
 test('what is taken back at once is taken back, and what is there already is not written again', async () => {
   const window = await oneWaits();
   const revisions = await window.run(async ({ PouchDB, stackRepo }) => {
