@@ -288,7 +288,7 @@ const listen = () =>
     const own = window as unknown as Heard;
     own.heard = [];
     const note = (event: KeyboardEvent) => {
-      if (modifiers.includes(event.key)) return;
+      if (!event.isTrusted || modifiers.includes(event.key)) return; // those that had to wait for a page come once more by themselves
       const heard = { key: event.key, isPrevented: false };
       const { heard: all } = own; // a busy page comes to it late, when the next key has a list of its own
       setTimeout(() => {

@@ -70,7 +70,7 @@ test('a laboratory request reopens as it was confirmed, and goes into no other e
   await keysInPage();
   // Another program opens a patient meanwhile.
   await page.evaluate(() => {
-    const command = { cmd: 'open-patient', payload: { patient: { rc: '7551320002', lastName: 'Nová' } } };
+    const command = { cmd: 'open-patient', payload: { patient: { rc: '7551320002', lastName: 'Iná' } } };
     new BroadcastChannel('vesk-cmd').postMessage(command);
   });
   await until('the other patient', async () => (await page.locator('.card-header h2').textContent()) !== patient);

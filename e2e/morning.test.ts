@@ -82,7 +82,7 @@ async function addFromCodeList(section: string, typed: string, found: string): P
 
 test('a morning in the practice: all that was written is there after a restart, once, in the right patient', async () => {
   display = await startXvfb();
-  user = await TestUser.create({ DISPLAY: display.name, VESK_HEADLESS: '' });
+  user = await TestUser.newcomer({ DISPLAY: display.name, VESK_HEADLESS: '' });
   await logIn();
   await page.getByText('Synchronizácia vzorov bola úspešná').waitFor();
 

@@ -8,8 +8,8 @@ import { startXvfb } from '../modules/test/xvfb.ts';
 import { mainMenu, TestUser, until } from './program.ts';
 
 const users: TestUser[] = [];
-async function newUser(env?: NodeJS.ProcessEnv): Promise<TestUser> {
-  const user = await TestUser.create(env);
+async function newUser(env?: NodeJS.ProcessEnv, create = TestUser.create): Promise<TestUser> {
+  const user = await create(env);
   users.push(user);
   return user;
 }
@@ -18,7 +18,7 @@ afterEach(async () => {
 });
 
 test('log in, reload, close the window: the user is asked, and nothing is left running', async () => {
-  const user = await newUser();
+  const user = await newUser({}, TestUser.newcomer);
   const program = await user.start();
   const { page, launch } = program;
   await program.logIn();

@@ -46,3 +46,6 @@ export function findBrowser(set = process.env.VESK_BROWSER) {
     (FILES[process.platform] ?? []).find(runs)
   );
 }
+
+/** Pages that a browser prepares for its address line, in each new window. They take longer than its own start, and nobody here has that line. */
+export const ADDRESS_LINE = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
