@@ -299,10 +299,7 @@ export function openDatabase(folder: string): Database {
   };
 
   const done = Number(database.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0);
-  for (let step = done; step < SCHEMA.length; step++)
-    database.transaction(() => {
-      database.exec(SCHEMA[step] as string);
-      database.exec(`PRAGMA user_version = ${step + 1}`);
-    });
+  const steps = SCHEMA.slice(done);
+  if (steps.length > 0) database.transaction(() => database.exec([...steps, `PRAGMA user_version = ${SCHEMA.length}`].join(';\n')));
   return database;
 }
