@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { servePractice } from '../../../server/test/served-practice.ts';
 import { startBrowser, type Window } from './workstation.ts';
 
@@ -6,6 +6,7 @@ let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
 }, 180_000);
+afterEach(() => browser.closeWorkstations());
 afterAll(() => browser.close());
 
 const open = (window: Window, options: object = {}) => window.run((stores, given) => stores.openTemplates(given), options);

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { servePractice } from '../../../server/test/served-practice.ts';
 import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { startBrowser, type Window } from './workstation.ts';
@@ -7,6 +7,7 @@ let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
 }, 180_000);
+afterEach(() => browser.closeWorkstations());
 afterAll(() => browser.close());
 
 // After a lost connection the next attempt may be ten seconds away, and a busy machine takes its time for each step.
