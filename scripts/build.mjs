@@ -110,7 +110,7 @@ const TARGETS = {
   server: {
     sources: ['shared/src', 'zavuvavez/src', 'server'],
     output: 'dist/server/server.js',
-    build: () => nodeProgram('dist/server', 'server/server.ts'),
+    build: () => nodeProgram('dist/server', 'server/server.ts', 'server/serve-practice.ts'), // tests serve practices by themselves
   },
   client: {
     sources: ['shared/src', 'zavuvavez/src', 'client'],

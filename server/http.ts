@@ -172,11 +172,16 @@ export function sendList(reply: FastifyReply, slices: AsyncIterable<readonly str
 
 /** The web server with what all its routes share: queries, bodies, the form of errors, calls from pages of other origins. */
 export function createHttp(log: Log): FastifyInstance {
+  const noSchemas = () => {
+    throw new Error('Requests are described by `shared/requests`.');
+  };
   const app = fastify({
     bodyLimit: USUAL_BODY,
     requestTimeout: LONGEST_REQUEST,
     forceCloseConnections: true,
     http: { maxHeaderSize: MAX_HEADER },
+    // What it would load for them is a tenth of the server's start.
+    schemaController: { compilersFactory: { buildValidator: noSchemas, buildSerializer: noSchemas } },
     routerOptions: { ignoreTrailingSlash: true, maxParamLength: 1000, querystringParser: readQuery },
   });
 

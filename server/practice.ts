@@ -47,4 +47,6 @@ export interface Practice {
   /** Nor has a real one a calendar in which patients book. */
   readonly bookings: ReturnType<typeof bookingService> | undefined;
   readonly log: Log;
+  /** Aborted when the practice is closed. */
+  readonly ending: AbortSignal;
 }

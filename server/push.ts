@@ -80,8 +80,11 @@ export function openPush(server: Server, accounts: Accounts, log: Log): Push {
     // Plain `destroy()` would tell the pages never to return. It waits for all connections, also for one that nobody ends.
     close: () =>
       new Promise((done) => {
-        primus.destroy({ close: false, reconnect: true }, done);
-        setTimeout(() => server.closeAllConnections(), LONGEST_ANSWER);
+        const late = setTimeout(() => server.closeAllConnections(), LONGEST_ANSWER);
+        primus.destroy({ close: false, reconnect: true }, () => {
+          clearTimeout(late);
+          done();
+        });
       }),
   };
 }

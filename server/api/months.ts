@@ -28,7 +28,7 @@ export function configPzs({ accounts }: Pick<Practice, 'accounts'>): Readonly<Re
 export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, patientInfos, push, records } = practice;
   const months = new Months(practice);
-  const archives = new Archives();
+  const archives = new Archives(practice.ending);
 
   // --- What a request is about
 

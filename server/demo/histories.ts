@@ -53,26 +53,19 @@ function authorsOf(accounts: Accounts): Readonly<Record<Author, Doctor>> | undef
 
 const AT_ONCE = 10;
 
-interface Surroundings {
-  /** The server ends. */
-  readonly isOver: () => boolean;
-  /** Runs when the patients with stories of their own have them. */
-  readonly withPersons: () => Promise<void>;
-}
-
 /**
  * Gives the demo patients some years of entries while the server already works. A patient gets all of his or none, and
- * what a stop interrupts goes on with the next start.
+ * what a stop interrupts goes on with the next start. `withPersons` runs when those with stories of their own have them.
  */
-export async function writeHistories(practice: Practice, { isOver, withPersons }: Surroundings): Promise<void> {
-  const { accounts, appointments, codeLists, db, records, replicas } = practice;
+export async function writeHistories(practice: Practice, withPersons: () => Promise<void>): Promise<void> {
+  const { accounts, appointments, codeLists, db, ending, records, replicas } = practice;
   const stored = db.get<{ value: string }>('SELECT value FROM setting WHERE name = ?', PENDING);
   if (!stored) return withPersons();
   // The entry library is big, and only a new practice needs it.
   const [{ historian }, { writeTemplates }] = await Promise.all([import('#demo/entries'), import('#demo/templates')]);
   const { done, ids }: Pending = JSON.parse(stored.value);
   const authors = authorsOf(accounts);
-  if (!authors || isOver()) return;
+  if (!authors || ending.aborted) return;
   if (done === 0) await Promise.all([writeTemplates(codeLists, replicas), writePictures(practice)]);
   const { historyOf, storyOf } = historian(codeLists, authors);
   const accept = <T>(record: T) => record;
@@ -95,7 +88,7 @@ export async function writeHistories(practice: Practice, { isOver, withPersons }
         patient && (person ? storyOf(patient, person) : historyOf(patient, next + index - personNames.length, id === longest));
       entries.push(...((history ?? []) as unknown as Incoming[]));
       await nextTurn();
-      if (isOver()) return;
+      if (ending.aborted) return;
     }
     db.transaction(() => {
       for (const entry of entries) records.create('hr', entry, { spark: undefined }, accept);

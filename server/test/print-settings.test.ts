@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import { newFolder, page, startServer } from './server-process.ts';
+import { servePractice } from './served-practice.ts';
+import { page } from './server-process.ts';
 
 test('print settings belong to a computer, named sets to their user; what is deleted stays deleted', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const [doctor, nurse] = [await page(server), await page(server, 'sestra')];
   type Page = typeof doctor;
   const found = async ({ call }: Page, hostname: string) =>

@@ -2,7 +2,8 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { boxCipher } from 'shared/nacl-box';
 import { expect, test } from 'vitest';
-import { newFolder, startServer } from './server-process.ts';
+import { servePractice } from './served-practice.ts';
+import { newFolder } from './server-process.ts';
 
 /** What the two keys below have in common. */
 const COMMON = Buffer.from('scBJ0gOhBOVMiBrUKoPhDOMXhk5r4XaWZYRUZLO1V2o=', 'base64');
@@ -10,7 +11,7 @@ const [SERVICE_SECRET, COMPUTER_PUBLIC] = [Buffer.alloc(32, 7).toString('base64'
 
 test('only a computer that proves its key and the time is told how a practice is reached', async () => {
   const data = newFolder();
-  const { url } = await startServer(data);
+  const { url } = await servePractice(data);
   const ask = async (instid: string, time: number, pub = COMPUTER_PUBLIC) => {
     const ts = { ...boxCipher(COMMON).encrypt(Buffer.from(String(time))) };
     const headers = { 'content-type': 'application/json' };

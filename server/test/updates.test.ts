@@ -1,11 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { newFolder, startServer } from './server-process.ts';
+import { servePractice } from './served-practice.ts';
+import { newFolder } from './server-process.ts';
 
 test('hello offers the updates that lie beside the data, and nothing else is handed out', async () => {
   const data = newFolder();
-  const { url, call } = await startServer(data);
+  const { url, call } = await servePractice(data);
   const offered = async (version = '7.15.2') => (await call('GET', `/api/hello?uiVer=VeskUI%20${version}`)).body.upgrade;
   expect(await offered()).toEqual({ requireUpgrade: false, updates: {} });
 

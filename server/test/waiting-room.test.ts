@@ -1,6 +1,7 @@
 import { edpnStatus, hrStates } from 'shared/cs/entries';
 import { expect, test } from 'vitest';
-import { newFolder, page, startServer } from './server-process.ts';
+import { servePractice } from './served-practice.ts';
+import { page } from './server-process.ts';
 
 interface Found {
   readonly trvanieDpn: string;
@@ -20,7 +21,7 @@ const notice = (idDpn: string, dates: Record<string, string>) => ({
 });
 
 test('sick leaves that go on are found by their next check-up, with what was written of them last', async () => {
-  const { call, make } = await page(await startServer(newFolder()));
+  const { call, make } = await page(await servePractice());
   const { id: patientId } = await make('patients', { code: '7551011234', lastName: 'Malá', birthDate: '1975-01-01T11:00:00.000Z' });
   const entry = { patientId, type: 'examination', state: 0 };
   const write = (time: string, ...edpn: object[]) => make('hrs', { ...entry, time, data: { edpn } });

@@ -1,6 +1,6 @@
 import type { HrDocument } from 'shared/records';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
 import { textOf } from '../saving/texts.ts';
 
 beforeEach(() => {
@@ -12,7 +12,7 @@ async function practice() {
   const { openPage } = await import('./page.ts');
   const { openDialogs } = await import('../../services/dialogs.ts');
   const actions = await import('../../reducers/patient.ts');
-  const page = await openPage(await startServer(newFolder()));
+  const page = await openPage(await servePractice());
   /** What the export dialog gets, which is closed then. */
   const exported = async () => {
     const { model, dialog } = await vi.waitFor(() => {

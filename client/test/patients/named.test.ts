@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
 
 // Every test has a page of its own, with a new store and new models.
 beforeEach(() => {
@@ -8,7 +8,7 @@ beforeEach(() => {
 });
 
 async function practice() {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const { openPage, openWorkstation } = await import('./page.ts');
   const { openNewPatient, serDevDeletePatient } = await import('../../reducers/patient.ts');
   const page = await openPage(server);

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { redSwitchCurrentPatient } from '../../reducers/patient.ts';
 
 // Every test has a page of its own, with a new store and new models.
@@ -9,15 +10,14 @@ beforeEach(() => {
   for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
 });
 
-async function practice() {
-  const data = newFolder();
-  const server = await startServer(data);
+async function practice(given?: RunningServer) {
+  const server = given ?? (await servePractice());
   const { openPage, openWorkstation } = await import('./page.ts');
   const { textOf } = await import('../saving/texts.ts');
   const page = await openPage(server);
   const other = await openWorkstation(server, 'sestra');
   const texts = async (patientId: string) => (await other.entries(patientId)).map(textOf);
-  return { data, server, page, other, texts, textOf };
+  return { page, other, texts, textOf };
 }
 
 test('what is typed stays with its patient when the doctor opens another one and comes back', async () => {
@@ -37,7 +37,9 @@ test('what is typed stays with its patient when the doctor opens another one and
 });
 
 test('without a server the patient stays open with his text, and is left once it is saved', async () => {
-  const { data, server, page } = await practice();
+  const data = newFolder();
+  const server = await startServer(data);
+  const { page } = await practice(server);
   const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
   await page.open(first.id, { changeMode: 'session' });
   page.type('bolesti hlavy');
@@ -53,7 +55,8 @@ test('without a server the patient stays open with his text, and is left once it
 });
 
 test('who opens the same patient again while the server is away goes on in his card', async () => {
-  const { server, page, textOf } = await practice();
+  const server = await startServer(newFolder());
+  const { page, textOf } = await practice(server);
   const { id } = await page.newPatient('1');
   await page.open(id, { changeMode: 'session' });
   page.type('bolesti hlavy');
@@ -153,8 +156,8 @@ test('who goes on in the visit that the nurse has begun comes back to it from th
 });
 
 /** The doctor and a colleague have changed the same entry, and the doctor is asked. */
-async function conflict() {
-  const { page, other, ...more } = await practice();
+async function conflict(server?: RunningServer) {
+  const { page, other, ...more } = await practice(server);
   const { sections } = await import('../saving/texts.ts');
   const { id: patientId } = await page.newPatient('1');
   await page.open(patientId, { changeMode: 'session' });
@@ -332,7 +335,9 @@ test('a patient changed on two workstations: who keeps his version takes no chan
 });
 
 test('a copy that can not be saved leaves the text where it was', async () => {
-  const { page, patientId, server, data } = await conflict();
+  const data = newFolder();
+  const server = await startServer(data);
+  const { page, patientId } = await conflict(server);
   await page.dialog();
   await server.kill();
   await page.answer('save-as');

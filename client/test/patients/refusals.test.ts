@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 
 // Every test has a page of its own, with a new store and new models.
 beforeEach(() => {
@@ -11,9 +12,8 @@ beforeEach(() => {
 const QUESTION = 'Zmeny neboli uložené';
 
 /** A doctor writes on in an entry that the server has, while a colleague does something with it or its patient. */
-async function refused(disturb: string) {
-  const data = newFolder();
-  const server = await startServer(data);
+async function refused(disturb: string, given?: RunningServer) {
+  const server = given ?? (await servePractice());
   const { openPage, openWorkstation } = await import('./page.ts');
   const { sections, textOf } = await import('../saving/texts.ts');
   const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
@@ -44,8 +44,6 @@ async function refused(disturb: string) {
   await disturbances[disturb]?.();
   page.type('bolesti hlavy');
   return {
-    data,
-    server,
     page,
     other,
     patient,
@@ -189,7 +187,9 @@ test('patients clicked in a row: the last one opens, each text is in its own rec
 });
 
 test('without a server nothing is decided; what is kept afterwards belongs to the identity that the doctor has then', async () => {
-  const { data, server, page, patient, next, goToNext, isOpen } = await refused('entry given to another doctor');
+  const data = newFolder();
+  const server = await startServer(data);
+  const { page, patient, next, goToNext, isOpen } = await refused('entry given to another doctor', server);
   const { cuChangeIdentity } = await import('../../reducers/current-user.ts');
   const { sessionDataModel } = await import('../../resources/models/live.ts');
   goToNext();

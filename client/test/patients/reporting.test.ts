@@ -3,7 +3,7 @@ import type { HrReportingDocument } from 'shared/records';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { JSONToDekurz } from 'zavuvavez/data';
 import { getVeskSectionsForHrType } from 'zavuvavez/vesk-setup';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
 
 beforeEach(() => {
   vi.resetModules();
@@ -25,7 +25,7 @@ const countIn = (data: DekurzJSON | undefined) => data?.vv?.map(({ value }) => v
 
 /** A doctor with a patient whose entry was closed with one procedure, without being sent anywhere, or is still open. */
 async function practice(state = 5) {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const { openPage, openWorkstation } = await import('./page.ts');
   const { createCbGotoPatient, createCbNavigateToReporting } = await import('../../libs/callback-repo.ts');
   const { sessionReportingDataModel: copy } = await import('../../resources/models/live.ts');

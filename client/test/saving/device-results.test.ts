@@ -1,5 +1,8 @@
 import type { DekurzJSON } from 'shared/entry-json';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { servePractice } from '../../../server/test/served-practice.ts';
+import { newFolder } from '../../../server/test/server-process.ts';
+import { startCrashing, startUnreliable, type UnreliableServer } from './unreliable.ts';
 
 vi.mock('../../configs/saga.ts', async (original) => {
   const { default: config } = await original<typeof import('../../configs/saga.ts')>();
@@ -13,14 +16,14 @@ beforeEach(() => {
 const RESULT = '1700000000000-a';
 
 /** A doctor who writes, while a device examines the patient. */
-async function examination() {
+async function examination(given?: UnreliableServer) {
   const { openPractice } = await import('./practice.ts');
   const { sections, textOf } = await import('./texts.ts');
   const { JSONToDekurz } = await import('zavuvavez/data');
   const { sectionsConfigToJson } = await import('../../libs/session-editor-helpers.ts');
   const { setVmRef } = await import('../../libs/view-models.ts');
   const { qvAddSectionToDekurz } = await import('../../libs/window-functions.ts');
-  const page = await openPractice();
+  const page = await openPractice(given ?? (await startUnreliable(await servePractice())));
   const { entryModel } = page;
   const write = (data: DekurzJSON) => entryModel.edit('content', JSONToDekurz(data));
   const takeSections = async (given: unknown, mayCome: () => boolean) => {
@@ -58,8 +61,9 @@ async function examination() {
 }
 
 test('the result of a device is taken when the server has it, and comes in once however often it is handed over', async () => {
-  const { line, handOver, answered, isAnswered, deleteSection, stored, newEntry, written, entry, pending } = await examination();
-  await line.server.kill();
+  const line = await startCrashing(newFolder());
+  const { handOver, answered, isAnswered, deleteSection, stored, newEntry, written, entry, pending } = await examination(line);
+  await line.kill();
   await handOver();
   await handOver();
   await vi.waitFor(() => expect(line.calls.filter(({ method }) => method === 'PUT').length).toBeGreaterThan(2));

@@ -1,15 +1,13 @@
 import type { HrDocument } from 'shared/records';
 import { JSONToDekurz } from 'zavuvavez/data';
-import { newFolder } from '../../../server/test/server-process.ts';
 import { serPrepareNewHr, serSwitchCurrentSession } from '../../reducers/patient.ts';
 import { patientDataModel, sessionDataModel } from '../../resources/models/live.ts';
 import { openPage } from '../patients/page.ts';
 import { sections, textOf } from './texts.ts';
-import { startUnreliable } from './unreliable.ts';
+import type { UnreliableServer } from './unreliable.ts';
 
-/** A new practice with one page open, whose line to the server can fail. The page's editors write straight into the models. */
-export async function openPractice() {
-  const line = await startUnreliable(newFolder());
+/** A page whose line to the server can fail. Its editors write straight into the models. */
+export async function openPractice(line: UnreliableServer) {
   const page = await openPage({ ...line.server, url: line.url });
   const { dispatch } = page.store;
   return {

@@ -2,12 +2,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isTempPatientId } from 'shared/cleverData';
 import type { HrDocument, PatientRecord } from 'shared/records';
 import { expect, test, vi } from 'vitest';
+import { newFolder } from '../../../server/test/server-process.ts';
 import { randomFrom } from '../../../shared/test/random.ts';
 import { serStoreProcessChanges } from '../../reducers/store-changes.ts';
 import { saveRecord } from '../../sagas/store-changes-saga.ts';
 import { openPractice } from './practice.ts';
 import { textOf } from './texts.ts';
-import type { Fate } from './unreliable.ts';
+import { type Fate, startCrashing } from './unreliable.ts';
 
 vi.mock('../../configs/saga.ts', async (original) => {
   const { default: config } = await original<typeof import('../../configs/saga.ts')>();
@@ -23,8 +24,9 @@ test(`whatever fails, no last edit is lost or gets into another record (seed ${s
   const chance = (part: number) => random() < part;
   for (const channel of ['error', 'log', 'warn'] as const) vi.spyOn(console, channel).mockReturnValue();
 
-  const page = await openPractice();
-  const { line, patientModel, entryModel } = page;
+  const line = await startCrashing(newFolder());
+  const page = await openPractice(line);
+  const { patientModel, entryModel } = page;
   const patients = [await page.newPatient('c0'), await page.newPatient('c1'), await page.newPatient('c2')].map(({ id }) => id);
   await page.open(patients[0] ?? null, { changeMode: 'session' });
 

@@ -1,9 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HrDocument } from 'shared/records';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { servePractice } from '../../../server/test/served-practice.ts';
+import { newFolder } from '../../../server/test/server-process.ts';
 import { serStoreProcessChanges } from '../../reducers/store-changes.ts';
 import { sections, textOf } from './texts.ts';
-import type { Call, Fate } from './unreliable.ts';
+import { type Call, type Fate, startCrashing, startUnreliable, type UnreliableServer } from './unreliable.ts';
 
 vi.mock('../../configs/saga.ts', async (original) => {
   const { default: config } = await original<typeof import('../../configs/saga.ts')>();
@@ -17,9 +19,9 @@ beforeEach(() => {
 });
 
 /** A doctor with a patient open, ready to write. */
-async function doctor() {
+async function doctor(given?: UnreliableServer) {
   const { openPractice } = await import('./practice.ts');
-  const page = await openPractice();
+  const page = await openPractice(given ?? (await startUnreliable(await servePractice())));
   const patient = await page.newPatient('1');
   await page.open(patient.id, { changeMode: 'session' });
   const entries = (): Promise<HrDocument[]> => page.stored(`patients/${patient.id}/hrs`);
@@ -45,11 +47,12 @@ async function doctor() {
 const isSave = ({ method, path }: Call) => (method === 'POST' || method === 'PUT') && path.startsWith('patients');
 
 test('what the doctor writes reaches the disk; a server that was away gets it though nobody touches the page any more', async () => {
-  const { line, patient, patientModel, newText, write, stored, texts, errors, allSaved } = await doctor();
+  const line = await startCrashing(newFolder());
+  const { patient, patientModel, newText, write, stored, texts, errors, allSaved } = await doctor(line);
   await newText('bolesti');
   patientModel.edit('telephone', '+421905111222');
   await allSaved();
-  await line.server.kill();
+  await line.kill();
   write('bolesti hlavy');
   await vi.waitFor(() => expect(errors()).toContainEqual([expect.stringMatching(/^session_/), 'spojenie so serverom prerušené...']));
   await line.restart();

@@ -14,7 +14,7 @@ export interface Call {
 /** What happens to a call: it is answered, refused, lost before the server gets it, or its answer is lost. */
 export type Fate = 'answered' | 'refused' | 'lost' | 'unanswered';
 
-/** The practice server behind a line that tests can cut. */
+/** A practice behind a line that tests can cut. */
 export interface UnreliableServer {
   readonly url: string;
   /** All calls that came to the line, in order. */
@@ -22,7 +22,13 @@ export interface UnreliableServer {
   /** Decides over each call; everything is answered at first. */
   fate: (call: Call) => Fate | Promise<Fate>;
   readonly server: RunningServer;
-  /** Ends the server process as a crash would, and starts it again on the same data, after earlier restarts. */
+}
+
+/** The same with a server process of its own. */
+export interface CrashingServer extends UnreliableServer {
+  /** Ends it as a crash would. */
+  kill(): Promise<void>;
+  /** Ends it so and starts it again on the same data, after earlier restarts. */
   restart(): Promise<void>;
 }
 
@@ -34,14 +40,29 @@ async function read(request: IncomingMessage): Promise<string> {
 
 const refusal = { error: { message: 'Server je zaneprázdnený', statusCode: 503, details: { _md: true } } };
 
-export async function startUnreliable(data: string): Promise<UnreliableServer> {
+export const startUnreliable = (server: RunningServer): Promise<UnreliableServer> => openLine(() => server);
+
+export async function startCrashing(data: string): Promise<CrashingServer> {
   let running = await startServer(data);
-  const onTestEnd: (() => void)[] = [];
   let restarts: Promise<void> = Promise.resolve();
+  return Object.assign(await openLine(() => running), {
+    kill: () => running.kill(),
+    restart() {
+      restarts = restarts.then(async () => {
+        await running.kill();
+        running = await startServer(data);
+      });
+      return restarts;
+    },
+  });
+}
+
+async function openLine(running: () => RunningServer): Promise<UnreliableServer> {
+  const onTestEnd: (() => void)[] = [];
 
   async function forward({ method = '', url, headers }: IncomingMessage, body: string, response: ServerResponse, isHeard: boolean) {
     const { host: _host, connection: _connection, 'content-length': _length, ...own } = headers;
-    const answer = await fetch(running.url + url, { method, headers: own as Record<string, string>, ...(body && { body }) });
+    const answer = await fetch(running().url + url, { method, headers: own as Record<string, string>, ...(body && { body }) });
     const text = await answer.text();
     if (!isHeard) return void response.destroy();
     response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'text/plain' });
@@ -61,7 +82,7 @@ export async function startUnreliable(data: string): Promise<UnreliableServer> {
   });
   // The push channel has no failures of its own: it breaks with the server.
   line.on('upgrade', ({ method, url, headers }, socket: Socket, head) => {
-    const server = connect(running.port, '127.0.0.1', () => {
+    const server = connect(running().port, '127.0.0.1', () => {
       const lines = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
       server.write(`${[`${method} ${url} HTTP/1.1`, ...lines].join('\r\n')}\r\n\r\n`);
       server.write(head);
@@ -83,14 +104,7 @@ export async function startUnreliable(data: string): Promise<UnreliableServer> {
     calls: [],
     fate: () => 'answered',
     get server() {
-      return running;
-    },
-    restart() {
-      restarts = restarts.then(async () => {
-        await running.kill();
-        running = await startServer(data);
-      });
-      return restarts;
+      return running();
     },
   };
   return self;

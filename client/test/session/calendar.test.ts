@@ -1,7 +1,7 @@
 import { formatDate } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { newFolder } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
 import {
   redSetAppointments,
   redSetCalendarDateRange,
@@ -27,7 +27,7 @@ const on = (day: number, members: Partial<Appointment> = {}): Appointment => ({
 });
 
 async function openCalendar() {
-  const line = await startUnreliable(newFolder());
+  const line = await startUnreliable(await servePractice());
   const { openPage } = await import('./page.ts');
   const page = await openPage({ ...line.server, url: line.url });
   const { store, state } = page;

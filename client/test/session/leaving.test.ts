@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
 import { serForceCommitAll, serOpenDocById } from '../../reducers/app.ts';
 import { serQuit } from '../../reducers/current-user.ts';
 import { redPushModelsToStore } from '../../reducers/patient.ts';
@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 
 async function practice() {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const { openPage, openWorkstation } = await import('../patients/page.ts');
   const { textOf } = await import('../saving/texts.ts');
   return { page: await openPage(server), other: await openWorkstation(server, 'sestra'), textOf };
@@ -96,7 +96,7 @@ test('what was taken out of an entry is gone from the record when the program en
 });
 
 test('a server that hangs holds nobody who wants to leave; who stays loses nothing, and nothing is stored twice', async () => {
-  const line = await startUnreliable(newFolder());
+  const line = await startUnreliable(await servePractice());
   const { openPage } = await import('./page.ts');
   const page = await openPage({ ...line.server, url: line.url });
   localStorage.setItem('keep_login', 'true');

@@ -1,7 +1,8 @@
 import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
+import { newFolder } from '../../../server/test/server-process.ts';
 import { handleE2Ui } from '../../libs/host-messages.ts';
 import { redCuUpdate } from '../../reducers/current-user.ts';
 import { redSwitchCurrentPatient, redSwitchCurrentSession, redUpsertPatient } from '../../reducers/patient.ts';
@@ -10,7 +11,7 @@ import { openPage } from './page.ts';
 
 test('what the support gets says what is open and how the server is, and nothing of the patient and of passwords', async () => {
   const data = newFolder();
-  const page = await openPage(await startServer(data));
+  const page = await openPage(await servePractice(data));
   const { store } = page;
   const prefs = { patientMode: 'split', mail: { attachmentPassword: 'Heslo' } };
   store.dispatch(redCuUpdate({ currentUser: { ...page.state().currentUser, prefs } as never }));

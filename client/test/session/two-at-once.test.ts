@@ -1,6 +1,7 @@
 import type { HrDocument } from 'shared/records';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page as colleagueOf, newFolder, startServer } from '../../../server/test/server-process.ts';
+import { servePractice } from '../../../server/test/served-practice.ts';
+import { page as colleagueOf, newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { sagaFaEdit } from '../../reducers/month.ts';
 
 beforeEach(() => {
@@ -11,8 +12,8 @@ beforeEach(() => {
 });
 
 /** An administrator's page, and his colleague's requests to the same server. */
-async function start(data = newFolder()) {
-  const server = await startServer(data);
+async function start(given?: RunningServer) {
+  const server = given ?? (await servePractice());
   const { openPage } = await import('./page.ts');
   const { SectionsEditor } = await import('../../services/sections-editor.ts');
   const page = await openPage(server, 'admin');
@@ -25,7 +26,7 @@ async function start(data = newFolder()) {
     answers.pop()?.({ wasCancelled: false, output, ...more });
   };
   const isShown = () => vi.waitFor(() => expect(answers).toHaveLength(1));
-  return { server, page, colleague, isShown, confirm };
+  return { page, colleague, isShown, confirm };
 }
 
 const field = (value: string) => ({ value, props: {} });
@@ -89,7 +90,8 @@ test('of two who change an invoice, the second one learns of it; its payment sta
 
 test('a page that was without the server learns which months were closed meanwhile', async () => {
   const data = newFolder();
-  const { server, page } = await start(data);
+  const server = await startServer(data);
+  const { page } = await start(server);
   await vi.waitFor(() => expect(page.actions).toContain('RED_SET_UZAVIERKA_TREE'));
   await server.kill();
   page.actions.length = 0;

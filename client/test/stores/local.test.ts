@@ -1,15 +1,16 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { servePractice } from '../../../server/test/served-practice.ts';
 import { startBrowser } from './workstation.ts';
 
 let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
 }, 180_000);
+afterEach(() => browser.closeWorkstations());
 afterAll(() => browser.close());
 
 test('texts are offered in their field alone, and on every computer of the user', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const first = await browser.addWorkstation();
   const before = await first.openWindow(server);
   await before.run(async ({ initTextsRepo, textsRepo }) => {
@@ -32,7 +33,7 @@ test('texts are offered in their field alone, and on every computer of the user'
 });
 
 test('masks are found by their present words', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const window = await (await browser.addWorkstation()).openWindow(server);
   const found = await window.run(async ({ masksRepo }) => {
     const find = async (text: string) => (await masksRepo.search({ text })).items.map(({ displayName }) => displayName);
@@ -47,7 +48,7 @@ test('masks are found by their present words', async () => {
 });
 
 test('templates: conditions, hints, duplicates and databases that nobody uses', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const window = await (await browser.addWorkstation()).openWindow(server, 'doktor', { customerInst: '12' });
   const result = await window.run(
     async ({ PouchDB, templatesRepo, dedupTemplates, fixTemplatesDb, openTemplates, findTitles, store, actions }) => {
@@ -112,7 +113,7 @@ test('templates: conditions, hints, duplicates and databases that nobody uses', 
 });
 
 test('yesterday’s patients leave the user’s own waiting rooms alone; without replication the list still follows', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const workstation = await browser.addWorkstation();
   const first = await workstation.openWindow(server, 'doktor', { stackSyncMode: 2 });
   await first.run(async ({ PouchDB }) => {

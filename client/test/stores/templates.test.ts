@@ -1,11 +1,12 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { newFolder, startServer } from '../../../server/test/server-process.ts';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { servePractice } from '../../../server/test/served-practice.ts';
 import { startBrowser, type Window } from './workstation.ts';
 
 let browser: Awaited<ReturnType<typeof startBrowser>>;
 beforeAll(async () => {
   browser = await startBrowser();
 }, 180_000);
+afterEach(() => browser.closeWorkstations());
 afterAll(() => browser.close());
 
 const open = (window: Window, options: object = {}) => window.run((stores, given) => stores.openTemplates(given), options);
@@ -13,7 +14,7 @@ const find = (window: Window, text: string) => window.run((stores, given) => sto
 const put = (window: Window, template: object) => window.run((stores, given) => stores.templatesRepo.put(given), template);
 
 test('a template written in one window is found in the others, and a private one leaves its owner only for the server', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const [one, other] = [await browser.addWorkstation(), await browser.addWorkstation()];
   const doctor = await one.openWindow(server);
   const beside = await one.openWindow(server);
@@ -38,7 +39,7 @@ const titles = (window: Window) =>
   window.run((stores) => stores.templatesRepo.findAll(false, true).then((rows) => rows.map(({ doc }) => doc.title).sort()));
 
 test('who may not have a template any more loses it, as everybody does when it is deleted; nothing that was written goes', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const [one, other] = [await browser.addWorkstation(), await browser.addWorkstation()];
   const doctor = await one.openWindow(server);
   const nurse = await other.openWindow(server, 'sestra');
@@ -92,7 +93,7 @@ test('who may not have a template any more loses it, as everybody does when it i
 });
 
 test('a refused credential leaves what was not sent yet, and it reaches the server later', async () => {
-  const server = await startServer(newFolder());
+  const server = await servePractice();
   const workstation = await browser.addWorkstation();
   const refused = { url: server.url, login: async (name?: string) => ({ ...(await server.login(name)), replicationToken: 'wrong' }) };
   const first = await workstation.openWindow(refused);

@@ -71,5 +71,10 @@ export async function startBrowser() {
       },
     };
   }
-  return { addWorkstation, close: () => browser.close() };
+  return {
+    addWorkstation,
+    /** Who goes on looking for a server that has ended keeps the next test waiting. */
+    closeWorkstations: () => Promise.all(browser.contexts().map((context) => context.close())),
+    close: () => browser.close(),
+  };
 }
