@@ -350,12 +350,14 @@ describe('sections that come as markup', () => {
       'oblast:46 vd:K02 vv:1 oblast:36 vd:K02 vv:1',
     ],
     ['a tooth comes with something alone', 'oblast:46 vd:K02| vv:1', 'oblast:46 vd:K02 vv:1 vv:2', 'oblast:46 vd:K02 vv:1 vv:2'],
+    ['a finding of today has no old one beside it', 'pv:Srdce|', 'pv:Srdce pv:Hrdlo', 'pv:Srdce pv:Hrdlo'],
     ['a score is billed with its performance', 'vd:I10| vv:160 h-score', 'vd:R91 vv:62', 'vd:I10 vv:160 h-score vd:R91 vv:62'],
   ])('a visit comes into one that is begun: %s', async (_, begun, visit, expected) => {
     const section = (text: string) => {
       const [type = '', code] = text.replace('|', '').split(':');
       const fields: Record<string, string | readonly [string, { readonly id: string }]> = type === 't' ? { t: 'text' } : {};
-      if (code) fields[type === 'oblast' ? 'kod' : 'id'] = [code, { id: code }];
+      if (code) fields[{ oblast: 'kod', pv: 'typ' }[type] ?? 'id'] = [code, { id: code }];
+      if (type === 'pv') fields.popis = 'text';
       return [type, fields] as const;
     };
     const stored = (text: string) => entry(...text.split(' ').map(section));
@@ -365,7 +367,7 @@ describe('sections that come as markup', () => {
     editor.focusSection(editor.shown()[begun.split(' ').findIndex((each) => each.endsWith('|'))] as HTMLElement);
     const shown = () =>
       JSONToSectionsArray(editor.toJSON())
-        .map(({ props, value }) => [props.type, value.id?.value ?? value.kod?.value].filter(Boolean).join(':'))
+        .map(({ props, value }) => [props.type, (value.id ?? value.kod ?? value.typ)?.value].filter(Boolean).join(':'))
         .join(' ');
     await editor.insertSectionsFromHistory(JSONToSectionsArray(stored(visit)), undefined, undefined, { isVisit: true });
     expect(shown()).toBe(expected);

@@ -9,6 +9,7 @@ import type { InsertPosition } from '../editor.ts';
 import type { EditorMultiCtl } from '../editor-multi.ts';
 import { ADD_TEMPLATE_CHAR, FieldHtml } from '../fields/html.ts';
 import { withdrawnFor } from '../prescriptions.ts';
+import { pvTypeOf } from '../section-masks.ts';
 import { propNameToDataName } from '../values.ts';
 import { writeInner, writeNode } from '../write-html.ts';
 import { announceChanged } from './announce.ts';
@@ -104,7 +105,7 @@ interface Reasoned {
   readonly record: DekurzSectionRecord;
   /** The diagnosis that it is, or is for, at the dentist's with the tooth; of other sections nothing. */
   readonly reason: string;
-  /** By what it is known again: what is prescribed by its code, what is billed also by its reason. */
+  /** By what it is known again: what is prescribed by its code, what is billed also by its reason, a finding of today by its name. */
   readonly mark: string;
   /** The tooth and the typed line to which it belongs. */
   readonly heads: readonly unknown[];
@@ -121,10 +122,11 @@ function withReasons(records: readonly DekurzSectionRecord[]): Reasoned[] {
     const isReasoned = type === 'vd' || FOR_DIAGNOSIS.includes(type);
     const reason = `${tooth?.value.kod?.value ?? ''} ${diagnosis}`;
     const kind = BILLED.includes(type) ? `${type} ${reason}` : prescriptionCodes.includes(String(type)) && 'r';
+    const isOfToday = type === 'pv' && record.value.popis?.value && !record.value.date?.value;
     return {
       record,
       reason: isReasoned && diagnosis ? reason : '',
-      mark: kind && code ? `${kind} ${code}` : '',
+      mark: isOfToday ? `pv ${pvTypeOf(record)}` : kind && code ? `${kind} ${code}` : '',
       heads: [isReasoned && tooth?.id, parent],
     };
   });
@@ -136,7 +138,7 @@ interface Parted {
   readonly others: readonly DekurzSectionRecord[];
 }
 
-/** A diagnosis stands once in an entry, above all that is for it. Of a visit comes what isn't prescribed or billed there yet. */
+/** A diagnosis stands once in an entry, above all that is for it. Of a visit comes what isn't prescribed, billed or found there yet. */
 function partByDiagnosis(editor: EditorMultiCtl, records: readonly DekurzSectionRecord[], isVisit: boolean): Parted {
   const withdrawn = withdrawnFor(editor);
   const written = withReasons(JSONToSectionsArray(editor.toJSON()));
