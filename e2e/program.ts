@@ -264,7 +264,7 @@ export default async function preparePractice(): Promise<() => Promise<void>> {
     await ended;
   }
   process.env[PREPARED] = user.practice;
-  return () => user.leave();
+  return () => rm(user.folder, { recursive: true }); // whatever runs for the tests knows the folder: nobody waits for the end of that
 }
 
 /** The button at the corner of the UI page: who sees it is logged in. */
