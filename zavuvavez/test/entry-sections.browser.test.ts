@@ -351,6 +351,7 @@ describe('sections that come as markup', () => {
     ],
     ['a tooth comes with something alone', 'oblast:46 vd:K02| vv:1', 'oblast:46 vd:K02 vv:1 vv:2', 'oblast:46 vd:K02 vv:1 vv:2'],
     ['a finding of today has no old one beside it', 'pv:Srdce|', 'pv:Srdce pv:Hrdlo', 'pv:Srdce pv:Hrdlo'],
+    ['one without a name is none of those', 'pv|', 'pv', 'pv pv'],
     ['a score is billed with its performance', 'vd:I10| vv:160 h-score', 'vd:R91 vv:62', 'vd:I10 vv:160 h-score vd:R91 vv:62'],
   ])('a visit comes into one that is begun: %s', async (_, begun, visit, expected) => {
     const section = (text: string) => {

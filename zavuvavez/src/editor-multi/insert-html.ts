@@ -122,11 +122,11 @@ function withReasons(records: readonly DekurzSectionRecord[]): Reasoned[] {
     const isReasoned = type === 'vd' || FOR_DIAGNOSIS.includes(type);
     const reason = `${tooth?.value.kod?.value ?? ''} ${diagnosis}`;
     const kind = BILLED.includes(type) ? `${type} ${reason}` : prescriptionCodes.includes(String(type)) && 'r';
-    const isOfToday = type === 'pv' && record.value.popis?.value && !record.value.date?.value;
+    const finding = type === 'pv' && record.value.popis?.value && !record.value.date?.value && pvTypeOf(record);
     return {
       record,
       reason: isReasoned && diagnosis ? reason : '',
-      mark: isOfToday ? `pv ${pvTypeOf(record)}` : kind && code ? `${kind} ${code}` : '',
+      mark: finding ? `pv ${finding}` : kind && code ? `${kind} ${code}` : '',
       heads: [isReasoned && tooth?.id, parent],
     };
   });

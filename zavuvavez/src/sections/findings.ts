@@ -78,7 +78,7 @@ const wordsIn = (text: string): readonly string[] => foldText(text).match(/\d+(?
  * it is one too many; an old control without it would look like today's.
  */
 const LOOKED_AT = [
-  /^(?:subj|obj|celk|stav|status|praes|preas|gener|habit|opuch|edem|palp|ausk|posl|pokl|tapot|hybnost|chodz|pulzac|reflex|jazv|rana|sliz)/,
+  /^(?:subj|obj|celk|stav|status|praes|preas|gener|habit|opuch|edem|palp|ausk|posl|pokl|tapot|hybnost|chodz|pulzac|reflexy|jazv|rana|sliz)/,
   /^(?:hlav|oci|zren|usi|otoskop|nos|usta|jazyk|hrdl|hrdiel|krk|uzlin|hrud|srdc|pluc[ak]|dychac|ustroj|bruch|brusk|abdom|ingui|genital)/,
   /^(?:koz[aeiu]|chrb|konc|horne|dolne|lokomoc|aparat|klb|rame|ruk|prst|necht|kolen|noh|(?:[lp]|lu|[dh]kk?)$)/,
 ];
