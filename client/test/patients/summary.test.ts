@@ -160,6 +160,5 @@ test('nothing of the patient before is shown, and what fails costs only itself',
   page.store.dispatch(sagaOpenPatientOverview({ open: 2 }));
   const shown = { qvprint: { src: 'patient-overview', data: { p: { id: page.patientId() } } } };
   await vi.waitFor(() => expect(sendSync.mock.calls).toMatchObject([['qvOpenPrintWindow', shown]]));
-  vi.unstubAllGlobals();
   expect(openDialogs()).toEqual([]);
 });

@@ -11,6 +11,7 @@ import { redPatientPartialUpdate, redUpsertPatient } from '../../reducers/patien
 import { redStoreChangeSave } from '../../reducers/store-changes.ts';
 import { stackRepo } from '../../sagas/apis/stack.ts';
 import rootSaga from '../../sagas/index.ts';
+import { setupConnection } from '../../sagas/realtime-sagas.ts';
 import { openDialogs } from '../../services/dialogs.ts';
 import { apiS } from '../../services/endpoints.ts';
 import { storeLogin } from '../../services/stored-login.ts';
@@ -65,7 +66,11 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
     yield* takeEvery('*', ({ type }) => void actions.push(type));
     yield* rootSaga();
   });
-  onTestFinished(() => task.cancel());
+  onTestFinished(async () => {
+    task.cancel();
+    // Otherwise it looks for its server again, when the browser that was stood in for is gone.
+    (await setupConnection()).end();
+  });
   dispatch(sagaCuLoad({ user: currentUser }));
   await vi.waitFor(() => {
     if (!store.getState().app.primus) throw new Error('not connected');
