@@ -108,17 +108,17 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
     const { connection } = browser;
     connection.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, url, openerId } }) => {
       const target = { id: targetId, session: connection.session(sessionId) };
-      const opener = [...windows.values()].find((window) => window.targetId === openerId);
+      const opener = [...windows.values()].find((window) => window.target?.id === openerId);
       const take = awaited.get(url) ?? (opener && ((popup: Target) => void adopt(popup, opener)));
       if (take) take(target);
       else target.session.send('Runtime.runIfWaitingForDebugger').catch(() => {}); // none of ours, such as the developer tools
     });
     connection.on('Target.detachedFromTarget', ({ sessionId }) => connection.forget(sessionId));
     connection.on('Target.targetDestroyed', ({ targetId }) => {
-      for (const window of windows.values()) if (window.targetId === targetId) window.detached();
+      for (const window of windows.values()) if (window.target?.id === targetId) window.detached();
     });
     connection.on('Target.targetInfoChanged', ({ targetInfo: { targetId, title } }) => {
-      for (const window of windows.values()) if (window.targetId === targetId) window.title = title;
+      for (const window of windows.values()) if (window.target?.id === targetId) window.title = title;
     });
     const filter = [{ type: 'page' }];
     await Promise.all([
@@ -277,9 +277,16 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
   };
   let stopping: Promise<void> | undefined;
 
-  /** They are read once; reading takes a moment. */
+  /** Older browsers tell them to a page alone. They are asked once, as that takes a moment. */
   let known: Promise<readonly Display[]> | undefined;
-  const displays = () => {
+  const displays = async (): Promise<readonly Display[]> => {
+    const told = await browser.connection.send('Emulation.getScreenInfos').catch(() => undefined);
+    if (told)
+      return told.screenInfos.map((screen) => ({
+        primary: screen.isPrimary,
+        bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+        workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+      }));
     known ??= unseen(async ({ session }) => {
       await session.send('Page.enable');
       await session.send('Page.navigate', { url: BLANK_PAGE });
@@ -356,7 +363,10 @@ export async function createShell(options: ShellOptions): Promise<Shell> {
       }
     },
     async forgetSite(origin) {
-      await unseen(({ session }) => session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }));
+      const forget = ({ session }: Pick<Target, 'session'>) => session.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' });
+      // Any page passes it on: opening one for it takes longer than all the rest.
+      const shown = [...windows.values()].find((window) => window.target)?.target;
+      await (shown ? forget(shown) : unseen(forget));
     },
     onGone: (handler) => void goneHandlers.push(handler),
     stop() {

@@ -117,8 +117,9 @@ export class BrowserWindow implements ShellWindow {
     return this.#link.page;
   }
 
-  get targetId(): string | undefined {
-    return this.#target?.id;
+  /** What the browser shows in the window; nothing while it is being restored. */
+  get target(): Target | undefined {
+    return this.#target;
   }
 
   get name(): string {
