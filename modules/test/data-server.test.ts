@@ -21,7 +21,10 @@ afterEach(async () => {
 /** Starts a server program that does what the given lines say. */
 function start(script: string): DataServer {
   const path = join(folder, 'server.cjs');
-  writeFileSync(path, `const { writeFileSync, existsSync } = require('fs'); const out = (text) => process.stdout.write(text);\n${script}`);
+  writeFileSync(
+    path,
+    `const { writeFileSync, existsSync, unlinkSync } = require('fs'); const out = (text) => process.stdout.write(text);\n${script}`,
+  );
   server = startDataServer(
     { command: process.execPath, path },
     (level, text) => logged.push(`${level}: ${text}`),
@@ -60,11 +63,20 @@ test('a letter that the output brings in two pieces stays whole', async () => {
 });
 
 test('only the first error is shown, later ones only by their lines for the user', async () => {
-  start(
-    `process.stderr.write('x < y\\n'); setTimeout(() => process.stderr.write('z\\n'), 100); setTimeout(() => process.stderr.write('y [UI]\\n'), 200); ${STAYS}`,
-  );
-  await eventually(() => expect(server?.startLog).toEqual(['y', '!!! nastala chyba, pozrite log: x &lt; y', 'štartujem dátový server...']));
-  expect(logged).toContain('error: [md-server] stderr: z');
+  // Each error waits until the one before was told.
+  const next = join(folder, 'next');
+  start(`const errors = ['x < y', 'z', 'y [UI]'];
+    setInterval(() => existsSync('${next}') && (unlinkSync('${next}'), process.stderr.write(errors.shift() + '\\n')), 20);`);
+  const first = ['!!! nastala chyba, pozrite log: x &lt; y', 'štartujem dátový server...'];
+  for (const [error, shown] of [
+    ['x < y', first],
+    ['z', first],
+    ['y [UI]', ['y', ...first]],
+  ] as const) {
+    writeFileSync(next, '');
+    await eventually(() => expect(logged).toContain(`error: [md-server] stderr: ${error}`));
+    expect(server?.startLog).toEqual(shown);
+  }
 });
 
 test('a server that asks for it is started again, one that fails is not', async () => {
