@@ -15,7 +15,6 @@ async function buildPage(): Promise<ReadonlyMap<string, string | Uint8Array>> {
     worker: { format: 'es' },
     build: {
       write: false,
-      minify: false,
       rolldownOptions: { input: `${import.meta.dirname}/page.ts`, output: { entryFileNames: 'page.js' } },
     },
   })) as Rolldown.RolldownOutput;
