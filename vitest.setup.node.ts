@@ -9,3 +9,6 @@ vi.mock('pouchdb-browser', () => ({
     get = async (id: string) => Promise.reject(new Error(`no ${id}`));
   },
 }));
+
+// Nothing is drawn without a browser, and the library of fields and buttons makes a third of what loading the client takes.
+vi.mock('@mantine/core', () => ({}));

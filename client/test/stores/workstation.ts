@@ -1,7 +1,7 @@
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import type { LoginAnswer } from 'shared/md';
 import { build, type Rolldown } from 'vite';
-import { findBrowser } from '../../../modules/shell/find-browser.mjs';
+import { ADDRESS_LINE, findBrowser } from '../../../modules/shell/find-browser.mjs';
 import type { StoresPage } from './page.ts';
 
 /** The page with its workers, by file name. */
@@ -15,7 +15,6 @@ async function buildPage(): Promise<ReadonlyMap<string, string | Uint8Array>> {
     worker: { format: 'es' },
     build: {
       write: false,
-      minify: false,
       rolldownOptions: { input: `${import.meta.dirname}/page.ts`, output: { entryFileNames: 'page.js' } },
     },
   })) as Rolldown.RolldownOutput;
@@ -40,9 +39,15 @@ export interface Workstation {
   openWindow(server: Server, userName?: string, members?: object): Promise<Window>;
 }
 
+/** Each window would have processes for two pages of the address line, and one for a next page that never comes. */
+const IN_STOCK = [...ADDRESS_LINE, 'SpareRendererForSitePerProcess'];
+
 /** A browser in which each workstation is a profile of its own. */
 export async function startBrowser() {
-  const [files, browser] = await Promise.all([buildPage(), chromium.launch({ executablePath: findBrowser() ?? 'chromium' })]);
+  const [files, browser] = await Promise.all([
+    buildPage(),
+    chromium.launch({ executablePath: findBrowser() ?? 'chromium', args: [`--disable-features=${IN_STOCK}`] }),
+  ]);
 
   async function addWorkstation(): Promise<Workstation> {
     const context = await browser.newContext();
