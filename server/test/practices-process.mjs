@@ -1,6 +1,6 @@
 // Serves practices to the tests of one file. An error that nobody has caught ends it, as it ends the server.
-import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { randomBytes, scryptSync } from 'node:crypto';
+import { cpSync, existsSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import Libsql from 'libsql';
 import { servePractice } from '../../dist/server/serve-practice.js';
@@ -10,24 +10,35 @@ process.umask(0o077);
 const output = { error: console.error, user: () => {} };
 const served = new Map();
 
-/** A practice that was begun and closed at once. Others go on with a copy of it: most of a first start is the hash of the passwords. */
-let begun;
+/** A password costs much to check, and here nobody guesses it. */
+function quickPassword() {
+  const salt = randomBytes(16);
+  return `scrypt:4:${salt.toString('base64')}:${scryptSync('demo', salt, 32, { N: 2 ** 4 }).toString('base64')}`;
+}
+
+/** Where a practice lies that was begun and closed at once. Those of all tests go on with copies of it. */
+const BEGUN = process.env.VESK_TEST_BEGUN;
 async function begin(options) {
-  const data = mkdtempSync(join(tmpdir(), 'vesk-begun-'));
-  process.on('exit', () => rmSync(data, { recursive: true }));
+  const data = mkdtempSync(`${BEGUN}-`);
   await (await servePractice({ ...options, data }, output)).close();
   const db = new Libsql(join(data, 'practice.db'));
   db.exec("DELETE FROM setting WHERE name IN ('installation', 'replicationId', 'replicationToken')"); // each has its own
+  db.exec(`UPDATE account SET password = '${quickPassword()}'`);
   db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   db.close();
-  return data;
+  for (const name of readdirSync(data)) if (/^logs$|-shm$|-wal$/.test(name)) rmSync(join(data, name), { recursive: true });
+  try {
+    renameSync(data, BEGUN);
+  } catch (error) {
+    if (!existsSync(BEGUN)) throw error; // another process was faster
+  }
 }
 
 const tasks = {
   async open(id, options) {
     if (options.empty && readdirSync(options.data).length === 0) {
-      begun ??= begin(options);
-      cpSync(await begun, options.data, { recursive: true, filter: (path) => !/(logs|-shm|-wal)$/.test(path) });
+      if (!existsSync(BEGUN)) await begin(options);
+      cpSync(BEGUN, options.data, { recursive: true });
     }
     served.set(id, await servePractice(options, output));
     return { port: served.get(id).port };
