@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { afterAll, onTestFinished } from 'vitest';
-import { exitOf, newFolder, type RunningServer, serverAt } from './server-process.ts';
+import { exitOf, newFolder, type RunningServer, serverAt, toSources } from './server-process.ts';
 
 /** What the process of the practices answers. */
 interface Answer {
@@ -12,10 +12,7 @@ interface Answer {
 }
 
 function startProcess() {
-  const child = fork(join(import.meta.dirname, 'practices-process.mjs'), {
-    execArgv: ['--enable-source-maps'],
-    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-  });
+  const child = fork(join(import.meta.dirname, 'practices-process.mjs'), { execArgv: [], stdio: ['ignore', 'ignore', 'pipe', 'ipc'] });
   let errors = '';
   child.stderr?.on('data', (chunk) => (errors += chunk));
   const waiting = new Map<number, (answer: Answer) => void>();
@@ -28,13 +25,13 @@ function startProcess() {
       const answered = new Promise<Answer>((done) => waiting.set(id, done));
       if (child.connected) child.send({ task, id, ...options });
       const { port = 0, error } = await Promise.race([answered, ended]);
-      if (error) throw new Error(error);
+      if (error) throw new Error(toSources(error));
       return port;
     },
     async end() {
       if (child.connected) child.disconnect();
       const { error } = await ended;
-      if (child.exitCode !== 0) throw new Error(error);
+      if (child.exitCode !== 0) throw new Error(toSources(error ?? ''));
     },
   };
 }
