@@ -8,6 +8,6 @@ export default async () => {
   await buildOutdated(['server']);
   if (process.env.VESK_TEST_BEGUN) return undefined; // by another project of this run
   const folder = mkdtempSync(join(tmpdir(), 'vesk-begun-'));
-  process.env.VESK_TEST_BEGUN = join(folder, 'practice');
+  process.env.VESK_TEST_BEGUN = folder;
   return () => rmSync(folder, { recursive: true, force: true });
 };

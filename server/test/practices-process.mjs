@@ -2,6 +2,7 @@
 import { randomBytes, scryptSync } from 'node:crypto';
 import { cpSync, existsSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import Libsql from 'libsql';
 import { servePractice } from '../../dist/server/serve-practice.js';
 
@@ -16,29 +17,32 @@ function quickPassword() {
   return `scrypt:4:${salt.toString('base64')}:${scryptSync('demo', salt, 32, { N: 2 ** 4 }).toString('base64')}`;
 }
 
-/** Where a practice lies that was begun and closed at once. Those of all tests go on with copies of it. */
-const BEGUN = process.env.VESK_TEST_BEGUN;
-async function begin(options) {
-  const data = mkdtempSync(`${BEGUN}-`);
-  await (await servePractice({ ...options, data }, output)).close();
+/** Begins a practice for all tests of this run, which go on with copies of it. */
+async function begin(begun, options) {
+  const data = mkdtempSync(`${begun}-`);
+  const practice = await servePractice({ ...options, data }, output);
   const db = new Libsql(join(data, 'practice.db'));
+  const pending = db.prepare("SELECT name FROM setting WHERE name = 'demoPatients'"); // who have no histories yet
+  while (pending.get()) await pause(100);
+  await practice.close();
   db.exec("DELETE FROM setting WHERE name IN ('installation', 'replicationId', 'replicationToken')"); // each has its own
   db.exec(`UPDATE account SET password = '${quickPassword()}'`);
   db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   db.close();
   for (const name of readdirSync(data)) if (/^logs$|-shm$|-wal$/.test(name)) rmSync(join(data, name), { recursive: true });
   try {
-    renameSync(data, BEGUN);
+    renameSync(data, begun);
   } catch (error) {
-    if (!existsSync(BEGUN)) throw error; // another process was faster
+    if (!existsSync(begun)) throw error; // another process was faster
   }
 }
 
 const tasks = {
   async open(id, options) {
-    if (options.empty && readdirSync(options.data).length === 0) {
-      if (!existsSync(BEGUN)) await begin(options);
-      cpSync(BEGUN, options.data, { recursive: true });
+    if (readdirSync(options.data).length === 0) {
+      const begun = join(process.env.VESK_TEST_BEGUN, options.empty ? 'empty' : 'demo');
+      if (!existsSync(begun)) await begin(begun, options);
+      cpSync(begun, options.data, { recursive: true });
     }
     served.set(id, await servePractice(options, output));
     return { port: served.get(id).port };
