@@ -5,8 +5,14 @@ import { build as esbuild } from 'esbuild';
 
 const OURS = /^(#|shared\/|zavuvavez\/)/;
 
-/** Node programs: our own packages go into the bundle, installed ones are loaded from node_modules. */
-const nodeProgram = (outdir, ...entryPoints) =>
+/** Packages with files of their own beside their code. */
+const AS_INSTALLED = /^(leveldown|libsql|primus)(\/|$)/;
+
+/**
+ * Node programs: our own packages go into the bundle, installed ones are loaded from node_modules, or go there `withPackages`, too: a
+ * program starts a third faster without their hundreds of files.
+ */
+const nodeProgram = (outdir, entryPoints, { withPackages = false } = {}) =>
   esbuild({
     entryPoints,
     outdir,
@@ -16,13 +22,18 @@ const nodeProgram = (outdir, ...entryPoints) =>
     format: 'esm',
     target: 'node20',
     sourcemap: true,
+    sourcesContent: false, // Node reads the whole map with each start
     logLevel: 'warning',
+    ...(withPackages && {
+      banner: { js: "import { createRequire as requireOf } from 'node:module'; const require = requireOf(import.meta.url);" },
+      alias: { 'pouchdb-fetch': './server/replication/no-fetch.ts' },
+    }),
     plugins: [
       {
         name: 'installed-packages',
         setup({ onResolve }) {
           onResolve({ filter: /^[^./]/ }, ({ path, resolveDir }) => {
-            if (OURS.test(path)) return undefined;
+            if (OURS.test(path) || (withPackages && !AS_INSTALLED.test(path))) return undefined;
             // The built program stands apart from its sources and finds only what is installed at the root.
             const [scope, name] = path.split('/');
             const own = join(relative('.', resolveDir).split(sep)[0], 'node_modules', scope, scope.startsWith('@') ? name : '');
@@ -102,7 +113,7 @@ const TARGETS = {
     sources: ['shared/src', 'modules', 'res'],
     output: 'dist/modules/index.js',
     build: async () => {
-      await nodeProgram('dist/modules', 'modules/index.ts', 'modules/open-archive.ts');
+      await nodeProgram('dist/modules', ['modules/index.ts', 'modules/open-archive.ts']);
       if (existsSync('res')) cpSync('res', 'dist/res', { recursive: true });
       writeFileSync('dist/licenses.txt', licenses());
     },
@@ -110,7 +121,8 @@ const TARGETS = {
   server: {
     sources: ['shared/src', 'zavuvavez/src', 'server'],
     output: 'dist/server/server.js',
-    build: () => nodeProgram('dist/server', 'server/server.ts', 'server/serve-practice.ts'), // tests serve practices by themselves
+    // Tests serve practices by themselves.
+    build: () => nodeProgram('dist/server', ['server/server.ts', 'server/serve-practice.ts'], { withPackages: true }),
   },
   client: {
     sources: ['shared/src', 'zavuvavez/src', 'client'],

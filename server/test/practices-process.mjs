@@ -1,7 +1,8 @@
 // Serves practices to the tests of one file. An error that nobody has caught ends it, as it ends the server.
-import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { randomBytes, scryptSync } from 'node:crypto';
+import { cpSync, existsSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import Libsql from 'libsql';
 import { servePractice } from '../../dist/server/serve-practice.js';
 
@@ -10,24 +11,38 @@ process.umask(0o077);
 const output = { error: console.error, user: () => {} };
 const served = new Map();
 
-/** A practice that was begun and closed at once. Others go on with a copy of it: most of a first start is the hash of the passwords. */
-let begun;
-async function begin(options) {
-  const data = mkdtempSync(join(tmpdir(), 'vesk-begun-'));
-  process.on('exit', () => rmSync(data, { recursive: true }));
-  await (await servePractice({ ...options, data }, output)).close();
+/** A password costs much to check, and here nobody guesses it. */
+function quickPassword() {
+  const salt = randomBytes(16);
+  return `scrypt:4:${salt.toString('base64')}:${scryptSync('demo', salt, 32, { N: 2 ** 4 }).toString('base64')}`;
+}
+
+/** Begins a practice for all tests of this run, which go on with copies of it. */
+async function begin(begun, options) {
+  const data = mkdtempSync(`${begun}-`);
+  const practice = await servePractice({ ...options, data }, output);
   const db = new Libsql(join(data, 'practice.db'));
+  const pending = db.prepare("SELECT name FROM setting WHERE name = 'demoPatients'"); // who have no histories yet
+  while (pending.get()) await pause(100);
+  await practice.close();
   db.exec("DELETE FROM setting WHERE name IN ('installation', 'replicationId', 'replicationToken')"); // each has its own
+  db.exec(`UPDATE account SET password = '${quickPassword()}'`);
   db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   db.close();
-  return data;
+  for (const name of readdirSync(data)) if (/^logs$|-shm$|-wal$/.test(name)) rmSync(join(data, name), { recursive: true });
+  try {
+    renameSync(data, begun);
+  } catch (error) {
+    if (!existsSync(begun)) throw error; // another process was faster
+  }
 }
 
 const tasks = {
   async open(id, options) {
-    if (options.empty && readdirSync(options.data).length === 0) {
-      begun ??= begin(options);
-      cpSync(await begun, options.data, { recursive: true, filter: (path) => !/(logs|-shm|-wal)$/.test(path) });
+    if (readdirSync(options.data).length === 0) {
+      const begun = join(process.env.VESK_TEST_BEGUN, options.empty ? 'empty' : 'demo');
+      if (!existsSync(begun)) await begin(begun, options);
+      cpSync(begun, options.data, { recursive: true });
     }
     served.set(id, await servePractice(options, output));
     return { port: served.get(id).port };

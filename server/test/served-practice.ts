@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { afterAll, onTestFinished } from 'vitest';
-import { exitOf, newFolder, type RunningServer, serverAt } from './server-process.ts';
+import { exitOf, newFolder, type RunningServer, serverAt, toSources } from './server-process.ts';
 
 /** What the process of the practices answers. */
 interface Answer {
@@ -12,10 +12,7 @@ interface Answer {
 }
 
 function startProcess() {
-  const child = fork(join(import.meta.dirname, 'practices-process.mjs'), {
-    execArgv: ['--enable-source-maps'],
-    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-  });
+  const child = fork(join(import.meta.dirname, 'practices-process.mjs'), { execArgv: [], stdio: ['ignore', 'ignore', 'pipe', 'ipc'] });
   let errors = '';
   child.stderr?.on('data', (chunk) => (errors += chunk));
   const waiting = new Map<number, (answer: Answer) => void>();
@@ -28,13 +25,13 @@ function startProcess() {
       const answered = new Promise<Answer>((done) => waiting.set(id, done));
       if (child.connected) child.send({ task, id, ...options });
       const { port = 0, error } = await Promise.race([answered, ended]);
-      if (error) throw new Error(error);
+      if (error) throw new Error(toSources(error));
       return port;
     },
     async end() {
       if (child.connected) child.disconnect();
       const { error } = await ended;
-      if (child.exitCode !== 0) throw new Error(error);
+      if (child.exitCode !== 0) throw new Error(toSources(error ?? ''));
     },
   };
 }
@@ -43,24 +40,31 @@ let running: ReturnType<typeof startProcess> | undefined;
 let practices = 0;
 afterAll(() => running?.end());
 
+/** A practice that can be closed before the end of the test, and served again. */
+export interface ServedPractice extends RunningServer {
+  close(): Promise<void>;
+}
+
 /**
- * Serves a practice until the end of the test. One process does that for all tests of a file, so this server can't be killed, stopped or
- * heard: who wants that calls `startServer`. An error that nobody has caught ends the process and fails the test.
+ * Serves a practice until the end of the test, on a free port unless one is given. One process does that for all tests of a file, so this
+ * server can't be killed, stopped or heard: who wants that calls `startServer`. An error that nobody has caught ends the process and fails
+ * the test.
  */
-export async function servePractice(data = newFolder(), { empty = true } = {}): Promise<RunningServer> {
+export async function servePractice(data = newFolder(), { empty = true, port = 0 } = {}): Promise<ServedPractice> {
   running ??= startProcess();
   const { ask } = running;
   const id = ++practices;
+  const close = async () => void (await ask('close', id));
   onTestFinished(async () => {
     try {
-      await ask('close', id);
+      await close();
     } catch (error) {
       running = undefined;
       throw error;
     }
   });
-  return serverAt(await ask('open', id, { data, empty, port: 0, network: false, fromUi: false }));
+  return { ...serverAt(await ask('open', id, { data, empty, port, network: false, fromUi: false })), close };
 }
 
 /** The same with the patients and code lists of the demo practice. */
-export const serveDemo = (data?: string): Promise<RunningServer> => servePractice(data, { empty: false });
+export const serveDemo = (data?: string): Promise<ServedPractice> => servePractice(data, { empty: false });

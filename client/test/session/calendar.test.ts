@@ -185,7 +185,8 @@ test('what a colleague has moved meanwhile is not deleted with the old time, and
 
   store.dispatch(sagaDeleteAppointment({ data: former, source: 'calendar' }));
   await vi.waitFor(() => expect(state().appointments.events).toMatchObject([{ start: moved.start }]));
-  expect(told()).toContain('Termín sa nezmazal: 02.01. 08:00 2., krv (medzitým ho niekto zmenil: 04.01. 10:00 2., moč)');
+  const refused = 'Termín sa nezmazal: 02.01. 08:00 2., krv (medzitým ho niekto zmenil: 04.01. 10:00 2., moč)';
+  await vi.waitFor(() => expect(told()).toContain(refused));
   const own = { ...former, description: 'EKG' };
   for (const description of ['EKG', 'EKG a krv']) {
     store.dispatch(sagaSaveAppointment({ data: { ...own, description }, former, source: 'calendar' }));
