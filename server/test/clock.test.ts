@@ -7,7 +7,6 @@ import { openDatabase } from '#database';
 import { forgetOldJournal, writeJournal } from '#journal';
 import { Records } from '#records';
 import { Reminders } from '#reminders';
-import { servePractice } from './served-practice.ts';
 import { newFolder, page, query, startServer, written } from './server-process.ts';
 
 const NOON = new Date(2026, 4, 5, 12);
@@ -32,7 +31,7 @@ test('a clock that was a year ahead for a minute costs no reminder', () => {
 
 test('who starts a server whose clock has fallen back is told', async () => {
   const data = newFolder();
-  const server = await servePractice(data);
+  const server = await startServer(data);
   const { make } = await page(server);
   const { id } = await make('patients', { code: '8001011234', lastName: 'Malý' });
   await make(`patients/${id}/hrs`, { type: 'examination', time: new Date().toISOString(), data: written('kašeľ') });
@@ -41,7 +40,7 @@ test('who starts a server whose clock has fallen back is told', async () => {
     await next.kill();
     return next.output();
   };
-  await server.close();
+  await server.kill();
   expect(await startAgain()).not.toContain('Počítač so serverom ukazuje');
   query(data, `UPDATE hr SET record = json_set(record, '$.mt', '2099-05-05T10:00:00.000Z')`);
   expect(await startAgain()).toMatch(/ukazuje dátum .*, posledné dekurzy sú však z 05\.05\.2099\./);

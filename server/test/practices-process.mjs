@@ -1,5 +1,4 @@
 // Serves practices to the tests of one file. An error that nobody has caught ends it, as it ends the server.
-import { randomBytes, scryptSync } from 'node:crypto';
 import { cpSync, existsSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -11,12 +10,6 @@ process.umask(0o077);
 const output = { error: console.error, user: () => {} };
 const served = new Map();
 
-/** A password costs much to check, and here nobody guesses it. */
-function quickPassword() {
-  const salt = randomBytes(16);
-  return `scrypt:4:${salt.toString('base64')}:${scryptSync('demo', salt, 32, { N: 2 ** 4 }).toString('base64')}`;
-}
-
 /** Begins a practice for all tests of this run, which go on with copies of it. */
 async function begin(begun, options) {
   const data = mkdtempSync(`${begun}-`);
@@ -26,7 +19,6 @@ async function begin(begun, options) {
   while (pending.get()) await pause(100);
   await practice.close();
   db.exec("DELETE FROM setting WHERE name IN ('installation', 'replicationId', 'replicationToken')"); // each has its own
-  db.exec(`UPDATE account SET password = '${quickPassword()}'`);
   db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   db.close();
   for (const name of readdirSync(data)) if (/^logs$|-shm$|-wal$/.test(name)) rmSync(join(data, name), { recursive: true });

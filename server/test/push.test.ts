@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import Primus from 'primus';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { servePractice } from './served-practice.ts';
-import { exitOf, newFolder, page, type RunningServer, runServer, upload } from './server-process.ts';
+import { exitOf, newFolder, page, type RunningServer, runServer, startServer, upload } from './server-process.ts';
 
 const Client = Primus.createSocket({ transformer: 'websockets', pathname: '/primus' });
 
@@ -40,13 +40,13 @@ function connect(server: RunningServer, token: string) {
 
 test('a page comes back with a new id after a restart, and only with a valid login', async () => {
   const data = newFolder();
-  let server = await servePractice(data);
+  let server = await startServer(data);
   const { id: token } = await server.login();
   const page = connect(server, token);
   const stranger = connect(server, 'wrong');
   const first = await page.connected();
-  await server.close();
-  server = await servePractice(data, { port: server.port });
+  await server.kill();
+  server = await startServer(data, server.port);
   expect(await page.connected(2)).not.toBe(first);
   expect(stranger.ids).toEqual([]);
 

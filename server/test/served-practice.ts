@@ -40,31 +40,24 @@ let running: ReturnType<typeof startProcess> | undefined;
 let practices = 0;
 afterAll(() => running?.end());
 
-/** A practice that can be closed before the end of the test, and served again. */
-export interface ServedPractice extends RunningServer {
-  close(): Promise<void>;
-}
-
 /**
- * Serves a practice until the end of the test, on a free port unless one is given. One process does that for all tests of a file, so this
- * server can't be killed, stopped or heard: who wants that calls `startServer`. An error that nobody has caught ends the process and fails
- * the test.
+ * Serves a practice until the end of the test. One process does that for all tests of a file, so this server can't be killed, stopped or
+ * heard: who wants that calls `startServer`. An error that nobody has caught ends the process and fails the test.
  */
-export async function servePractice(data = newFolder(), { empty = true, port = 0 } = {}): Promise<ServedPractice> {
+export async function servePractice(data = newFolder(), { empty = true } = {}): Promise<RunningServer> {
   running ??= startProcess();
   const { ask } = running;
   const id = ++practices;
-  const close = async () => void (await ask('close', id));
   onTestFinished(async () => {
     try {
-      await close();
+      await ask('close', id);
     } catch (error) {
       running = undefined;
       throw error;
     }
   });
-  return { ...serverAt(await ask('open', id, { data, empty, port, network: false, fromUi: false })), close };
+  return serverAt(await ask('open', id, { data, empty, port: 0, network: false, fromUi: false }));
 }
 
 /** The same with the patients and code lists of the demo practice. */
-export const serveDemo = (data?: string): Promise<ServedPractice> => servePractice(data, { empty: false });
+export const serveDemo = (data?: string): Promise<RunningServer> => servePractice(data, { empty: false });

@@ -5,7 +5,7 @@ import { moveDate } from 'shared/dates';
 import type { DekurzJSON } from 'shared/entry-json';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { servePractice } from '../../../server/test/served-practice.ts';
-import { newFolder, query, type RunningServer } from '../../../server/test/server-process.ts';
+import { newFolder, query, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 
 // Every test has a page of its own, with a new store and new models.
 beforeEach(() => {
@@ -75,11 +75,11 @@ test('what is being written today comes first, the section follows it', async ()
 });
 
 test('what can not be added, as the entry that is being written is not saved, is told', async () => {
-  const server = await servePractice();
+  const server = await startServer(newFolder());
   const { page, patientId, actions } = await practice(server);
   await page.open(patientId, { changeMode: 'session' });
   page.type('píšem');
-  await server.close();
+  await server.kill();
   page.store.dispatch(actions.serHrAppendXr({ barcodes: ['1'] }));
   const told = { text: expect.stringContaining('Storno receptu: do dekurzu sa nič nepridalo') };
   await vi.waitFor(() => expect(page.messages()).toContainEqual(expect.objectContaining(told)));

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { servePractice } from '../../../server/test/served-practice.ts';
-import { newFolder, type RunningServer } from '../../../server/test/server-process.ts';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { redSwitchCurrentPatient } from '../../reducers/patient.ts';
 
 // Every test has a page of its own, with a new store and new models.
@@ -38,16 +38,16 @@ test('what is typed stays with its patient when the doctor opens another one and
 
 test('without a server the patient stays open with his text, and is left once it is saved', async () => {
   const data = newFolder();
-  const server = await servePractice(data);
+  const server = await startServer(data);
   const { page } = await practice(server);
   const [first, second] = [await page.newPatient('1'), await page.newPatient('2')];
   await page.open(first.id, { changeMode: 'session' });
   page.type('bolesti hlavy');
-  await server.close();
+  await server.kill();
   expect(await page.open(second.id)).toBeInstanceOf(Error);
   expect([page.patientId(), page.state().app.busy.active]).toEqual([first.id, 0]);
   expect(page.messages()).toContainEqual(expect.objectContaining({ patient: first.id, severity: 10 }));
-  const again = await servePractice(data, { port: server.port });
+  const again = await startServer(data, server.port);
   expect(await page.open(second.id)).toBe(null);
   const { id: token } = await again.login();
   const [entry, ...others] = (await again.call('GET', `/api/patients/${first.id}/hrs`, { token })).body;
@@ -55,13 +55,13 @@ test('without a server the patient stays open with his text, and is left once it
 });
 
 test('who opens the same patient again while the server is away goes on in his card', async () => {
-  const server = await servePractice();
+  const server = await startServer(newFolder());
   const { page, textOf } = await practice(server);
   const { id } = await page.newPatient('1');
   await page.open(id, { changeMode: 'session' });
   page.type('bolesti hlavy');
   await page.open(id, { changeMode: 'split', reload: true });
-  await server.close();
+  await server.kill();
   expect(await page.open(id, { changeMode: 'split', reload: true })).toBe(null);
   expect([page.at(), page.patientId(), textOf(page.entry())]).toEqual(['patient/split', id, 'bolesti hlavy']);
 });
@@ -336,10 +336,10 @@ test('a patient changed on two workstations: who keeps his version takes no chan
 
 test('a copy that can not be saved leaves the text where it was', async () => {
   const data = newFolder();
-  const server = await servePractice(data);
+  const server = await startServer(data);
   const { page, patientId } = await conflict(server);
   await page.dialog();
-  await server.close();
+  await server.kill();
   await page.answer('save-as');
   const { sessionDataModel } = await import('../../resources/models/live.ts');
   await vi.waitFor(() => expect(sessionDataModel.isFrozen()).toBe(false));
@@ -348,7 +348,7 @@ test('a copy that can not be saved leaves the text where it was', async () => {
     [expect.stringContaining('session_')],
     expect.stringContaining('moje'),
   ]);
-  const again = await servePractice(data, { port: server.port });
+  const again = await startServer(data, server.port);
   expect(await page.open(null)).toBeInstanceOf(Error);
   await page.answer('save-as');
   await vi.waitFor(() => expect(page.patientId()).toBe(null));

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { servePractice } from '../../../server/test/served-practice.ts';
-import { newFolder, type RunningServer } from '../../../server/test/server-process.ts';
+import { newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 
 // Every test has a page of its own, with a new store and new models.
 beforeEach(() => {
@@ -188,20 +188,20 @@ test('patients clicked in a row: the last one opens, each text is in its own rec
 
 test('without a server nothing is decided; what is kept afterwards belongs to the identity that the doctor has then', async () => {
   const data = newFolder();
-  const server = await servePractice(data);
+  const server = await startServer(data);
   const { page, patient, next, goToNext, isOpen } = await refused('entry given to another doctor', server);
   const { cuChangeIdentity } = await import('../../reducers/current-user.ts');
   const { sessionDataModel } = await import('../../resources/models/live.ts');
   goToNext();
   await page.dialog();
-  await server.close();
+  await server.kill();
   await page.answer('keep');
   await isOpen(patient.id);
   expect([page.pending(), sessionDataModel.values.content]).toEqual([
     [expect.stringContaining('session_')],
     expect.stringContaining('bolesti hlavy'),
   ]);
-  const again = await servePractice(data, { port: server.port });
+  const again = await startServer(data, server.port);
   const { ci, identities } = page.state().currentUser;
   const identity = Object.keys(identities ?? {}).find((code) => code !== ci) ?? '';
   page.store.dispatch(cuChangeIdentity({ identity }));

@@ -1,7 +1,7 @@
 import type { HrDocument } from 'shared/records';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { servePractice } from '../../../server/test/served-practice.ts';
-import { page as colleagueOf, newFolder, type RunningServer } from '../../../server/test/server-process.ts';
+import { page as colleagueOf, newFolder, type RunningServer, startServer } from '../../../server/test/server-process.ts';
 import { sagaFaEdit } from '../../reducers/month.ts';
 
 beforeEach(() => {
@@ -90,11 +90,11 @@ test('of two who change an invoice, the second one learns of it; its payment sta
 
 test('a page that was without the server learns which months were closed meanwhile', async () => {
   const data = newFolder();
-  const server = await servePractice(data);
+  const server = await startServer(data);
   const { page } = await start(server);
   await vi.waitFor(() => expect(page.actions).toContain('RED_SET_UZAVIERKA_TREE'));
-  await server.close();
+  await server.kill();
   page.actions.length = 0;
-  await servePractice(data, { port: server.port });
+  await startServer(data, server.port);
   await vi.waitFor(() => expect(page.actions).toContain('RED_SET_UZAVIERKA_TREE'), 40_000);
 });
