@@ -465,14 +465,22 @@ test('who writes on behind Enter writes for nobody until he has seen whom he has
   expect(hasTypedAhead()).toBe(false);
 });
 
-test('who writes on behind Enter has not seen whom he has found, however fast the server is', async () => {
+// A busy machine may press the keys as slowly as who looks at the list in between: that says nothing, and he types once more.
+const retry = { count: 30, condition: /^typed too slowly/ };
+test('who writes on behind Enter has not seen whom he has found, however fast the server is', { retry }, async () => {
   using search = await showSearch();
+  const heard: number[] = [];
+  const hear = () => heard.push(performance.now());
+  addEventListener('keydown', hear, { capture: true });
+  onTestFinished(() => removeEventListener('keydown', hear, { capture: true }));
   await userEvent.click(field);
   await userEvent.keyboard('nov');
   await pause(60);
   await userEvent.keyboard('{Enter}');
   await pause(60);
   await userEvent.keyboard('Kašle');
+  const [, , v = 0, enter = 0, k = 0] = heard;
+  if (Math.max(enter - v, k - enter) > 250) throw new Error(`typed too slowly: ${heard}`);
   await pause(600);
   expect([search.opened(), hasTypedAhead()]).toEqual([[], true]);
   await pause(600);
