@@ -67,6 +67,9 @@ async function connect(url: string): Promise<Browser> {
   return chromium.connectOverCDP(transport);
 }
 
+/** For the browser: a page lives for seconds here, and to optimise its code takes longer than that saves. */
+export const SHORT_LIVED = '--js-flags=--no-opt,--no-maglev';
+
 /** A launch of the program's file, with what it prints. */
 export interface Launch {
   readonly process: ChildProcess;
@@ -106,7 +109,7 @@ export class TestUser {
       XDG_DATA_HOME: join(this.folder, 'share'),
       VESK_MD_PORT: String(port),
       VESK_DIALOGS: join(this.folder, 'dialogs'),
-      VESK_BROWSER_ARGUMENTS: '--remote-debugging-port=0',
+      VESK_BROWSER_ARGUMENTS: `--remote-debugging-port=0 ${SHORT_LIVED}`,
       VESK_HEADLESS: '1',
       ...env,
     };
