@@ -142,6 +142,7 @@ export default defineConfig({
           testTimeout: 180_000,
           hookTimeout: 180_000,
           maxWorkers: 4,
+          isolate: false, // what a file starts is in processes of its own; to load Playwright for each took as long as a start of the program
           sequence: { groupOrder: 2 },
         },
       },

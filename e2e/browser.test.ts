@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { ADDRESS_LINE, findBrowser } from '../modules/shell/find-browser.mjs';
-import { copyPractice, entryOf, freePort, knowProgram, openPatient, serverAt, until } from './program.ts';
+import { copyPractice, entryOf, freePort, knowProgram, openPatient, SHORT_LIVED, serverAt, until } from './program.ts';
 
 let server: ChildProcess;
 let browser: Browser;
@@ -21,7 +21,7 @@ beforeAll(async () => {
   const features = [...ADDRESS_LINE, 'AvoidUnnecessaryBeforeUnloadCheckSync'];
   browser = await chromium.launch({
     executablePath: findBrowser() ?? 'chromium',
-    args: ['--no-sandbox', `--disable-features=${features}`],
+    args: ['--no-sandbox', SHORT_LIVED, `--disable-features=${features}`],
   });
   await serverAt(url);
 });

@@ -1,6 +1,5 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { promisify } from 'node:util';
 
 export interface Display {
   /** For the DISPLAY of programs that show themselves there. */
@@ -15,6 +14,44 @@ async function end(child: ChildProcess): Promise<void> {
   const exited = once(child, 'exit');
   child.kill('SIGTERM');
   await exited;
+}
+
+/**
+ * Runs programs one after the other, and answers what each prints. A small shell starts them: for a process as large as
+ * that of the tests to start one takes longer than most of them run.
+ */
+function startShell(env: NodeJS.ProcessEnv) {
+  const shell = spawn('sh', { stdio: ['pipe', 'pipe', 'pipe'], env });
+  const waiting: { readonly command: string; readonly done: (output: string) => void; readonly failed: (error: Error) => void }[] = [];
+  let output = '';
+  let errors = '';
+  shell.stderr.setEncoding('utf8').on('data', (text) => {
+    errors += text;
+  });
+  shell.stdout.setEncoding('utf8').on('data', (text) => {
+    output += text;
+    // Behind what a program prints stands its exit code, between two characters that none of them prints.
+    for (let parts = output.split('\0'); parts.length > 2; parts = output.split('\0')) {
+      const [printed = '', code, ...rest] = parts;
+      output = rest.join('\0');
+      const asked = waiting.shift();
+      if (code === '0') asked?.done(printed);
+      else asked?.failed(new Error(`${asked.command} ended with ${code}: ${errors}`));
+      errors = '';
+    }
+  });
+  shell.stdin.on('error', () => {}); // it has ended
+  shell.on('exit', () => {
+    for (const { command, failed } of waiting.splice(0)) failed(new Error(`the display was closed before the end of ${command}`));
+  });
+  const run = (...words: string[]) =>
+    new Promise<string>((done, failed) => {
+      const command = words.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(' ');
+      if (shell.exitCode !== null || shell.signalCode !== null) return failed(new Error(`no display any longer for ${command}`));
+      waiting.push({ command, done, failed });
+      shell.stdin.write(`${command} </dev/null; printf '\\0%s\\0' $?\n`);
+    });
+  return { run, shell };
 }
 
 /** A screen of its own with a window manager, which no other test shares. */
@@ -34,7 +71,7 @@ export async function startXvfb({ width = 1600, height = 1000 } = {}): Promise<D
   ]);
   const name = `:${String(number).trim()}`;
   const env = { ...process.env, DISPLAY: name };
-  const run = async (program: string, ...args: string[]) => (await promisify(execFile)(program, args, { env })).stdout;
+  const { run, shell } = startShell(env);
 
   const manager = spawn('openbox', ['--sm-disable'], { stdio: 'ignore', env });
   // The window manager says on the root window that it has taken over.
@@ -48,6 +85,7 @@ export async function startXvfb({ width = 1600, height = 1000 } = {}): Promise<D
     name,
     run,
     async close() {
+      await end(shell);
       await end(manager);
       await end(server);
     },
