@@ -107,6 +107,7 @@ export class TestUser {
       PATH: `${programs}:${process.env.PATH}`,
       XDG_CONFIG_HOME: this.folder,
       XDG_DATA_HOME: join(this.folder, 'share'),
+      XDG_CACHE_HOME: join(this.folder, 'cache'),
       VESK_MD_PORT: String(port),
       VESK_DIALOGS: join(this.folder, 'dialogs'),
       VESK_BROWSER_ARGUMENTS: `--remote-debugging-port=0 ${SHORT_LIVED}`,
