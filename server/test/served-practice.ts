@@ -2,12 +2,15 @@ import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
+import type { LoginAnswer } from 'shared/md';
 import { afterAll, onTestFinished } from 'vitest';
 import { exitOf, newFolder, type RunningServer, serverAt, toSources } from './server-process.ts';
 
 /** What the process of the practices answers. */
 interface Answer {
   readonly port?: number;
+  /** Of users who are logged in already, each for one page. */
+  readonly logins?: Readonly<Record<string, LoginAnswer[]>>;
   readonly error?: string;
 }
 
@@ -21,12 +24,12 @@ function startProcess() {
     (): Answer => ({ error: `The process of the practices has ended.\n${errors}` }),
   );
   return {
-    async ask(task: 'open' | 'close', id: number, options?: object): Promise<number> {
+    async ask(task: 'open' | 'close', id: number, options?: object): Promise<Answer> {
       const answered = new Promise<Answer>((done) => waiting.set(id, done));
       if (child.connected) child.send({ task, id, ...options });
-      const { port = 0, error } = await Promise.race([answered, ended]);
-      if (error) throw new Error(toSources(error));
-      return port;
+      const answer = await Promise.race([answered, ended]);
+      if (answer.error) throw new Error(toSources(answer.error));
+      return answer;
     },
     async end() {
       if (child.connected) child.disconnect();
@@ -56,7 +59,13 @@ export async function servePractice(data = newFolder(), { empty = true } = {}): 
       throw error;
     }
   });
-  return serverAt(await ask('open', id, { data, empty, port: 0, network: false, fromUi: false }));
+  const { port = 0, logins = {} } = await ask('open', id, { data, empty, port: 0, network: false, fromUi: false });
+  const server = serverAt(port);
+  return {
+    ...server,
+    login: async (userName = 'doktor', password = 'demo') =>
+      (password === 'demo' && logins[userName]?.pop()) || server.login(userName, password),
+  };
 }
 
 /** The same with the patients and code lists of the demo practice. */
