@@ -49,3 +49,6 @@ export function findBrowser(set = process.env.VESK_BROWSER) {
 
 /** Pages that a browser prepares for its address line, in each new window. They take longer than its own start, and nobody here has that line. */
 export const ADDRESS_LINE = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+
+/** All that it prepares so. The process for a next page opens a user's next window sooner, but tests and measurements rarely have one. */
+export const IN_STOCK = [...ADDRESS_LINE, 'SpareRendererForSitePerProcess'];

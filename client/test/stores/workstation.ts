@@ -1,7 +1,7 @@
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import type { LoginAnswer } from 'shared/md';
 import { build, type Rolldown } from 'vite';
-import { ADDRESS_LINE, findBrowser } from '../../../modules/shell/find-browser.mjs';
+import { findBrowser, IN_STOCK } from '../../../modules/shell/find-browser.mjs';
 import type { StoresPage } from './page.ts';
 
 /** The page with its workers, by file name. */
@@ -38,9 +38,6 @@ export interface Workstation {
   /** Opens a window of a logged-in user. What one window has stored, the others of this computer find. */
   openWindow(server: Server, userName?: string, members?: object): Promise<Window>;
 }
-
-/** Each window would have processes for two pages of the address line, and one for a next page that never comes. */
-const IN_STOCK = [...ADDRESS_LINE, 'SpareRendererForSitePerProcess'];
 
 /** A browser in which each workstation is a profile of its own. */
 export async function startBrowser() {
