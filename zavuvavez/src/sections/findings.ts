@@ -78,13 +78,13 @@ const wordsIn = (text: string): readonly string[] => foldText(text).match(/\d+(?
  * it is one too many; an old control without it would look like today's.
  */
 const LOOKED_AT = [
-  /^(?:subj|obj|celk|stav|status|praes|preas|gener|habit|opuch|edem|palp|ausk|posl|pokl|tapot|hybnost|chodz|pulzac|reflexy|jazv|rana|sliz)/,
-  /^(?:hlav|oci|zren|usi|otoskop|nos|usta|jazyk|hrdl|hrdiel|krk|uzlin|hrud|srdc|pluc[ak]|dychac|ustroj|bruch|brusk|abdom|ingui|genital)/,
-  /^(?:koz[aeiu]|chrb|konc|horne|dolne|lokomoc|aparat|klb|rame|ruk|prst|necht|kolen|noh|(?:[lp]|lu|[dh]kk?)$)/,
+  /^(?:subj|obj|celk|sta[tv]|st$|nalez|lo[ck]|praes|preas|gener|habit|opuch|edem|palp|ausk|posl|pokl|tapot|pulzac|reflexy|jazv|rana|sliz)/,
+  /^(?:hlav|oci|zren|usi|otoskop|nos|usta|jazyk|hrdl|hrdiel|krk|uzlin|hrud|srdc|cor$|pluc[ak]|pulmo$|dycha[cn]|ustroj|bruch|brusk|abdom)/,
+  /^(?:ingui|genital|koz[aeinu]|chrb|konc|horne|dolne|aparat|klb|rame|ruk|prst|necht|kolen|noh|stoj|chodz|hybnost|(?:lu|dx|sin|[dh]kk?)$)/,
 ];
 
 const isLookedAt = (section: DekurzSectionRecord): boolean =>
-  (foldText(pvTypeOf(section)).match(/\w+/g) ?? ['']).every((word) => LOOKED_AT.some((beginnings) => beginnings.test(word)));
+  (foldText(pvTypeOf(section)).match(/\w{2,}/g) ?? ['']).every((word) => LOOKED_AT.some((beginnings) => beginnings.test(word)));
 
 /**
  * Who adds to a text leaves what it says, unless he tells of today. One that keeps two thirds of its words was corrected, unless a number has
