@@ -82,7 +82,7 @@ test('what a damaged disk has lost comes back from the clients', async () => {
   const folder = join(data, '_pdb', 'amb-templs');
   const log = join(folder, readdirSync(folder).find((name) => name.endsWith('.log')) ?? '');
   const bytes = readFileSync(log);
-  writeFileSync(log, bytes.fill(7, bytes.length / 2, bytes.length / 2 + 50));
+  writeFileSync(log, bytes.fill(7, bytes.length >> 1, (bytes.length >> 1) + 50));
 
   server = await startServer(data, server.port);
   const stored = async () => {

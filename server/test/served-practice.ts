@@ -2,15 +2,12 @@ import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import type { LoginAnswer } from 'shared/md';
 import { afterAll, onTestFinished } from 'vitest';
-import { exitOf, newFolder, type RunningServer, serverAt, toSources } from './server-process.ts';
+import { exitOf, fillFolder, newFolder, type RunningServer, serverAt, toSources, withLogins } from './server-process.ts';
 
 /** What the process of the practices answers. */
 interface Answer {
   readonly port?: number;
-  /** Of users who are logged in already, each for one page. */
-  readonly logins?: Readonly<Record<string, LoginAnswer[]>>;
   readonly error?: string;
 }
 
@@ -59,13 +56,9 @@ export async function servePractice(data = newFolder(), { empty = true } = {}): 
       throw error;
     }
   });
-  const { port = 0, logins = {} } = await ask('open', id, { data, empty, port: 0, network: false, fromUi: false });
-  const server = serverAt(port);
-  return {
-    ...server,
-    login: async (userName = 'doktor', password = 'demo') =>
-      (password === 'demo' && logins[userName]?.pop()) || server.login(userName, password),
-  };
+  const logins = await fillFolder(data, empty);
+  const { port = 0 } = await ask('open', id, { data, empty, port: 0, network: false, fromUi: false });
+  return withLogins(serverAt(port), logins);
 }
 
 /** The same with the patients and code lists of the demo practice. */
