@@ -15,6 +15,8 @@ const patience = {
   hookTimeout: 120_000,
 };
 const browserTests = '**/*.browser.test.{ts,tsx}';
+/** They only call functions. */
+const FUNCTIONS = ['reports', 'shared', 'zavuvavez'].map((name) => `${name}/test/**/*.test.ts`);
 
 /**
  * Nothing changes while tests run, so a page keeps the modules that an earlier test has loaded, compiled ones too. They come without their
@@ -51,11 +53,22 @@ export default defineConfig({
       {
         test: {
           ...patience,
+          name: 'functions',
+          environment: 'node',
+          include: FUNCTIONS,
+          exclude: [browserTests],
+          isolate: false, // to begin a process for each file took as long as all of them
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        test: {
+          ...patience,
           setupFiles: [...patience.setupFiles, './vitest.setup.node.ts'],
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],
-          exclude: [browserTests, 'server/**'],
+          exclude: [browserTests, 'server/**', ...FUNCTIONS],
           globalSetup: './server/test/build.mjs', // the client's tests of saving talk to a real server
           sequence: { groupOrder: 0 },
         },
