@@ -57,7 +57,7 @@ describe.skipIf(!hasCups)('print windows', () => {
   let logOut: () => void;
 
   beforeAll(async () => {
-    [cups, display] = await Promise.all([startCups(), startXvfb()]);
+    [cups, display] = await Promise.all([startCups(), startXvfb({ width: 800, height: 600 })]);
     folder = mkdtempSync(join(tmpdir(), 'prints-'));
     const pages = { 'ui/main.html': UI_PAGE, 'ui/data/reports/print.html': REPORT };
     running = await startShell(pages, { display: display.name });
