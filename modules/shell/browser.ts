@@ -52,6 +52,15 @@ export interface Browser {
   stop(): Promise<void>;
 }
 
+/**
+ * What the browser does without. A page that was left is gone, with its listeners; none is loaded before it is asked for. Local programs
+ * and devices, which own pages and those of the authorities speak to, stay within reach.
+ */
+export const UNWANTED = [
+  ...['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'],
+  ...['BackForwardCache', 'Prerender2', 'LocalNetworkAccessChecks', ...ADDRESS_LINE],
+];
+
 const ARGUMENTS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -71,9 +80,7 @@ const ARGUMENTS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  // A page that was left is gone, with its listeners; none is loaded before it is asked for.
-  // Local programs and devices, which own pages and those of the authorities speak to, stay within reach.
-  `--disable-features=${['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication', 'BackForwardCache', 'Prerender2', 'LocalNetworkAccessChecks', ...ADDRESS_LINE]}`,
+  `--disable-features=${UNWANTED}`,
   // The name that the system's task bar sorts the windows by.
   '--class=Vesk',
   '--lang=sk',

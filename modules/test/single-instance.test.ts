@@ -5,18 +5,22 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { buildSync } from 'esbuild';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { takeInstance } from '../single-instance.ts';
 
 const STARTS = 12;
 // What a started program does: says what became of it, and what is handed to it.
-const PROGRAM = `
-  import { takeInstance } from ${JSON.stringify(new URL('../single-instance.ts', import.meta.url).href)};
+const SOURCE = `
+  import { takeInstance } from '../single-instance.ts';
   const say = (text) => console.log(text);
   const instance = await takeInstance(process.argv[1], { args: process.argv.slice(2), cwd: process.cwd() }, (launch) => say(JSON.stringify(launch)));
   say(instance ? 'first' : 'handed over');
   if (instance) process.stdin.on('data', async () => { await instance.close(); process.exit(); });
 `;
+// Compiled once: that takes longer than all else that a start does.
+const stdin = { contents: SOURCE, resolveDir: import.meta.dirname };
+const PROGRAM = buildSync({ stdin, write: false, bundle: true, platform: 'node', format: 'esm' }).outputFiles[0]?.text ?? '';
 
 interface Start {
   readonly process: ChildProcess;
@@ -28,7 +32,7 @@ let folder: string;
 let starts: Start[];
 
 function start(...args: string[]): Start {
-  const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', PROGRAM, '--', folder, ...args], {
+  const child = spawn(process.execPath, ['--input-type=module', '-e', PROGRAM, '--', folder, ...args], {
     stdio: ['pipe', 'pipe', 'inherit'],
   });
   const lines = createInterface(child.stdout)[Symbol.asyncIterator]();

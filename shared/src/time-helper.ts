@@ -119,12 +119,13 @@ function calendarDay(date: Date): Date {
   return new Date(shifted.getUTCFullYear(), shifted.getUTCMonth(), shifted.getUTCDate());
 }
 
-const distance = new Intl.RelativeTimeFormat('sk');
+let distance: Intl.RelativeTimeFormat | undefined;
 
 /** How far the date is from now, in words: "o 3 dni", "pred 2 mesiacmi". */
 export function dateDiffToSlovak(date: Date): string {
   const now = new Date();
   const unit = (['year', 'month', 'day', 'hour', 'minute'] as const).find((each) => dateDifference(date, now, each)) ?? 'second';
+  distance ??= new Intl.RelativeTimeFormat('sk'); // the first one takes 30 ms, which no program waits for at its start
   return distance.format(dateDifference(date, now, unit), unit);
 }
 

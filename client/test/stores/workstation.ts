@@ -43,7 +43,10 @@ export interface Workstation {
 export async function startBrowser() {
   const [files, browser] = await Promise.all([
     buildPage(),
-    chromium.launch({ executablePath: findBrowser() ?? 'chromium', args: [`--disable-features=${IN_STOCK}`] }),
+    chromium.launch({
+      executablePath: findBrowser() ?? 'chromium',
+      args: [`--disable-features=${IN_STOCK}`, '--js-flags=--no-opt --no-maglev'],
+    }),
   ]);
 
   async function addWorkstation(): Promise<Workstation> {

@@ -32,7 +32,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
   const folder = mkdtempSync(join(tmpdir(), 'card-'));
 
   beforeAll(async () => {
-    [cups, display] = await Promise.all([startCups(), startXvfb()]);
+    [cups, display] = await Promise.all([startCups(), startXvfb({ width: 800, height: 600 })]);
     cpSync('dist/reports', join(folder, 'data/reports'), { recursive: true });
     writeFileSync(join(folder, 'main.html'), '<!doctype html><title>Karta</title>');
     running = await startShell({}, { display: display.name, pages: folder });

@@ -15,7 +15,7 @@ let server: Server;
 
 beforeAll(async () => {
   server = createServer((_, response) => response.end('%PDF')).listen(0, '127.0.0.1');
-  display = await startXvfb();
+  display = await startXvfb({ width: 800, height: 600 });
   running = await startShell({ 'page.html': '<title>Karta</title><textarea autofocus></textarea>' }, { display: display.name });
   vi.stubEnv('VESK_DOCUMENTS_PATH', join(running.folder, 'docs'));
   const message = vi.fn(async () => 0);

@@ -17,7 +17,7 @@ let main: ShellWindow;
 const system = fakePrograms({ code: 5, errors: 'bez displeja' });
 
 beforeAll(async () => {
-  display = await startXvfb();
+  display = await startXvfb({ width: 800, height: 600 });
   const page = readFileSync(new URL('../../../res/message.html', import.meta.url), 'utf8');
   running = await startShell({ 'res/message.html': page, 'main.html': '<title>Karta</title>' }, { display: display.name });
   main = await running.shell.open({ name: 'main', hostAccess: true }, running.shell.pageUrl('main.html'));

@@ -57,7 +57,7 @@ describe.skipIf(!hasCups)('print windows', () => {
   let logOut: () => void;
 
   beforeAll(async () => {
-    [cups, display] = await Promise.all([startCups(), startXvfb()]);
+    [cups, display] = await Promise.all([startCups(), startXvfb({ width: 800, height: 600 })]);
     folder = mkdtempSync(join(tmpdir(), 'prints-'));
     const pages = { 'ui/main.html': UI_PAGE, 'ui/data/reports/print.html': REPORT };
     running = await startShell(pages, { display: display.name });
@@ -234,8 +234,10 @@ describe.skipIf(!hasCups)('print windows', () => {
 
   test('an unknown printer prints nothing, and the user learns which ones there are', async () => {
     const window = await open('Žltý', { autoPrint: true, printerProfile: { printerId: 'Stará' } });
+    const comesForward = vi.spyOn(window, 'focus');
     await until(() => expect(boxes).toHaveLength(1));
     expect(boxes[0]).toMatchObject({ title: 'Tlač nebola úspešná', text: expect.stringMatching(/"Stará" nie je.*"Druha"\n"Recepty"$/s) });
+    await until(() => expect(comesForward).toHaveResolved());
     const other = await open('Modrý', { deviceName: 'Stará' });
     expect(other).toBe(window); // it prints no longer
     await press(window, 'ctrl+p');

@@ -39,7 +39,7 @@ const sites: StandIn[] = [];
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'sites-'));
-  display = await startXvfb();
+  display = await startXvfb({ width: 800, height: 600 });
   const own = (name: string) => readFileSync(new URL(`../../../res/${name}`, import.meta.url), 'utf8');
   const pages = {
     'main.html': '<title>Karta</title>',

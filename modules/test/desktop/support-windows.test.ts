@@ -11,7 +11,7 @@ let running: TestShell;
 let host: Host;
 
 beforeAll(async () => {
-  display = await startXvfb();
+  display = await startXvfb({ width: 800, height: 600 });
   const page = (name: string) => readFileSync(new URL(`../../../res/${name}`, import.meta.url), 'utf8');
   const pages = { 'res/hotkeys.html': page('hotkeys.html'), 'res/working.html': page('working.html'), 'main.html': '<title>Karta</title>' };
   running = await startShell(pages, { display: display.name });

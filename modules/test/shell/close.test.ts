@@ -8,7 +8,7 @@ let running: TestShell;
 let window: ShellWindow;
 
 beforeAll(async () => {
-  display = await startXvfb();
+  display = await startXvfb({ width: 800, height: 600 });
   running = await startShell(
     {
       'text.html': '<title>Text</title><textarea id="text" autofocus></textarea>',
