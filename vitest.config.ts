@@ -122,7 +122,7 @@ export default defineConfig({
           name: 'program',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
-          globalSetup: './e2e/program.ts',
+          globalSetup: ['./server/test/build.mjs', './e2e/program.ts'],
           testTimeout: 180_000,
           hookTimeout: 180_000,
           maxWorkers: 4,
