@@ -11,6 +11,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from 'playwright-core';
 import WebSocket from 'ws';
+import { IN_STOCK, SWITCHED_OFF } from '../modules/shell/find-browser.mjs';
 
 /** On a busy machine the program may take its time, in seconds. */
 const PATIENCE = 60;
@@ -121,7 +122,7 @@ export class TestUser {
       XDG_CACHE_HOME: join(this.folder, 'cache'),
       VESK_MD_PORT: String(port),
       VESK_DIALOGS: join(this.folder, 'dialogs'),
-      VESK_BROWSER_ARGUMENTS: `--remote-debugging-port=0 ${SHORT_LIVED}`,
+      VESK_BROWSER_ARGUMENTS: `--remote-debugging-port=0 ${SHORT_LIVED} --disable-features=${[...SWITCHED_OFF, ...IN_STOCK]}`,
       VESK_HEADLESS: '1',
       ...env,
     };
