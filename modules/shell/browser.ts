@@ -9,7 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { mergeDeep } from 'shared/merge-deep';
 import { type Connection, connect } from '#shell/protocol';
 import { ShellError } from '#shell/shell-error';
-import { ADDRESS_LINE } from './find-browser.mjs';
+import { SWITCHED_OFF } from './find-browser.mjs';
 
 export interface BrowserOptions {
   readonly file: string;
@@ -52,15 +52,6 @@ export interface Browser {
   stop(): Promise<void>;
 }
 
-/**
- * What the browser does without. A page that was left is gone, with its listeners; none is loaded before it is asked for. Local programs
- * and devices, which own pages and those of the authorities speak to, stay within reach.
- */
-export const UNWANTED = [
-  ...['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'],
-  ...['BackForwardCache', 'Prerender2', 'LocalNetworkAccessChecks', ...ADDRESS_LINE],
-];
-
 const ARGUMENTS = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -80,7 +71,7 @@ const ARGUMENTS = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  `--disable-features=${UNWANTED}`,
+  `--disable-features=${SWITCHED_OFF}`,
   // The name that the system's task bar sorts the windows by.
   '--class=Vesk',
   '--lang=sk',

@@ -47,8 +47,15 @@ export function findBrowser(set = process.env.VESK_BROWSER) {
   );
 }
 
-/** Pages that a browser prepares for its address line, in each new window. They take longer than its own start, and nobody here has that line. */
-export const ADDRESS_LINE = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+/**
+ * What the program's browser goes without. A page that was left is gone, with its listeners; none is loaded before it is asked for. Local
+ * programs and devices, which own pages and those of the authorities speak to, stay within reach. Nobody has the address line, and its pages
+ * take longer than the browser's own start.
+ */
+export const SWITCHED_OFF = [
+  ...['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication', 'BackForwardCache', 'Prerender2'],
+  ...['LocalNetworkAccessChecks', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
+];
 
-/** All that it prepares so. The process for a next page opens a user's next window sooner, but tests and measurements rarely have one. */
-export const IN_STOCK = [...ADDRESS_LINE, 'SpareRendererForSitePerProcess'];
+/** The process for a next page opens a user's next window sooner, but tests and measurements rarely have one. */
+export const IN_TESTS = [...SWITCHED_OFF, 'SpareRendererForSitePerProcess'];
