@@ -62,12 +62,15 @@ test('a page that is caught in its own script saves all the same when the progra
   await mainMenu(page).waitFor();
   const name = await openPatient(page, 'nov');
   await page.keyboard.type('bolesti hlavy');
+  const caught = page.waitForEvent('console', (message) => message.text() === 'caught');
   await page.evaluate(
     () =>
       void setTimeout(() => {
+        console.log('caught');
         for (;;);
       }),
   );
+  await caught;
   launch.process.kill();
   expect(await launch.exited).toBe(0);
 
