@@ -4,3 +4,4 @@ export function which(name: string): string | undefined;
 export function findBrowser(set?: string): string | undefined;
 export const SWITCHED_OFF: readonly string[];
 export const IN_TESTS: readonly string[];
+export const SHORT_LIVED: string;

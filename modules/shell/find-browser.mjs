@@ -59,3 +59,6 @@ export const SWITCHED_OFF = [
 
 /** The process for a next page opens a user's next window sooner, but tests and measurements rarely have one. */
 export const IN_TESTS = [...SWITCHED_OFF, 'SpareRendererForSitePerProcess'];
+
+/** No page of a test lives long enough to gain from code that is made faster. */
+export const SHORT_LIVED = '--js-flags=--no-opt,--no-maglev';

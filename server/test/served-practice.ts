@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { afterAll, onTestFinished } from 'vitest';
-import { exitOf, fillFolder, newFolder, type RunningServer, serverAt, toSources, withLogins } from './server-process.ts';
+import { copyPractice } from './begun-practice.ts';
+import { exitOf, newFolder, type RunningServer, serverAt, toSources, withLogins } from './server-process.ts';
 
 /** What the process of the practices answers. */
 interface Answer {
@@ -56,7 +57,7 @@ export async function servePractice(data = newFolder(), { empty = true } = {}): 
       throw error;
     }
   });
-  const logins = await fillFolder(data, empty);
+  const logins = await copyPractice(data, { empty });
   const { port = 0 } = await ask('open', id, { data, empty, port: 0, network: false, fromUi: false });
   return withLogins(serverAt(port), logins);
 }

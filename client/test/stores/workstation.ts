@@ -1,7 +1,7 @@
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import type { LoginAnswer } from 'shared/md';
 import { build, type Rolldown } from 'vite';
-import { findBrowser, IN_TESTS } from '../../../modules/shell/find-browser.mjs';
+import { findBrowser, IN_TESTS, SHORT_LIVED } from '../../../modules/shell/find-browser.mjs';
 import type { StoresPage } from './page.ts';
 
 /** The page with its workers, by file name. */
@@ -45,7 +45,7 @@ export async function startBrowser() {
     buildPage(),
     chromium.launch({
       executablePath: findBrowser() ?? 'chromium',
-      args: [`--disable-features=${IN_TESTS}`, '--js-flags=--no-opt --no-maglev'],
+      args: [SHORT_LIVED, `--disable-features=${IN_TESTS}`],
     }),
   ]);
 

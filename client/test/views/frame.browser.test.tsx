@@ -216,8 +216,10 @@ test('a pointer that only passes the speed dial leaves the keys to the writer', 
   store.dispatch(redSetSpeedDialItems({ items: [{ label: 'Tlač', callback: run }] }));
   const text = document.querySelector('main')?.appendChild(document.createElement('textarea')) as HTMLElement;
   text.focus();
-  await button('Rýchle voľby').hover();
-  await until(() => expect(rows()).toEqual(['Tlač']));
+  await vi.waitFor(async () => {
+    await button('Rýchle voľby').hover(); // a page that still settles may take it from under the pointer
+    expect(rows()).toEqual(['Tlač']);
+  });
   await press('a{Enter}b');
   expect(rows()).toEqual([]);
   expect([run.mock.calls, (text as HTMLTextAreaElement).value, put(serSwitchCurrentPatient)]).toEqual([[], 'a\nb', []]);

@@ -78,13 +78,16 @@ const wordsIn = (text: string): readonly string[] => foldText(text).match(/\d+(?
  * it is one too many; an old control without it would look like today's.
  */
 const LOOKED_AT = [
-  /^(?:subj|obj|celk|sta[tv]|st$|nalez|lo[ck]|praes|preas|gener|habit|opuch|edem|palp|ausk|posl|pokl|tapot|pulzac|reflexy|jazv|rana|sliz)/,
+  /^(?:subj|obj|celk|sta[tv]|st$|lo[ck]|praes|preas|gener|habit|opuch|edem|palp|ausk|posl|pokl|tapot|pulzac|reflexy|jazv|rana|sliz)/,
   /^(?:hlav|oci|zren|usi|otoskop|nos|usta|jazyk|hrdl|hrdiel|krk|uzlin|hrud|srdc|cor$|pluc[ak]|pulmo$|dycha[cn]|ustroj|bruch|brusk|abdom)/,
   /^(?:ingui|genital|koz[aeinu]|chrb|konc|horne|dolne|aparat|klb|rame|ruk|prst|necht|kolen|noh|stoj|chodz|hybnost|(?:lu|dx|sin|[dh]kk?)$)/,
 ];
 
+/** That something is a finding says nothing of when it was found. */
 const isLookedAt = (section: DekurzSectionRecord): boolean =>
-  (foldText(pvTypeOf(section)).match(/\w{2,}/g) ?? ['']).every((word) => LOOKED_AT.some((beginnings) => beginnings.test(word)));
+  (foldText(pvTypeOf(section)).match(/\b(?!nalez\b)\w{2,}/g) ?? ['']).every((word) =>
+    LOOKED_AT.some((beginnings) => beginnings.test(word)),
+  );
 
 /**
  * Who adds to a text leaves what it says, unless he tells of today. One that keeps two thirds of its words was corrected, unless a number has
