@@ -190,6 +190,10 @@ switch (command) {
     if (needed(/^e2e\//)) await build(PROGRAM);
     // What never comes is waited for in vain: not for long at a desk, where nothing else keeps the machine busy.
     if (named.length > 0 && !process.env.CI && loadavg()[0] < availableParallelism() / 2) process.env.VESK_TEST_PATIENCE ??= '3';
+    // The tests' processes are many and live for seconds. New memory, dear on a virtual machine, comes in large pieces, and as the cores are
+    // taken, one thread beside their own is enough.
+    process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1';
+    process.env.NODE_OPTIONS ??= `--v8-pool-size=1 --require "${root.replaceAll('\\', '/')}/scripts/short-lived.cjs"`;
     // A shared build machine stalls now and then. There a failed test runs once more, and the last lines name it.
     process.exit(tool('vitest', 'run', ...(process.env.CI ? ['--retry=1'] : []), ...rest));
     break;

@@ -1,5 +1,5 @@
 // Begins the practice of which tests have copies: `begin-practice.mjs FOLDER [empty]`.
-import { existsSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import Libsql from 'libsql';
@@ -25,11 +25,8 @@ const practice = await servePractice(
   { data, empty: Boolean(empty), port: 0, network: false, fromUi: false },
   { error: console.error, user: () => {} },
 );
-const logins = {};
-for (const user of USERS) {
-  logins[user] = [];
-  while (logins[user].length < PAGES) logins[user].push(await login(practice, user));
-}
+const loginsOf = async (user) => [user, await Promise.all(Array.from({ length: PAGES }, () => login(practice, user)))];
+const logins = Object.fromEntries(await Promise.all(USERS.map(loginsOf)));
 writeFileSync(join(data, 'logins.json'), JSON.stringify(logins));
 const db = new Libsql(join(data, 'practice.db'));
 const pending = db.prepare("SELECT name FROM setting WHERE name = 'demoPatients'"); // who have no histories yet
@@ -39,8 +36,4 @@ db.exec("DELETE FROM setting WHERE name IN ('installation', 'replicationId')"); 
 db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
 db.close();
 for (const name of readdirSync(data)) if (/^logs$|-shm$|-wal$/.test(name)) rmSync(join(data, name), { recursive: true });
-try {
-  renameSync(data, begun);
-} catch (error) {
-  if (!existsSync(begun)) throw error; // another process was faster
-}
+renameSync(data, begun);

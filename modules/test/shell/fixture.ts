@@ -70,6 +70,7 @@ export async function startShell(
   }
   const log: string[] = [];
   if (display) vi.stubEnv('DISPLAY', display);
+  vi.stubEnv('GLIBC_TUNABLES', undefined); // with them, the browser's processes don't say what each is for
   const shell = await createShell({
     folder,
     pages: pageFolder,
