@@ -15,8 +15,8 @@ const patience = {
   hookTimeout: 120_000,
 };
 const browserTests = '**/*.browser.test.{ts,tsx}';
-/** They only call functions. */
-const FUNCTIONS = ['reports', 'shared', 'zavuvavez'].map((name) => `${name}/test/**/*.test.ts`);
+/** The server, and the packages that it is made of. */
+const SERVER = ['reports', 'server', 'shared', 'zavuvavez'].map((name) => `${name}/test/**/*.test.ts`);
 
 /**
  * Nothing changes while tests run, so a page keeps the modules that an earlier test has loaded, compiled ones too. They come without their
@@ -53,22 +53,11 @@ export default defineConfig({
       {
         test: {
           ...patience,
-          name: 'functions',
-          environment: 'node',
-          include: FUNCTIONS,
-          exclude: [browserTests],
-          isolate: false, // to begin a process for each file took as long as all of them
-          sequence: { groupOrder: 0 },
-        },
-      },
-      {
-        test: {
-          ...patience,
           setupFiles: [...patience.setupFiles, './vitest.setup.node.ts'],
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],
-          exclude: [browserTests, 'server/**', ...FUNCTIONS],
+          exclude: [browserTests, ...SERVER],
           globalSetup: './server/test/build.mjs', // the client's tests of saving talk to a real server
           sequence: { groupOrder: 0 },
         },
@@ -78,8 +67,10 @@ export default defineConfig({
           ...patience,
           name: 'server',
           environment: 'node',
-          include: ['server/test/**/*.test.ts'],
+          include: SERVER,
+          exclude: [browserTests],
           globalSetup: './server/test/build.mjs',
+          isolate: false, // most files are done sooner than a process for them has begun
           sequence: { groupOrder: 0 },
         },
       },
