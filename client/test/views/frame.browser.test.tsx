@@ -217,7 +217,9 @@ test('a pointer that only passes the speed dial leaves the keys to the writer', 
   const text = document.querySelector('main')?.appendChild(document.createElement('textarea')) as HTMLElement;
   text.focus();
   await vi.waitFor(async () => {
-    await button('Rýchle voľby').hover(); // a page that still settles may take it from under the pointer
+    // A page that still settles may take the button from under the pointer, which only then comes to it again when it has left.
+    await button('Rýchle voľby').unhover();
+    await button('Rýchle voľby').hover();
     expect(rows()).toEqual(['Tlač']);
   });
   await press('a{Enter}b');
