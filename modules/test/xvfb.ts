@@ -54,6 +54,9 @@ function startShell(env: NodeJS.ProcessEnv) {
   return { run, shell };
 }
 
+/** For windows whose size doesn't matter: there is less to draw. */
+export const SMALL = { width: 800, height: 600 };
+
 /** A screen of its own with a window manager, which no other test shares. */
 export async function startXvfb({ width = 1600, height = 1000 } = {}): Promise<Display> {
   // The server chooses a free number itself and writes it to the fourth stream once it is ready.

@@ -10,7 +10,7 @@ process.umask(0o077);
 const [, , begun, empty] = process.argv;
 /** Users who are logged in when a test begins, each with so many pages: half of what the tests' servers had to do was to check one password. */
 const USERS = ['doktor', 'sestra', 'admin'];
-const PAGES = 5;
+const PAGES = 5; // at once; more would be taken for somebody who tries passwords
 
 const login = async ({ port }, username) => {
   const body = JSON.stringify({ username, password: 'demo' });

@@ -16,7 +16,8 @@ async function begin(begun: string, ...words: string[]): Promise<void> {
   while (!existsSync(begun)) {
     try {
       mkdirSync(turn);
-    } catch {
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
       await pause(50);
       continue;
     }

@@ -9,7 +9,7 @@ import { registerPrinting } from '../../print-window.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
 import type { ShellWindow } from '../../shell/types.ts';
 import { startShell, type TestShell, until } from '../shell/fixture.ts';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 import { hasCups, startCups } from './cups.ts';
 
 const visit = (day: number, text: string) => ({
@@ -32,7 +32,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
   const folder = mkdtempSync(join(tmpdir(), 'card-'));
 
   beforeAll(async () => {
-    [cups, display] = await Promise.all([startCups(), startXvfb({ width: 800, height: 600 })]);
+    [cups, display] = await Promise.all([startCups(), startXvfb(SMALL)]);
     cpSync('dist/reports', join(folder, 'data/reports'), { recursive: true });
     writeFileSync(join(folder, 'main.html'), '<!doctype html><title>Karta</title>');
     running = await startShell({}, { display: display.name, pages: folder });

@@ -6,7 +6,7 @@ import type { Config } from '../../config.ts';
 import { initDocuments } from '../../documents.ts';
 import type { Desktop, ShellWindow } from '../../shell/types.ts';
 import { startShell, type TestShell } from '../shell/fixture.ts';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 
 let display: Display;
 let running: TestShell;
@@ -15,7 +15,7 @@ let server: Server;
 
 beforeAll(async () => {
   server = createServer((_, response) => response.end('%PDF')).listen(0, '127.0.0.1');
-  display = await startXvfb({ width: 800, height: 600 });
+  display = await startXvfb(SMALL);
   running = await startShell({ 'page.html': '<title>Karta</title><textarea autofocus></textarea>' }, { display: display.name });
   vi.stubEnv('VESK_DOCUMENTS_PATH', join(running.folder, 'docs'));
   const message = vi.fn(async () => 0);

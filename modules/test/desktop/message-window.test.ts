@@ -4,7 +4,7 @@ import { createDesktop } from '../../shell/desktop/desktop.ts';
 import { withMessageWindows } from '../../shell/desktop/message-window.ts';
 import type { Desktop, ShellWindow } from '../../shell/types.ts';
 import { startShell, type TestShell, until, untilFocused } from '../shell/fixture.ts';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 import { fakePrograms } from './programs.ts';
 
 const QUESTION = { title: 'Ukončiť', text: 'Skutočne chcete <b>ukončiť</b> VeskUI?', buttons: ['Áno', 'Nie', 'Neviem'], cancel: 1 };
@@ -17,7 +17,7 @@ let main: ShellWindow;
 const system = fakePrograms({ code: 5, errors: 'bez displeja' });
 
 beforeAll(async () => {
-  display = await startXvfb({ width: 800, height: 600 });
+  display = await startXvfb(SMALL);
   const page = readFileSync(new URL('../../../res/message.html', import.meta.url), 'utf8');
   running = await startShell({ 'res/message.html': page, 'main.html': '<title>Karta</title>' }, { display: display.name });
   main = await running.shell.open({ name: 'main', hostAccess: true }, running.shell.pageUrl('main.html'));

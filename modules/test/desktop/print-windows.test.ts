@@ -12,7 +12,7 @@ import { registerPrinting } from '../../print-window.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
 import type { Dialogs, ShellWindow } from '../../shell/types.ts';
 import { startShell, type TestShell, until, untilPainted } from '../shell/fixture.ts';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 import { hasCups, startCups } from './cups.ts';
 
 /** Windows keeps a file that a printing program has open. */
@@ -57,7 +57,7 @@ describe.skipIf(!hasCups)('print windows', () => {
   let logOut: () => void;
 
   beforeAll(async () => {
-    [cups, display] = await Promise.all([startCups(), startXvfb({ width: 800, height: 600 })]);
+    [cups, display] = await Promise.all([startCups(), startXvfb(SMALL)]);
     folder = mkdtempSync(join(tmpdir(), 'prints-'));
     const pages = { 'ui/main.html': UI_PAGE, 'ui/data/reports/print.html': REPORT };
     running = await startShell(pages, { display: display.name });

@@ -23,7 +23,7 @@ import {
   type StandIn,
   wrongLogin,
 } from '../sites/stand-ins.ts';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 
 let display: Display;
 let running: TestShell;
@@ -39,7 +39,7 @@ const sites: StandIn[] = [];
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'sites-'));
-  display = await startXvfb({ width: 800, height: 600 });
+  display = await startXvfb(SMALL);
   const own = (name: string) => readFileSync(new URL(`../../../res/${name}`, import.meta.url), 'utf8');
   const pages = {
     'main.html': '<title>Karta</title>',

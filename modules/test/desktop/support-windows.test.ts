@@ -4,14 +4,14 @@ import { showDummyWindow } from '../../dummy.ts';
 import type { Host } from '../../host.ts';
 import { callTestHotkeys } from '../../remote-support.ts';
 import { startShell, type TestShell, until, untilPainted } from '../shell/fixture.ts';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 
 let display: Display;
 let running: TestShell;
 let host: Host;
 
 beforeAll(async () => {
-  display = await startXvfb({ width: 800, height: 600 });
+  display = await startXvfb(SMALL);
   const page = (name: string) => readFileSync(new URL(`../../../res/${name}`, import.meta.url), 'utf8');
   const pages = { 'res/hotkeys.html': page('hotkeys.html'), 'res/working.html': page('working.html'), 'main.html': '<title>Karta</title>' };
   running = await startShell(pages, { display: display.name });

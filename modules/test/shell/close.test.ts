@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ShellWindow } from '#shell/types';
-import { type Display, startXvfb } from '../xvfb.ts';
+import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 import { startShell, type TestShell, until, untilFocused } from './fixture.ts';
 
 let display: Display;
@@ -8,7 +8,7 @@ let running: TestShell;
 let window: ShellWindow;
 
 beforeAll(async () => {
-  display = await startXvfb({ width: 800, height: 600 });
+  display = await startXvfb(SMALL);
   running = await startShell(
     {
       'text.html': '<title>Text</title><textarea id="text" autofocus></textarea>',
