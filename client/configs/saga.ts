@@ -1,6 +1,8 @@
 /** Timing (in milliseconds) and operating switches of the workflows. */
 const config = {
   safeDelay: 100,
+  /** A new page gets so long to build its editors before anybody works with them. */
+  pageSettles: 200,
   debounce: {
     sagaRedrawHrHistory: 800,
     workSessionHasChanged: 800,

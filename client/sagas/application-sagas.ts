@@ -182,8 +182,6 @@ export function* workSerUiStarted(): Generator<unknown, void> {
 
 /** A page that never comes would hold up everything behind it, and with it the end of the program. */
 const LONGEST_NAVIGATION = 15_000;
-/** The new page gets the time to build its editors before anybody works with them. */
-const PAGE_SETTLES = 200;
 
 const UNCONFIRMED = 'Formulár ste nepotvrdili. Odísť a stratiť, čo je v ňom vyplnené?';
 const LEFT_BEHIND = 'Formulár ste nepotvrdili: čo v ňom bolo vyplnené, sa neuložilo.';
@@ -257,7 +255,7 @@ export function* workSerNavigateTo(
     onShown?.(isShown);
     if (!isShown)
       failure = stayed(); // the user went elsewhere meanwhile
-    else if (cbDone) yield* delay(PAGE_SETTLES);
+    else if (cbDone) yield* delay(config.pageSettles);
   } catch (error) {
     onShown?.(false);
     failure = isUnloaded(error) ? createError(LOST_CONNECTION, { context: 'no-answer' }) : error;

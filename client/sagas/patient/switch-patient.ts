@@ -353,7 +353,6 @@ function* showPatient(plan: Switch, { mode, isRefused }: Choice, ref: CallerRef)
 type Done = NonNullable<SwitchPatient['cbDone']>;
 const notOpened = () => createError('the patient was not opened', { mute: true });
 
-const PAGE_SETTLES = 200;
 let waiting: { readonly cbDone: Done; readonly timer: ReturnType<typeof setTimeout> } | undefined;
 
 /** Calls back whoever asked for the switch, once the page has settled; unless somebody else is open by then, or the next switch has ended. */
@@ -368,7 +367,7 @@ function callBackSoon(cbDone: Done | undefined, patientId: string | null): void 
     waiting = undefined;
     if (isOpen({ patientId })) cbDone(null, {});
     else cbDone(notOpened());
-  }, PAGE_SETTLES);
+  }, config.pageSettles);
   waiting = { cbDone, timer };
 }
 

@@ -197,8 +197,9 @@ test.each([
   expect(await page.answer(choice)).toBe('Konflikt verzií dokumentov');
   await vi.waitFor(async () => expect((await texts(patientId)).sort()).toEqual(stored));
   if (choice === 'apply') expect((await other.entries(patientId))[0]?.billTo).toBe('24'); // only the text is a matter of choice
-  await vi.waitFor(() => expect(page.pending()).toEqual([]));
-  expect([page.entry() && textOf(page.entry()), page.patientId()]).toEqual([open, open ? patientId : null]);
+  await vi.waitFor(() => {
+    expect([page.pending(), page.entry() && textOf(page.entry()), page.patientId()]).toEqual([[], open, open ? patientId : null]);
+  });
   await page.open(patientId, { changeMode: 'history' });
   expect((await texts(patientId)).sort()).toEqual(stored);
 });

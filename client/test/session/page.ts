@@ -3,6 +3,7 @@ import Primus from 'primus';
 import { takeEvery } from 'typed-redux-saga';
 import { onTestFinished, vi } from 'vitest';
 import type { RunningServer } from '../../../server/test/server-process.ts';
+import workflows from '../../configs/saga.ts';
 import { serverInfo } from '../../configs/serverInfo.ts';
 import { createPageStore } from '../../libs/page-store.ts';
 import { keyOf } from '../../libs/record-ids.ts';
@@ -54,6 +55,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   serverInfo.endpointUrl = url;
   serverInfo.username = userName;
   storeLogin(await server.login(userName));
+  Object.assign(workflows, { safeDelay: 0, pageSettles: 0 }); // nothing is drawn that would take its time
   // The waiting room belongs to a worker of the browser.
   vi.spyOn(stackRepo, 'add').mockResolvedValue(true);
   const { store, run } = createPageStore();
