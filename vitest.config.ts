@@ -32,6 +32,7 @@ const keptModules: Plugin = {
       if (headers['sec-fetch-dest'] !== 'script') return next();
       const known = await sent.get(url);
       if (known) return answer.writeHead(200, known.headers).end(known.body);
+      if (answer.destroyed) return; // its page has gone while it waited
       const end = answer.end.bind(answer) as (body?: unknown, ...more: unknown[]) => typeof answer;
       const first = new Promise<{ readonly headers: OutgoingHttpHeaders; readonly body: Buffer } | undefined>((done) => {
         answer.on('close', () => done(undefined));

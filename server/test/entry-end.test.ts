@@ -43,7 +43,7 @@ test('prescriptions that no service answers for are unclear, also when no page w
   expect(await read('never')).toEqual([1, '1', '9']);
   await server.kill();
   expect(query(data, `EXPLAIN QUERY PLAN SELECT id FROM hr WHERE instr(record, '"status":{"value":"9"') > 0`)).toMatch('hrSending');
-  const again = await page(await servePractice(data));
+  const again = await page(await startServer(data));
   expect(await read('never', again.call)).toEqual(unclear);
 });
 

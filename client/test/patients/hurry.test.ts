@@ -93,6 +93,8 @@ test('for what a patient of the waiting room came is not told of the next one, w
   const { openPage } = await import('./page.ts');
   const page = await openPage({ ...line.server, url: line.url });
   const { openFromStack } = await import('../../libs/open-from-stack.ts');
+  const { default: workflows } = await import('../../configs/saga.ts');
+  Object.assign(workflows, { pageSettles: 200 });
   const [first, next] = [await page.newPatient('1'), await page.newPatient('2')];
   openFromStack({ stackId: 's', patientId: first.id, reason: 'bolí chrbát' });
   await vi.waitFor(() => expect([page.patientId(), page.state().app.busy.active]).toEqual([first.id, 0]), { interval: 5 });
