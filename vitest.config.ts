@@ -19,6 +19,11 @@ const browserTests = '**/*.browser.test.{ts,tsx}';
 /** The server, and the packages that it is made of. */
 const SERVER = ['reports', 'server', 'shared', 'zavuvavez'].map((name) => `${name}/test/**/*.test.ts`);
 
+interface SentModule {
+  readonly headers: OutgoingHttpHeaders;
+  readonly body: Buffer;
+}
+
 /**
  * Nothing changes while tests run, so a page keeps the modules that an earlier test has loaded, compiled ones too, and of the pages that
  * start together one asks for each module and the others get the same. They come without their source maps, three quarters of what is sent:
@@ -27,23 +32,23 @@ const SERVER = ['reports', 'server', 'shared', 'zavuvavez'].map((name) => `${nam
 const keptModules: Plugin = {
   name: 'kept-modules',
   configureServer({ middlewares }) {
-    const sent = new Map<string, Promise<{ readonly headers: OutgoingHttpHeaders; readonly body: Buffer } | undefined>>();
+    const sent = new Map<string, Promise<SentModule | undefined>>();
     middlewares.use(async ({ url = '', headers }, answer, next) => {
       if (headers['sec-fetch-dest'] !== 'script') return next();
       const known = await sent.get(url);
       if (known) return answer.writeHead(200, known.headers).end(known.body);
       if (answer.destroyed) return; // its page has gone while it waited
       const end = answer.end.bind(answer) as (body?: unknown, ...more: unknown[]) => typeof answer;
-      const first = new Promise<{ readonly headers: OutgoingHttpHeaders; readonly body: Buffer } | undefined>((done) => {
+      const first = new Promise<SentModule | undefined>((done) => {
         answer.on('close', () => done(undefined));
         answer.end = (body?: unknown, ...more: unknown[]) => {
           const isModule = answer.statusCode === 200 && answer.getHeader('content-type') === 'text/javascript';
           if (!isModule || typeof body !== 'string') return end(body, ...more);
           answer.setHeader('cache-control', 'max-age=86400'); // written small: vitest lets nobody set the other one
           const map = body.lastIndexOf('\n//# sourceMappingURL=data:');
-          const module = Buffer.from(map < 0 ? body : body.slice(0, map));
-          done({ headers: answer.getHeaders(), body: module });
-          return end(module);
+          const sentModule = { headers: answer.getHeaders(), body: Buffer.from(map < 0 ? body : body.slice(0, map)) };
+          done(sentModule);
+          return end(sentModule.body);
         };
       });
       sent.set(url, first);

@@ -56,9 +56,11 @@ export const mdFetchPatient = (id: ServerId) =>
     const history = Promise.all([
       apiS.ask('GET patients/:patientId/hrs', whole, { at: { patientId: id }, isLong: true }),
       apiS.ask('GET patients/:patientId/hrReportings', whole, { at: { patientId: id }, isLong: true }),
-    ]);
-    // Of one who was merged into another patient only his own answer says so, and it may come last.
-    const [patient, [entries, copies]] = await Promise.all([himself, history.catch((error) => himself.then(() => Promise.reject(error)))]);
+    ]).catch(async (error) => {
+      await himself; // of one who was merged into another patient only this answer says so, and it may come last
+      throw error;
+    });
+    const [patient, [entries, copies]] = await Promise.all([himself, history]);
     const kindOf = (value: unknown) => (value === null ? 'null' : Array.isArray(value) ? 'list' : typeof value);
     const kinds = [patient, entries, copies].map(kindOf).join();
     if (kinds !== 'object,list,list') {

@@ -55,7 +55,7 @@ export async function openPage(server: RunningServer, userName = 'doktor') {
   serverInfo.endpointUrl = url;
   serverInfo.username = userName;
   storeLogin(await server.login(userName));
-  Object.assign(workflows, { safeDelay: 0, pageSettles: 0 }); // nothing is drawn that would take its time
+  Object.assign(workflows, { pageSettles: 0 }); // nothing is drawn that would take its time
   // The waiting room belongs to a worker of the browser.
   vi.spyOn(stackRepo, 'add').mockResolvedValue(true);
   const { store, run } = createPageStore();
