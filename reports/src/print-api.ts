@@ -20,8 +20,9 @@ import type { PatientRecord } from 'shared/records';
 type Fields = Readonly<Record<string, unknown>>;
 
 const ROW_PATIENCE = 30_000;
-/** Pictures and fonts get this long before a page prints by itself. */
+/** So long at most a page that prints by itself waits for its pictures and fonts. */
 const BEFORE_PRINT = 1500;
+const isComplete = () => Promise.all([document.fonts.ready, ...[...document.images].map((picture) => picture.decode().catch(() => {}))]);
 
 /** What a call of the grid's own actions answers for one row. */
 interface RowDetails {
@@ -195,11 +196,12 @@ export abstract class PrintApi {
     if (!autoPrint) return;
     const device = { deviceName: profile?.printerId || null, autoPrint };
     const copiesCount = this.#copies;
-    setTimeout(() => {
+    const late = new Promise((done) => setTimeout(done, BEFORE_PRINT));
+    void Promise.race([isComplete(), late]).then(() => {
       const partsCount = questions().length + 1;
       if (partsCount > 1) this.#printPart({ partIdx: 1, partsCount, opts: device });
       else this.uiPrintAll({ ...device, copiesCount, quickPrint: Boolean(options.quickPrint) });
-    }, BEFORE_PRINT);
+    });
   }
 
   #printPart(part: PrintPart): void {

@@ -70,6 +70,23 @@ test.each([
   expect(sent).toHaveLength(isPrinted ? 1 : 0);
 });
 
+test('a page prints by itself as soon as its pictures are there, and without one that never comes', async () => {
+  const { api, sent } = fakeHost();
+  document.body.innerHTML = '<img alt="">';
+  let isThere = () => {};
+  vi.spyOn(HTMLImageElement.prototype, 'decode').mockImplementation(() => new Promise((done) => (isThere = done)));
+  api.handleAutoPrint(print());
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent).toEqual([]);
+  isThere();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(sent).toHaveLength(1);
+
+  api.handleAutoPrint(print());
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(sent).toHaveLength(2);
+});
+
 test('a page in parts prints them one by one, each after the answer to its question', async () => {
   const { api, sent, tell } = fakeHost();
   const close = vi.spyOn(window, 'close').mockImplementation(() => {});
