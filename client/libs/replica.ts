@@ -80,8 +80,8 @@ const common = { retry: true, heartbeat: false, back_off_function: nextPause } a
 /** How a database is replicated: what the server lets through, and how much goes at once. */
 export type Exchange = Pick<ReplicationOptions, 'filter' | 'query_params' | 'batch_size' | 'batches_limit'>;
 
-const push = (local: PouchDB, remote: PouchDB, { filter: _filter, query_params: _params, ...sizes }: Exchange, live = false) =>
-  local.replicate.to(remote, { ...common, ...sizes, live, filter: isSent });
+const push = (local: PouchDB, remote: PouchDB, { filter: _filter, query_params: _params, ...more }: ReplicationOptions) =>
+  local.replicate.to(remote, { ...common, ...more, filter: isSent });
 
 /**
  * Brings both sides to the same state once. Without a connection it waits for one; it fails when the server refuses. What is here
@@ -92,18 +92,26 @@ export async function exchange(local: PouchDB, remote: PouchDB, options: Exchang
   await local.replicate.from(remote, { ...common, ...options });
 }
 
+const MOST_FAILURES = 4;
+
 /**
  * Sends what the server doesn't have yet, and answers whether it has everything now. A server that gives no answer is waited for
- * only so long.
+ * only so long, and one that isn't there for some seconds.
  */
 export async function sendUnsent(local: PouchDB, remote: PouchDB, patience: number): Promise<boolean> {
-  const sending = push(local, remote, {});
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<false>((done) => {
-    timer = setTimeout(done, patience, false);
+  let giveUp = () => {};
+  const givenUp = new Promise<false>((done) => {
+    giveUp = () => done(false);
   });
+  const timer = setTimeout(giveUp, patience);
+  let failures = 0;
+  const pauseOrEnd = (last: number) => {
+    if (++failures === MOST_FAILURES) giveUp();
+    return nextPause(last);
+  };
+  const sending = push(local, remote, { back_off_function: pauseOrEnd });
   try {
-    return await Promise.race([tooLate, sending.then(() => isAllSent(local, remote))]);
+    return await Promise.race([givenUp, sending.then(() => isAllSent(local, remote))]);
   } catch (error) {
     console.error('unsent changes were not taken by the server', error);
     return false;
@@ -137,17 +145,30 @@ export interface LiveExchange {
  */
 export function exchangeLive(local: PouchDB, remote: PouchDB, options: Exchange, onError: (error: unknown) => void): LiveExchange {
   const ended = new AbortController();
-  const run = async (replication: Replication) => {
-    const cancel = () => replication.cancel();
-    ended.signal.addEventListener('abort', cancel, { once: true });
-    if (ended.signal.aborted) cancel();
+  const run = async (replicate: (options: ReplicationOptions) => Replication) => {
+    let pausesUntil = 0;
+    const back_off_function = (last: number) => {
+      const pause = nextPause(last);
+      pausesUntil = performance.now() + pause;
+      return pause;
+    };
+    const replication = replicate({ ...options, back_off_function, live: true });
+    // Between two attempts nothing is written, and the library takes notice only with the next one.
+    const stopped = new Promise<void>((done) => {
+      const cancel = () => {
+        replication.cancel();
+        if (performance.now() < pausesUntil) done();
+      };
+      ended.signal.addEventListener('abort', cancel, { once: true });
+      if (ended.signal.aborted) cancel();
+    });
     try {
-      await replication;
+      await Promise.race([replication, stopped]);
     } catch (error) {
       if (!ended.signal.aborted) onError(error);
     }
   };
-  const pull = () => run(local.replicate.from(remote, { ...common, ...options, live: true }));
+  const pull = () => run((live) => local.replicate.from(remote, { ...common, ...live }));
   const waitForTurn = async () => {
     // Plain http addresses have no locks; there every window waits for itself.
     if (!navigator.locks) return pull();
@@ -156,7 +177,7 @@ export function exchangeLive(local: PouchDB, remote: PouchDB, options: Exchange,
       if (!signal.aborted) onError(error);
     });
   };
-  const all = Promise.all([run(push(local, remote, options, true)), waitForTurn()]);
+  const all = Promise.all([run((live) => push(local, remote, live)), waitForTurn()]);
   return {
     async stop() {
       ended.abort();

@@ -83,6 +83,7 @@ const FIRST: Exchange = { batch_size: 5000, batches_limit: 20 };
 const LATER: Exchange = { batch_size: 200 };
 const QUIET_TIME = 200;
 const PATIENCE = 10_000;
+const LOOKS_AGAIN = 2000;
 const ARRIVAL = 3000;
 
 let db: PouchDB | undefined;
@@ -198,7 +199,7 @@ function keepOpen(payload: StackSetupPayload): void {
     if (check !== own) return; // it was closed on purpose
     if (isLost) await reopen(payload);
     else keepOpen(payload);
-  }, PATIENCE);
+  }, LOOKS_AGAIN);
   check = own;
 }
 
