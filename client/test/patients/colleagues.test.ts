@@ -89,6 +89,7 @@ test('what a colleague writes of a patient who has just been registered here is 
   page.create('Malá Eva');
   await vi.waitFor(() => expect(patientDataModel.values.lastName).toBe('Malá'));
   patientDataModel.edit('code', '7551014444');
+  page.save();
   await vi.waitFor(() => expect(patientDataModel.values.id).toEqual(expect.any(String)), 5000);
   const doctor = await loggedIn(server, 'sestra');
   await doctor.make(`patients/${patientDataModel.values.id}/hrs`, { data: written('INR 6') });
@@ -106,6 +107,7 @@ test('two who fill in the card of a patient both have what they wrote; only who 
   patientDataModel.edit('telephone', '0905111222');
   await change({ address: 'Dlhá 1', billTo: '25' });
   await vi.waitFor(() => expect(patientDataModel.values.address).toBe('Dlhá 1'));
+  page.save();
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905111222', address: 'Dlhá 1', billTo: '25' }), 5000);
 
   // The same when his page doesn't know yet.
@@ -123,6 +125,7 @@ test('two who fill in the card of a patient both have what they wrote; only who 
 
   patientDataModel.edit('telephone', '0905555666');
   await change({ telephone: '0905777888', lastName: 'Vydatá' });
+  page.save();
   expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905555666', lastName: 'Vydatá' }), 5000);
 });

@@ -24,6 +24,7 @@ test('others name a patient by his whole code, and may correct his contacts, not
   const updatePatient = { telephone: '+421905111222', id: longer.id, mt: '2030-01-01', code: '1' };
   named({ code: '755101' }, { action: { id: 'demographics', params: { updatePatient } } });
   await vi.waitFor(() => expect(page.patientId()).toBe(patient.id));
+  page.save();
   await vi.waitFor(async () => expect((await other.call('GET', `patients/${patient.id}`)).telephone).toBe('+421905111222'));
   expect((await other.call('GET', `patients/${patient.id}`)).code).toBe('755101');
 
