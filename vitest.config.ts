@@ -16,8 +16,8 @@ const patience = {
   hookTimeout: 120_000,
 };
 const browserTests = '**/*.browser.test.{ts,tsx}';
-/** The server, and the packages that it is made of. */
-const SERVER = ['reports', 'server', 'shared', 'zavuvavez'].map((name) => `${name}/test/**/*.test.ts`);
+/** Whole pages without their views. What they do stays with the modules, so each file of them has a process of its own. */
+const PAGES = 'client/test/*/**/*.test.ts';
 
 interface SentModule {
   readonly headers: OutgoingHttpHeaders;
@@ -70,22 +70,23 @@ export default defineConfig({
       {
         test: {
           ...patience,
-          setupFiles: [...patience.setupFiles, './vitest.setup.node.ts'],
-          name: 'node',
+          setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts'],
+          name: 'client',
           environment: 'node',
-          include: ['*/test/**/*.test.ts'],
-          exclude: [browserTests, ...SERVER],
-          globalSetup: './server/test/build.mjs', // the client's tests of saving talk to a real server
+          include: [PAGES],
+          exclude: [browserTests],
+          globalSetup: './server/test/build.mjs', // they talk to a real server
           sequence: { groupOrder: 0 },
         },
       },
       {
         test: {
           ...patience,
-          name: 'server',
+          setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts'],
+          name: 'node',
           environment: 'node',
-          include: SERVER,
-          exclude: [browserTests],
+          include: ['*/test/**/*.test.ts'],
+          exclude: [browserTests, PAGES],
           globalSetup: './server/test/build.mjs',
           isolate: false, // most files are done sooner than a process for them has begun
           sequence: { groupOrder: 0 },

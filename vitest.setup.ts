@@ -16,4 +16,4 @@ vi.waitFor = (look, options = {}) => {
 };
 
 // The next file may run in the same process.
-afterAll(() => void vi.useRealTimers().resetModules());
+afterAll(() => void vi.useRealTimers().unstubAllGlobals().unstubAllEnvs().restoreAllMocks().resetModules());
