@@ -82,7 +82,7 @@ export default defineConfig({
       {
         test: {
           ...patience,
-          setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts'],
+          setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts', './vitest.setup.together.ts'],
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],

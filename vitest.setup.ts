@@ -1,4 +1,4 @@
-import { afterAll, inject, vi } from 'vitest';
+import { inject, vi } from 'vitest';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -14,6 +14,3 @@ vi.waitFor = (look, options = {}) => {
   const { timeout = 0, ...more } = typeof options === 'number' ? { timeout: options } : options;
   return waitFor(look, { ...more, timeout: Math.max(timeout, PATIENCE) });
 };
-
-// The next file may run in the same process.
-afterAll(() => void vi.useRealTimers().unstubAllGlobals().unstubAllEnvs().restoreAllMocks().resetModules());

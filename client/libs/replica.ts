@@ -109,7 +109,9 @@ export async function sendUnsent(local: PouchDB, remote: PouchDB, patience: numb
     if (++failures === MOST_FAILURES) giveUp();
     return nextPause(last);
   };
-  const sending = push(local, remote, { back_off_function: pauseOrEnd });
+  const sending = push(local, remote, { back_off_function: pauseOrEnd }).on('change', () => {
+    failures = 0;
+  });
   try {
     return await Promise.race([givenUp, sending.then(() => isAllSent(local, remote))]);
   } catch (error) {

@@ -192,14 +192,14 @@ let check: ReturnType<typeof setTimeout> | undefined;
  * Where the disk is full for a moment, the browser closes the database for good, and tells nobody: the list would stay as it was. It is
  * opened anew as soon as there is some room.
  */
-function keepOpen(payload: StackSetupPayload): void {
+function keepOpen(payload: StackSetupPayload, pause = LOOKS_AGAIN): void {
   clearTimeout(check);
   const own = setTimeout(async () => {
     const isLost = db && !(await isOpen(db)) && (await hasRoom());
     if (check !== own) return; // it was closed on purpose
     if (isLost) await reopen(payload);
     else keepOpen(payload);
-  }, LOOKS_AGAIN);
+  }, pause);
   check = own;
 }
 
@@ -231,7 +231,7 @@ async function setup(payload: StackSetupPayload, isNew = false): Promise<void> {
   if (isWanted && mode === ALL) tell({ type: 'stackHash' });
   else if (isWanted && isOther) tell({ type: 'stackHash', payload: hashOf(payload) });
   stopHearing = onRenewal(db.name, () => void reopen(payload));
-  keepOpen(payload);
+  keepOpen(payload, isNew ? PATIENCE : LOOKS_AGAIN); // where there is hardly any room, it would be opened all the time
   if (!remote) {
     watch(db);
     finishSetup('stackSet');

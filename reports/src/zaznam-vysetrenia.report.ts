@@ -30,6 +30,8 @@ const LAST_LINE = A4.height - 3 * MARGIN;
 
 const MM_PER_PT = 25.4 / 72;
 const LINES_BETWEEN = 2;
+/** How long the user may read that there is nothing to print. */
+const TO_BE_READ = 3000;
 const fontSizeOf = ({ fontSize }: Printed['options']): number => Number(fontSize) || 10;
 
 const isShownApart = (code: string) => ['vd', 'td', 'lv', 'b-lv'].includes(code);
@@ -116,7 +118,7 @@ await generalReport((given, qvprint) => {
   const papers = [cards, consent(given, options.addSuhlas)];
   if (!papers.some(Boolean)) {
     const text = `Od zadaného času nemá pacient ${nameAndNumber(patient)} žiadny záznam na dotlačenie.`;
-    return { parts: h('p.sheet', text), print: async (api) => api.qvCloseWindow() };
+    return { parts: h('p.sheet', text), print: async (api) => void setTimeout(() => api.qvCloseWindow(), TO_BE_READ) };
   }
   return { isContinued: isContinued && Boolean(cards), parts: papers, print: printCard(given, qvprint) };
 });

@@ -2,12 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openConfig } from '../../config.ts';
 import type { Host } from '../../host.ts';
 import { registerPrinting } from '../../print-window.ts';
 import { createDesktop } from '../../shell/desktop/desktop.ts';
-import type { ShellWindow } from '../../shell/types.ts';
+import type { Desktop, ShellWindow } from '../../shell/types.ts';
 import { startShell, type TestShell, until } from '../shell/fixture.ts';
 import { type Display, SMALL, startXvfb } from '../xvfb.ts';
 import { hasCups, startCups } from './cups.ts';
@@ -29,6 +30,7 @@ describe.skipIf(!hasCups)('the paper card', () => {
   let running: TestShell;
   let main: ShellWindow;
   let logOut: () => void;
+  let desktop: Desktop;
   const folder = mkdtempSync(join(tmpdir(), 'card-'));
 
   beforeAll(async () => {
@@ -37,8 +39,9 @@ describe.skipIf(!hasCups)('the paper card', () => {
     writeFileSync(join(folder, 'main.html'), '<!doctype html><title>Karta</title>');
     running = await startShell({}, { display: display.name, pages: folder });
     const { shell } = running;
+    desktop = createDesktop({ name: 'Vesk', command: [], environment: cups.environment });
     const host = {
-      ...{ shell, desktop: createDesktop({ name: 'Vesk', command: [], environment: cups.environment }), config: openConfig(folder) },
+      ...{ shell, desktop, config: openConfig(folder) },
       ...{ log: vi.fn(), applicationFolder: folder, options: { 'devtools.enable': false, hostname: 'pc' }, versionInfo: 'VeskUI' },
       mainWindow: Promise.resolve({ onLogout: (handler: () => void) => (logOut = handler) }),
     } as unknown as Host;
@@ -123,6 +126,11 @@ describe.skipIf(!hasCups)('the paper card', () => {
     const told: unknown[] = [];
     const stop = running.shell.handle('ui-show-message', (message) => void told.push(message));
     const before = cups.jobs.length;
+    const { printPdf } = desktop.printers;
+    vi.spyOn(desktop.printers, 'printPdf').mockImplementationOnce(async (...job) => {
+      await pause(1500); // he is gone by then
+      return printPdf(...job);
+    });
     const window = await open({ posTop: 0, sessions: [visit(1, 'Horúčka')] });
     logOut();
     await until(() => expect([window.closed, cups.jobs.length]).toEqual([true, before + 1]));
