@@ -16,8 +16,11 @@ const patience = {
   hookTimeout: 120_000,
 };
 const browserTests = '**/*.browser.test.{ts,tsx}';
-/** Whole pages without their views. What they do stays with the modules, so each file of them has a process of its own. */
-const PAGES = 'client/test/*/**/*.test.ts';
+/**
+ * Whole pages without their views. What they do stays with the modules, so each file of them has a process of its own. They wait a lot:
+ * what builds for long meanwhile ends with them, not after everything else.
+ */
+const PAGES = ['client/test/*/**/*.test.ts', 'bench/test/**/*.test.ts'];
 
 interface SentModule {
   readonly headers: OutgoingHttpHeaders;
@@ -73,7 +76,7 @@ export default defineConfig({
           setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts'],
           name: 'client',
           environment: 'node',
-          include: [PAGES],
+          include: PAGES,
           exclude: [browserTests],
           globalSetup: './server/test/build.mjs', // they talk to a real server
           sequence: { groupOrder: 0 },
@@ -86,7 +89,7 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['*/test/**/*.test.ts'],
-          exclude: [browserTests, PAGES],
+          exclude: [browserTests, ...PAGES],
           globalSetup: './server/test/build.mjs',
           isolate: false, // most files are done sooner than a process for them has begun
           sequence: { groupOrder: 0 },
