@@ -134,7 +134,13 @@ const node = (...args) => spawnSync(process.execPath, args, { stdio: 'inherit' }
 const bin = (name) => join('node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);
 const tool = (name, ...args) => spawnSync(bin(name), args, { stdio: 'inherit', shell: process.platform === 'win32' }).status ?? 1;
 
-const check = () => tool('tsc', '-b') || tool('biome', 'check', '--error-on-warnings', '.');
+/** Types and lint. The first takes one core, so whatever else there is to do goes on meanwhile. */
+async function check() {
+  const start = (name, ...args) => spawn(bin(name), args, { stdio: 'inherit', shell: process.platform === 'win32' });
+  const all = [start('tsc', '-b'), start('biome', 'check', '--error-on-warnings', '.')];
+  const codes = await Promise.all(all.map((child) => new Promise((done) => child.on('exit', done))));
+  return codes.every((code) => code === 0);
+}
 
 const PROGRAM = ['host', 'server', 'client', 'pages', 'reports'];
 
@@ -174,7 +180,7 @@ switch (command) {
     run('dist/server/server.js', rest);
     break;
   case 'check':
-    process.exit(check());
+    process.exit((await check()) ? 0 : 1);
     break;
   case 'test': {
     // Who names a test gets its answer at once: the types and what this test doesn't use have their own commands.
@@ -183,11 +189,13 @@ switch (command) {
     const drivesWindows = needed(/^(e2e|modules\/test\/(desktop|shell))\//);
     if (drivesWindows || needed(/\.browser\.test\./)) needBrowser();
     if (drivesWindows) needTestTools();
-    if (named.length === 0 && check() !== 0) {
+    const building = needed(/^e2e\//) ? build(PROGRAM) : undefined;
+    building?.catch(() => {}); // what is wrong with the types says more
+    if (named.length === 0 && !(await check())) {
       console.log('\n0 passed, 1 failed');
       process.exit(1);
     }
-    if (needed(/^e2e\//)) await build(PROGRAM);
+    await building;
     // What never comes is waited for in vain: not for long at a desk, where nothing else keeps the machine busy.
     if (named.length > 0 && !process.env.CI && loadavg()[0] < availableParallelism() / 2) process.env.VESK_TEST_PATIENCE ??= '3';
     // The tests' processes are many and live for seconds. New memory, dear on a virtual machine, comes in large pieces, and as the cores are
