@@ -125,7 +125,6 @@ test('two who fill in the card of a patient both have what they wrote; only who 
 
   patientDataModel.edit('telephone', '0905555666');
   await change({ telephone: '0905777888', lastName: 'Vydatá' });
-  page.save();
   expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905555666', lastName: 'Vydatá' }), 5000);
 });

@@ -331,7 +331,6 @@ test('a patient changed on two workstations: who keeps his version takes no chan
   await other.call('PUT', `patients/${id}`, { telephone: '+421905111222', lastName: 'Vydatá', city: 'Nitra', birthDate: '1985-02-15' });
   patientDataModel.edit('comment', 'volať po 15:00');
   patientDataModel.edit('lastName', 'Malá');
-  page.save();
   expect(await page.answer('apply')).toBe('Konflikt verzií dokumentov');
   await vi.waitFor(() => expect(page.pending()).toEqual([]));
   const merged = { telephone: '+421905111222', city: 'Nitra', lastName: 'Malá', comment: 'volať po 15:00' };
