@@ -15,6 +15,13 @@ const patience = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
 };
+const inNode = {
+  ...patience,
+  setupFiles: [...patience.setupFiles, './vitest.setup.node.ts'],
+  environment: 'node',
+  globalSetup: './server/test/build.mjs', // many of them talk to a real server
+  sequence: { groupOrder: 0 },
+};
 const browserTests = '**/*.browser.test.{ts,tsx}';
 /**
  * Whole pages without their views. What they do stays with the modules, so each file of them has a process of its own. They wait a lot:
@@ -70,29 +77,15 @@ export default defineConfig({
     browser: { connectTimeout: 240_000 },
     // One group after the other: windows and real keys need a machine that isn't busy with the rest.
     projects: [
+      { test: { ...inNode, name: 'client', include: PAGES, exclude: [browserTests] } },
       {
         test: {
-          ...patience,
-          setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts'],
-          name: 'client',
-          environment: 'node',
-          include: PAGES,
-          exclude: [browserTests],
-          globalSetup: './server/test/build.mjs', // they talk to a real server
-          sequence: { groupOrder: 0 },
-        },
-      },
-      {
-        test: {
-          ...patience,
-          setupFiles: ['./vitest.setup.ts', './vitest.setup.node.ts', './vitest.setup.together.ts'],
+          ...inNode,
+          setupFiles: [...inNode.setupFiles, './vitest.setup.together.ts'],
           name: 'node',
-          environment: 'node',
           include: ['*/test/**/*.test.ts'],
           exclude: [browserTests, ...PAGES],
-          globalSetup: './server/test/build.mjs',
           isolate: false, // most files are done sooner than a process for them has begun
-          sequence: { groupOrder: 0 },
         },
       },
       {

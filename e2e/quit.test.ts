@@ -11,10 +11,23 @@ afterEach(() => user.leave(program));
 /** A command to the user's data server, or the server itself. */
 const server = (...words: string[]) => spawn(process.execPath, ['dist/server/server.js', ...words], { env: user.env, stdio: 'ignore' });
 
+/** With the user's data server running again. */
+async function whileServed(look: () => Promise<void>): Promise<void> {
+  const again = server();
+  const ended = once(again, 'exit'); // it may have ended by itself, for a reason that the look tells
+  try {
+    await serverAt(user.serverUrl);
+    await look();
+  } finally {
+    again.kill();
+    await ended;
+  }
+}
+
 test('closing the window saves what is pending; while the server is away the user decides', async () => {
   user = await TestUser.create();
   program = await user.start();
-  const { page } = program;
+  const { page, launch } = program;
   await program.logIn('Prihlásiť trvalo');
   await page.waitForFunction(() => 'safeQuit' in window);
 
@@ -42,16 +55,12 @@ test('closing the window saves what is pending; while the server is away the use
   await page.getByRole('button', { name: 'Zrušiť' }).click();
   await until('the program going on', () => mainMenu(page).isVisible());
 
-  const again = server();
-  try {
-    await serverAt(user.serverUrl);
+  await whileServed(async () => {
     await changeAndClose('+421905222222');
-    expect(await program.launch.exited).toBe(0);
+    await until('the end of the program', () => launch.process.exitCode !== null); // it goes on when the page can't save
+    expect(await launch.exited).toBe(0);
     expect((await user.stored('Odchádzajúca')).telephone).toBe('+421905222222');
-  } finally {
-    again.kill();
-    await once(again, 'exit');
-  }
+  });
 });
 
 test('a page that is caught in its own script saves all the same when the program is ended', async () => {
@@ -74,14 +83,7 @@ test('a page that is caught in its own script saves all the same when the progra
   launch.process.kill();
   expect(await launch.exited).toBe(0);
 
-  const again = server();
-  try {
-    await serverAt(user.serverUrl);
-    expect(JSON.stringify((await user.stored(name)).entries)).toContain('bolesti hlavy');
-  } finally {
-    again.kill();
-    await once(again, 'exit');
-  }
+  await whileServed(async () => expect(JSON.stringify((await user.stored(name)).entries)).toContain('bolesti hlavy'));
 });
 
 test('who quits is told whom else he stops, from the login page too', async () => {

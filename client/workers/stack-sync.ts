@@ -192,13 +192,13 @@ let check: ReturnType<typeof setTimeout> | undefined;
  * Where the disk is full for a moment, the browser closes the database for good, and tells nobody: the list would stay as it was. It is
  * opened anew as soon as there is some room.
  */
-function keepOpen(payload: StackSetupPayload, pause = LOOKS_AGAIN): void {
+function keepOpen(payload: StackSetupPayload, pause: number): void {
   clearTimeout(check);
   const own = setTimeout(async () => {
     const isLost = db && !(await isOpen(db)) && (await hasRoom());
     if (check !== own) return; // it was closed on purpose
     if (isLost) await reopen(payload);
-    else keepOpen(payload);
+    else keepOpen(payload, LOOKS_AGAIN);
   }, pause);
   check = own;
 }
