@@ -36,7 +36,10 @@ function server(refuses = '') {
   return { asked, payers };
 }
 
-beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue());
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(window, 'open').mockReturnValue(window); // nobody would close the window with the batches
+});
 
 const boxes = () => [...document.querySelectorAll<HTMLInputElement>('[role="dialog"] input')];
 const openedFor = () =>
