@@ -190,8 +190,12 @@ switch (command) {
     if (drivesWindows || needed(/\.browser\.test\./)) needBrowser();
     if (drivesWindows) needTestTools();
     const building = needed(/^e2e\//) ? build(PROGRAM) : undefined;
-    building?.catch(() => {}); // what is wrong with the types says more
+    // All tests together want the practice that they copy at once.
+    const begun =
+      named.length === 0 ? building.then(() => import('../server/test/build.mjs')).then(({ beginEarly }) => beginEarly()) : undefined;
+    begun?.catch(() => {}); // what is wrong with the types says more
     if (named.length === 0 && !(await check())) {
+      (await begun.catch(() => undefined))?.();
       console.log('\n0 passed, 1 failed');
       process.exit(1);
     }

@@ -3,7 +3,10 @@ import { COUNTS } from '#conditions';
 import type { Practice } from '#practice';
 import type { Stored, StoredEntry } from '#records';
 
-const addressesIn = (entry: Stored): string[] => [...new Set(JSON.stringify(entry.data ?? {}).match(/(?<=")md:\/\/[^"]+/g))];
+const addressesIn = (entry: Stored): string[] => {
+  const quoted = JSON.stringify(entry.data ?? {}).match(/"md:\/\/[^"]+/g) ?? [];
+  return [...new Set(quoted.map((address) => address.slice(1)))];
+};
 
 /** The addresses of the files that an entry has. A deleted or cancelled one has none: it may have been of somebody else. */
 export const filesIn = (entry: Stored | undefined): readonly string[] =>

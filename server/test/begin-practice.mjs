@@ -8,6 +8,7 @@ import { servePractice } from '../../dist/server/serve-practice.js';
 process.umask(0o077);
 
 const [, , begun, empty] = process.argv;
+process.on('exit', () => rmSync(`${begun}.begins`, { recursive: true, force: true })); // whoever waits for it goes on, or tries it himself
 /** Users who are logged in when a test begins, each with so many pages: half of what the tests' servers had to do was to check one password. */
 const USERS = ['doktor', 'sestra', 'admin'];
 const PAGES = 5; // at once; more would be taken for somebody who tries passwords
