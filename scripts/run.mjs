@@ -191,15 +191,20 @@ switch (command) {
     if (drivesWindows) needTestTools();
     const building = needed(/^e2e\//) ? build(PROGRAM) : undefined;
     // All tests together want the practice that they copy at once.
-    const begun =
-      named.length === 0 ? building.then(() => import('../server/test/build.mjs')).then(({ beginEarly }) => beginEarly()) : undefined;
+    let removeBegun;
+    const beginning = async () => {
+      await building;
+      const { beginEarly } = await import('../server/test/build.mjs');
+      removeBegun = beginEarly();
+    };
+    const begun = named.length === 0 ? beginning() : building;
     begun?.catch(() => {}); // what is wrong with the types says more
     if (named.length === 0 && !(await check())) {
-      (await begun.catch(() => undefined))?.();
+      removeBegun?.();
       console.log('\n0 passed, 1 failed');
       process.exit(1);
     }
-    await building;
+    await begun;
     // What never comes is waited for in vain: not for long at a desk, where nothing else keeps the machine busy.
     if (named.length > 0 && !process.env.CI && loadavg()[0] < availableParallelism() / 2) process.env.VESK_TEST_PATIENCE ??= '3';
     // The tests' processes are many and live for seconds. New memory, dear on a virtual machine, comes in large pieces, and as the cores are
@@ -207,7 +212,9 @@ switch (command) {
     process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1';
     process.env.NODE_OPTIONS ??= `--v8-pool-size=1 --require "${root.replaceAll('\\', '/')}/scripts/short-lived.cjs"`;
     // A shared build machine stalls now and then. There a failed test runs once more, and the last lines name it.
-    process.exit(tool('vitest', 'run', ...(process.env.CI ? ['--retry=1'] : []), ...rest));
+    const status = tool('vitest', 'run', ...(process.env.CI ? ['--retry=1'] : []), ...rest);
+    removeBegun?.();
+    process.exit(status);
     break;
   }
   case 'bench':

@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildOutdated } from '../../scripts/build.mjs';
 
-/** Where the practices are begun that tests copy. */
+/** Where the practices are that tests copy. */
 const newFolder = () => mkdtempSync(join(tmpdir(), 'vesk-begun-'));
 
-/** Tests run the built server: it starts in half the time of its sources. Its practices are copies of one, which whoever comes first begins. */
+/** Tests run the built server: it starts in half the time of its sources. */
 export default async () => {
   await buildOutdated(['server']);
   process.env.VESK_TEST_BEGUN ??= newFolder();
@@ -15,7 +15,7 @@ export default async () => {
   return () => rmSync(folder, { recursive: true, force: true });
 };
 
-/** Begins the one with patients already, which takes five seconds, before tests that all want it at once have started. Answers how to give it up. */
+/** Begins the practice with patients, which takes five seconds, while types and lint are checked. Answers how to end that and remove it. */
 export function beginEarly() {
   const folder = newFolder();
   const begun = join(folder, 'demo');
@@ -24,6 +24,6 @@ export function beginEarly() {
   process.env.VESK_TEST_BEGUN = folder;
   return () => {
     child.kill('SIGKILL');
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 }); // what it has open is let go a moment later
   };
 }
