@@ -132,13 +132,16 @@ function namedTests(words) {
 
 const node = (...args) => spawnSync(process.execPath, args, { stdio: 'inherit' }).status ?? 1;
 const bin = (name) => join('node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);
-const tool = (name, ...args) => spawnSync(bin(name), args, { stdio: 'inherit', shell: process.platform === 'win32' }).status ?? 1;
+/** Goes on beside whatever else there is to do; answers the exit code. */
+const tool = (name, ...args) =>
+  new Promise((done) => {
+    const child = spawn(bin(name), args, { stdio: 'inherit', shell: process.platform === 'win32' });
+    child.on('exit', (code) => done(code ?? 1));
+  });
 
-/** Types and lint. The first takes one core, so whatever else there is to do goes on meanwhile. */
+/** Types and lint. */
 async function check() {
-  const start = (name, ...args) => spawn(bin(name), args, { stdio: 'inherit', shell: process.platform === 'win32' });
-  const all = [start('tsc', '-b'), start('biome', 'check', '--error-on-warnings', '.')];
-  const codes = await Promise.all(all.map((child) => new Promise((done) => child.on('exit', done))));
+  const codes = await Promise.all([tool('tsc', '-b'), tool('biome', 'check', '--error-on-warnings', '.')]);
   return codes.every((code) => code === 0);
 }
 
@@ -212,7 +215,7 @@ switch (command) {
     process.env.GLIBC_TUNABLES ??= 'glibc.malloc.hugetlb=1:glibc.malloc.arena_max=1';
     process.env.NODE_OPTIONS ??= `--v8-pool-size=1 --require "${root.replaceAll('\\', '/')}/scripts/short-lived.cjs"`;
     // A shared build machine stalls now and then. There a failed test runs once more, and the last lines name it.
-    const status = tool('vitest', 'run', ...(process.env.CI ? ['--retry=1'] : []), ...rest);
+    const status = await tool('vitest', 'run', ...(process.env.CI ? ['--retry=1'] : []), ...rest);
     removeBegun?.();
     process.exit(status);
     break;

@@ -3,15 +3,12 @@ import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import Libsql from 'libsql';
+import { servePractice } from '../../dist/server/serve-practice.js';
 
 process.umask(0o077);
 process.env.TZ = 'Europe/Bratislava'; // as in the tests
 
 const [, , begun, empty] = process.argv;
-// Whoever waits for it goes on, or tries it himself: also when the server can't even be loaded.
-process.on('exit', () => rmSync(`${begun}.begins`, { recursive: true, force: true }));
-const { servePractice } = await import('../../dist/server/serve-practice.js');
-
 /** Users who are logged in when a test begins, each with so many pages: half of what the tests' servers had to do was to check one password. */
 const USERS = ['doktor', 'sestra', 'admin'];
 const PAGES = 5; // at once; more would be taken for somebody who tries passwords

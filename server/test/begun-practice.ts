@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { constants, cpSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { constants, cpSync, existsSync, mkdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -24,7 +24,7 @@ async function begin(begun: string, ...words: string[]): Promise<void> {
     try {
       if (!existsSync(begun)) await promisify(execFile)(process.execPath, [SCRIPT, begun, ...words]);
     } finally {
-      rmSync(turn, { recursive: true, force: true });
+      rmdirSync(turn);
     }
   }
 }

@@ -19,8 +19,10 @@ export default async () => {
 export function beginEarly() {
   const folder = newFolder();
   const begun = join(folder, 'demo');
-  mkdirSync(`${begun}.begins`);
+  const turn = `${begun}.begins`;
+  mkdirSync(turn);
   const child = spawn(process.execPath, [join(import.meta.dirname, 'begin-practice.mjs'), begun], { stdio: 'ignore' });
+  child.on('exit', () => rmSync(turn, { recursive: true, force: true })); // who waits for it goes on, or tries it himself and says why it fails
   process.env.VESK_TEST_BEGUN = folder;
   return () => {
     child.kill('SIGKILL');
