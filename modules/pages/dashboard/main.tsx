@@ -8,3 +8,7 @@ import './dashboard.css';
 import { startDashboard } from './start.tsx';
 
 await startDashboard(document.getElementById('root') as HTMLElement);
+// Nobody works on anything yet, and a ticket for the support needn't wait to hear that.
+globalThis.host?.on('e2ui', ({ type }: { readonly type: string }) => {
+  if (type === 'give-log-for-ticket') globalThis.host?.send('ui-log-for-ticket', {});
+});
