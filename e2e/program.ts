@@ -10,7 +10,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from 'playwright-core';
 import WebSocket from 'ws';
-import { IN_TESTS, SHORT_LIVED } from '../modules/shell/find-browser.mjs';
+import { FEW_PROCESSES, IN_TESTS, SHORT_LIVED } from '../modules/shell/find-browser.mjs';
 import { copyPractice, type Logins } from '../server/test/begun-practice.ts';
 
 /** On a busy machine the program may take its time, in seconds. */
@@ -101,7 +101,7 @@ export class TestUser {
       XDG_CACHE_HOME: join(this.folder, 'cache'),
       VESK_MD_PORT: String(port),
       VESK_DIALOGS: join(this.folder, 'dialogs'),
-      VESK_BROWSER_ARGUMENTS: `--remote-debugging-port=0 ${SHORT_LIVED} --disable-features=${IN_TESTS}`,
+      VESK_BROWSER_ARGUMENTS: ['--remote-debugging-port=0', SHORT_LIVED, `--disable-features=${IN_TESTS}`, ...FEW_PROCESSES].join(' '),
       VESK_HEADLESS: '1',
       ...env,
     };

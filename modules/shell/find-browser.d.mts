@@ -5,3 +5,4 @@ export function findBrowser(set?: string): string | undefined;
 export const SWITCHED_OFF: readonly string[];
 export const IN_TESTS: readonly string[];
 export const SHORT_LIVED: string;
+export const FEW_PROCESSES: readonly string[];

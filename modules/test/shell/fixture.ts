@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, vi } from 'vitest';
 import { createShell } from '#shell/shell';
 import type { Caller, Shell, ShellOptions, ShellWindow } from '#shell/types';
-import { IN_TESTS } from '../../shell/find-browser.mjs';
+import { FEW_PROCESSES, IN_TESTS } from '../../shell/find-browser.mjs';
 import type { Display } from '../xvfb.ts';
 
 /** These pages and their host agree on channels of their own. */
@@ -76,7 +76,7 @@ export async function startShell(
     pages: pageFolder,
     headless: display === undefined,
     // The process for a next page would only wait for its end in most tests.
-    browserArguments: [`--disable-features=${IN_TESTS}`],
+    browserArguments: [`--disable-features=${IN_TESTS}`, ...FEW_PROCESSES],
     log: (level, text) => log.push(`${level}: ${text}`),
     ...options,
   });
