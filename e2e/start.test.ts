@@ -108,7 +108,7 @@ test('a UI page that can not be reached leaves the user with a page that says so
 });
 
 test('a signal ends the program with its server and browser', async () => {
-  const user = await newUser();
+  const user = await newUser({ VESK_BROWSER_ARGUMENTS: '--remote-debugging-port=0' }); // with all processes that the browser has for users
   const program = await user.start();
   await program.logIn();
   await program.stop();

@@ -63,5 +63,5 @@ export const IN_TESTS = [...SWITCHED_OFF, 'SpareRendererForSitePerProcess'];
 /** No page of a test lives long enough to gain from code that is made faster. */
 export const SHORT_LIVED = '--js-flags=--no-opt,--no-maglev';
 
-/** Most tests start a browser of their own for seconds: it is there sooner when the network and the screen have no processes of theirs. */
-export const FEW_PROCESSES = ['--enable-features=NetworkServiceInProcess2', '--in-process-gpu', '--no-unsandboxed-zygote'];
+/** Most tests start a browser of their own for seconds: it is there sooner when the network has no process of its own. */
+export const FEW_PROCESSES = ['--enable-features=NetworkServiceInProcess2', '--no-unsandboxed-zygote'];

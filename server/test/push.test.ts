@@ -319,6 +319,7 @@ test('what a nurse has prepared is prescribed by her doctor, and what a substitu
 
 test('neither a request that never comes to its end nor a page on a sleeping computer keeps the server from ending', async () => {
   const child = runServer('--port', '0', '--data', newFolder(), '--empty');
+  onTestFinished(() => void child.kill('SIGKILL'));
   const port = await new Promise<number>((done) => {
     child.stdout?.on('data', (text) => {
       const found = /listening on http:\S+:(\d+)/.exec(String(text));
@@ -343,7 +344,7 @@ test('neither a request that never comes to its end nor a page on a sleeping com
   const asleep = await ask(`GET /primus/?token=${token} HTTP/1.1`, `Host: 127.0.0.1:${port}`, ...upgrade, '', '');
   expect(String(await once(asleep, 'data'))).toMatch('101 Switching Protocols');
   child.kill();
-  // Who starts the server with the program waits five seconds for its end.
+  // The second one would end by itself after thirty seconds.
   expect(await Promise.race([exitOf(child), pause(20_000, undefined, { ref: false })])).toBe(0);
 });
 
