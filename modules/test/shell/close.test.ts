@@ -83,6 +83,7 @@ describe('the user closes the window', { timeout: 180_000 }, () => {
       return true;
     });
     await window.evaluate('void setTimeout(() => { for (;;); })');
+    await until(async () => expect(await window.responds(500)).toBe(false)); // it begins a moment later
     await closeBySystem();
     expect(await window.responds(500)).toBe(false);
     expect(await window.wake()).toBe(true);
