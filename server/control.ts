@@ -78,8 +78,11 @@ export async function stopRunning(folder: string): Promise<string> {
   const running = await findRunning(folder);
   if (!running) return 'Žiadny dátový server s týmito údajmi nebeží.';
   await ask(`${running.url}/_control/stop/${running.stop}`, 'POST');
-  while (await ask(`${running.url}/_status`)) await pause(50);
-  while (isInUse(folder) && !(await findRunning(folder))) await pause(50);
+  let next: Running | undefined;
+  while (isInUse(folder) && (!next || next.stop === running.stop)) {
+    await pause(50);
+    next = await findRunning(folder);
+  }
   return 'Dátový server bol zastavený.';
 }
 

@@ -211,8 +211,7 @@ export function isInUse(folder: string): boolean {
     lockFolder(folder).close();
     return false;
   } catch (error) {
-    if (isBusy(error)) return true;
-    throw error;
+    return isBusy(error);
   }
 }
 
