@@ -211,7 +211,8 @@ export function isInUse(folder: string): boolean {
     lockFolder(folder).close();
     return false;
   } catch (error) {
-    return isBusy(error);
+    if (isBusy(error)) return true;
+    throw error;
   }
 }
 
