@@ -3,6 +3,3 @@ export function which(name: string): string | undefined;
 /** A Chromium, Chrome or Edge: the one set in VESK_BROWSER, else on the search path, else in the usual places. */
 export function findBrowser(set?: string): string | undefined;
 export const SWITCHED_OFF: readonly string[];
-export const IN_TESTS: readonly string[];
-export const SHORT_LIVED: string;
-export const FEW_PROCESSES: readonly string[];

@@ -56,12 +56,3 @@ export const SWITCHED_OFF = [
   ...['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication', 'BackForwardCache', 'Prerender2'],
   ...['LocalNetworkAccessChecks', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
 ];
-
-/** The process for a next page opens a user's next window sooner, but tests and measurements rarely have one. */
-export const IN_TESTS = [...SWITCHED_OFF, 'SpareRendererForSitePerProcess'];
-
-/** No page of a test lives long enough to gain from code that is made faster. */
-export const SHORT_LIVED = '--js-flags=--no-opt,--no-maglev';
-
-/** Most tests start a browser of their own for seconds: it is there sooner when the network has no process of its own. */
-export const FEW_PROCESSES = ['--enable-features=NetworkServiceInProcess2', '--no-unsandboxed-zygote'];
