@@ -78,7 +78,10 @@ export const anamneses = (): Section[] => [
       'S',
       'intenzita bolesti, aká silná je bolesť? Globálne skóre bolesti (rozpätie 0-10) je vypočítanou sumou zo zmien vo VAS, verbálnej stupnice a percentuálneho vyjadrenia úľavy bolesti.',
       choices('0', '1', '2', '3', '4', '5', '6', '7', '8', '9', '10'),
-    ).onNextLine(),
+    )
+      .holds('measured')
+      .useLastValue(false)
+      .onNextLine(),
     new Field('t', 'T', 'časové trvanie, je bolesť stála alebo sa mení?').onNextLine(),
     new FieldHtml('prov', 'Provokujúce faktory', 'Čo zhoršuje bolesť?').onNextLine(),
     new FieldHtml('ulava', 'Úľavové faktory', 'Čo zmierňuje bolesť? '),
