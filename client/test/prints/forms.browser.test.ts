@@ -229,6 +229,7 @@ test('a reminder says what it lacks, and is for the calendars, types and package
     'cal|a': field(''),
     'type|K': field(''),
     daysInAdvance: field('0'),
+    time: field('8h'),
     commType: field('podľa preferencie', ''),
   };
   expect(missingIn(taskOf(appointment, 'x', empty))).toEqual(['meno', 'kalendáre', 'typy objednania', 'predstih', 'čas', 'šablóna']);
