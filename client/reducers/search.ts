@@ -15,6 +15,8 @@ export const STATUS_PROCESSED = 'processed';
 export const STATUS_EMITTED = 'emitted';
 export const STATUS_RESPONDED = 'responded';
 export const FOCUS_SELECT = 'sel';
+/** The focused index while what is typed may still become any of the results: no key takes one that nobody has chosen. */
+export const NONE = -1;
 export const viewModes = { normal: 'normal', compact: 'compact' } as const;
 
 type Status = typeof STATUS_PROCESSED | typeof STATUS_EMITTED | typeof STATUS_RESPONDED;
@@ -22,6 +24,8 @@ type Status = typeof STATUS_PROCESSED | typeof STATUS_EMITTED | typeof STATUS_RE
 export interface SearchSource {
   /** The source delivered all that it found. */
   readonly all?: boolean;
+  /** Which of them is meant can't be told yet. */
+  readonly isUnsure?: boolean;
   readonly [member: string]: unknown;
 }
 
@@ -157,7 +161,7 @@ export const search = reducer(initial, (on) => {
       return;
     }
     const { items, sources, queryInfo, contextInfo, contextInfoFull } = answer;
-    if (items) Object.assign(state, { error: null, results: items, focusedIndex: 0 });
+    if (items) Object.assign(state, { error: null, results: items, focusedIndex: sources?.some(({ isUnsure }) => isUnsure) ? NONE : 0 });
     if (sources) state.sources = sources;
     if (queryInfo) state.queryInfo = [queryInfo].flat();
     Object.assign(state, { contextInfo, contextInfoFull });

@@ -42,6 +42,8 @@ export interface SearchResult {
     readonly src: string;
     /** False when there are more items than the source gave. */
     readonly all: boolean;
+    /** What was typed may still become any of the items: Enter takes none of them. */
+    readonly isUnsure?: boolean;
   }[];
   readonly items: readonly SearchItem[];
   /** What the user is told of a failed search, and what a program knows of it. */

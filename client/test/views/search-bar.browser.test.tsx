@@ -39,7 +39,7 @@ async function showSearch() {
   const asked: string[] = [];
   let held: Promise<void> | undefined;
   let answer = () => {};
-  const server = { isAway: false };
+  const server = { isAway: false, isUnsure: false };
   const ask = vi.spyOn(apiS, 'ask').mockImplementation(async (name, asks) => {
     if (name !== 'GET search/multi') return {} as never;
     if (server.isAway) throw new Error('no answer');
@@ -48,7 +48,7 @@ async function showSearch() {
     await held;
     const [, source = '', word = ''] = /^@(\S+) (\S*)/.exec(query) ?? [];
     const found = people.filter((name) => name.toLowerCase().startsWith(word));
-    return { items: found.map((name) => itemOf(name, source)), sources: [{ src: source, all: true }] } as never;
+    return { items: found.map((name) => itemOf(name, source)), sources: [{ src: source, all: true, isUnsure: server.isUnsure }] } as never;
   });
   const { store, run, dispatched } = await show(
     <>
@@ -435,6 +435,20 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
   await pause(400); // for a look at the list
   await userEvent.keyboard('á{Enter}');
   await expect.poll(() => told).toEqual(['Nováková', 'Malá', 'Novák']);
+  // "lozap 5" may still become 50 mg.
+  search.server.isUnsure = true;
+  for (const isSeen of [false, true]) {
+    ask(isSeen ? 5 : 6);
+    await expect.element(field).toHaveFocus();
+    await userEvent.keyboard('mal');
+    if (isSeen) await expect.poll(options).toBe(1);
+    await userEvent.keyboard('{Enter}');
+    await expect.poll(messages).toContain('Upresnite čo hľadáte.');
+    expect(told.length).toBe(3);
+    await userEvent.keyboard('{ArrowUp}{Enter}');
+    await expect.poll(() => told.splice(3)).toEqual(['Malá']);
+  }
+  search.server.isUnsure = false;
   // Somebody rings up meanwhile: he is nobody's drug.
   ask(4);
   await expect.element(field).toHaveFocus();

@@ -336,7 +336,7 @@ export function SearchBar() {
           'aria-label': 'Vyhľadávanie',
           'aria-expanded': isListed,
           'aria-controls': 'search-results',
-          'aria-activedescendant': isListed && results.length > 0 ? `search-result-${focusedIndex}` : undefined,
+          'aria-activedescendant': isListed && results[focusedIndex] ? `search-result-${focusedIndex}` : undefined,
         }}
       />
       {panel && (

@@ -13,6 +13,7 @@ import { asRow, availableOf } from '#libs/user-action';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
 import {
+  NONE,
   redChangeViewMode,
   redSearchSaveUi,
   redSearchSetSpeedDial,
@@ -36,6 +37,7 @@ import { SpeedDialDropdown, speedDialActive } from '#resources/navigation/speed-
 
 const PAGE = 10;
 const NOTHING_FOUND = { id: 'search-empty', text: 'Nenašli sa žiadne výsledky.', autoremove: 3000 };
+const NONE_CHOSEN = { ...NOTHING_FOUND, text: 'Upresnite čo hľadáte.' };
 /** What is highlighted for a shorter time nobody has seen, and who writes on behind a key does so within it. */
 const SEEN = 300;
 
@@ -103,7 +105,7 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
     // Nobody has looked yet, for want of letters or of the server: the list says so, and typing on is what helps.
     if (error || state.sources.length === 0) return endWait(true);
     refused.current = line.text;
-    dispatch(redAddUiMessage(NOTHING_FOUND));
+    dispatch(redAddUiMessage(results.length > 0 ? NONE_CHOSEN : NOTHING_FOUND));
     endWait(false);
   };
   /** The result that was highlighted last for who asked, and since when. */
@@ -118,7 +120,7 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
    * of those who are only put into the waiting room or the calendar nobody would see it.
    */
   const chooseUnseen = (press: KeyboardEvent) => {
-    const [first, other] = results;
+    const [first, other] = focusedIndex === NONE ? [] : results;
     const code = line.text.trim().toLowerCase().split(/\s+/).at(-1);
     const meant = results.find(({ itemId }) => itemId === highlighted.current?.itemId);
     const isSure = !other || (token ? String(first?.displayCode1 ?? '').toLowerCase() === code : press.key === 'Enter' && !hasTypedAhead());
@@ -161,7 +163,10 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
   }, [hasDial]);
 
   const goTo = (index: number) => dispatch(redSearchSaveUi({ focusedIndex: Math.max(0, Math.min(index, results.length - 1)) }));
-  const step = (by: number) => goTo(results.length > 0 ? (focusedIndex + by + results.length) % results.length : 0);
+  const step = (by: number) => {
+    const from = focusedIndex === NONE && by < 0 ? 0 : focusedIndex;
+    goTo(results.length > 0 ? (from + by + results.length) % results.length : 0);
+  };
   const select = (index: number) => {
     const item = results[index];
     if (!item || item.disabled) return;
