@@ -445,6 +445,12 @@ test('a field gets nothing that nobody has seen or that is not there, and what i
     await userEvent.keyboard('{Enter}');
     await expect.poll(messages).toContain('Upresnite čo hľadáte.');
     expect(told.length).toBe(3);
+    if (isSeen) {
+      await pause(400); // and has read that he must be more precise
+      await userEvent.keyboard('á');
+      expect(line()).toBe('@liek malá');
+      await expect.poll(currentSearch).toMatchObject({ query: expect.stringMatching(/malá$/), status: 'processed' });
+    }
     await userEvent.keyboard('{ArrowUp}{Enter}');
     await expect.poll(() => told.splice(3)).toEqual(['Malá']);
   }

@@ -100,11 +100,13 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
     if (action) runAction(action, [item]);
   };
   /** The text for which Enter had nothing to choose: what is typed on was meant for the entry. */
-  const refused = useRef<string>(undefined);
+  const refused = useRef<{ readonly text: string; readonly at: number }>(undefined);
+  /** Who was told to be more precise, and has read that, goes on in the line. */
+  const isRefused = () => refused.current?.text === line.text && (results.length === 0 || Date.now() - refused.current.at < SEEN);
   const refuse = () => {
     // Nobody has looked yet, for want of letters or of the server: the list says so, and typing on is what helps.
     if (error || state.sources.length === 0) return endWait(true);
-    refused.current = line.text;
+    refused.current = { text: line.text, at: Date.now() };
     dispatch(redAddUiMessage(results.length > 0 ? NONE_CHOSEN : NOTHING_FOUND));
     endWait(false);
   };
@@ -232,7 +234,7 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
   ];
   const onKey = (event: KeyboardEvent): boolean => {
     if (speedDialActive('search')) return false;
-    if (refused.current === line.text && goesOn(event)) {
+    if (isRefused() && goesOn(event)) {
       leaveUnplaced(event);
       refuse();
       return true;
