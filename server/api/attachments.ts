@@ -5,6 +5,7 @@ import { DELETED, typeOf } from '#attachments';
 import { told } from '#errors';
 import { readForm } from '#form';
 import { innerOf, recordOf, route, textOf } from '#http';
+import { presentCode } from '#merged';
 import type { Practice } from '#practice';
 import { checkReading } from '#rights';
 
@@ -134,7 +135,8 @@ function fileRoutes(api: FastifyInstance, { accounts, attachments, db }: Practic
   api.post<{ Params: { folder?: string } }>('/attachments/upload/:folder?', async (request) => {
     const { files } = await readForm(request);
     if (!files.file) throw told(400, 'Chýba súbor.');
-    const folder = request.params.folder ?? '';
+    const [code = '', ...below] = partsOf(request.params.folder);
+    const folder = [presentCode(db, code), ...below].join('/');
     const file = await attachments.store(folder, files.file);
     // The picture that stands for a file goes by its name, whatever that has become.
     const thumb = files.thumb && (await attachments.storeThumb(folder, file.name, files.thumb));

@@ -4,6 +4,7 @@ import type { PatientGlimpse } from 'shared/requests/patients';
 import { dateTimeSlovak } from 'shared/time-helper';
 import { told } from '#errors';
 import { identityOf, innerOf, isTrue, listOf, needAdminAccount, recordOf, route, senderOf, sessionOf, textOf } from '#http';
+import { presentCode } from '#merged';
 import { announceInfo } from '#patient-infos';
 import type { Practice } from '#practice';
 
@@ -15,7 +16,7 @@ export function patientInfoRoutes(api: FastifyInstance, practice: Practice): voi
   const { accounts, appointments, db, patientInfos, records } = practice;
 
   const patientOf = (code: unknown) => {
-    const patient = records.patientByCode(textOf(code) ?? '');
+    const patient = records.patientByCode(presentCode(db, textOf(code) ?? ''));
     if (!patient) throw told(404, 'Pacient s týmto kódom na serveri nie je.');
     return patient;
   };
