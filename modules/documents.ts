@@ -271,6 +271,10 @@ export function initDocuments({ shell, desktop, config, log }: Pick<Host, 'shell
     const owner = await readFile(join(from, ID_FILE), 'utf8').catch(() => null);
     if (!owner || owner !== formerId) return;
     try {
+      if (from === to) {
+        await writeFile(join(to, ID_FILE), String(patientId)); // the record that stays goes by this code now
+        return;
+      }
       await openFolder(code, patientId);
       for (const name of await readdir(from)) if (name !== ID_FILE) await rename(join(from, name), join(to, await numberedName(to, name)));
       await rm(join(from, ID_FILE));

@@ -75,6 +75,10 @@ test('who gets another number, or is merged, has his documents there, and the ne
   await upload({ data: [source('scan.pdf')] });
   await follow('p2', { formerId: 'p1' });
   expect(readdirSync(join(base, 'docs', '4712')).sort()).toEqual(['__id', 'scan#002.pdf', 'scan.pdf']);
+  // His other record stays, and goes by this code from now on.
+  await follow('p3', { former: '4712', formerId: 'p1' });
+  expect(readdirSync(join(base, 'docs', '4712')).sort()).toEqual(['__id', 'scan#002.pdf', 'scan.pdf']);
+  expect(readFileSync(join(base, 'docs', '4712', '__id'), 'utf8')).toBe('p3');
 });
 
 test.each([

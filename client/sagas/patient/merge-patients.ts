@@ -20,11 +20,11 @@ export function* workSerMergePatient({ payload }: ReturnType<typeof serMergePati
   }
   const { targetId, sourceIds } = payload;
   try {
-    const { codes } = yield* call(mdMergePatient, targetId, sourceIds);
-    const { [targetId]: code = '' } = codes;
+    const { code, codes } = yield* call(mdMergePatient, targetId, sourceIds);
     // Papers that the practice keeps in folders of the computer.
-    for (const id of sourceIds)
-      globalThis.host?.send('documents-follow', { former: codes[id] ?? '', formerId: id, code, patientId: targetId });
+    for (const [formerId, former] of Object.entries(codes))
+      if (formerId !== targetId || former !== code)
+        globalThis.host?.send('documents-follow', { former, formerId, code, patientId: targetId });
   } catch (error) {
     yield* handleErrorFromSaga('mdMergePatient', error);
     return;

@@ -85,8 +85,8 @@ export interface PatientRequests {
   'DELETE patients/:id': { asks: Nothing; answers: Deleted };
   'PATCH patients/merge': {
     asks: { readonly targetId: string; readonly sourceIds: readonly string[] };
-    /** The codes are those that all of them had, by their ids. */
-    answers: { readonly moved: number; readonly codes: Readonly<Record<string, string>> };
+    /** The code is that of the one who stays, `codes` are those that all of them had, by their ids. */
+    answers: { readonly moved: number; readonly code: string; readonly codes: Readonly<Record<string, string>> };
   };
   /** With ids of entries only those, without the patient. */
   'GET patients/export': {
