@@ -54,9 +54,11 @@ export function queryRoutes(api: FastifyInstance, { accounts, db, patientInfos, 
     conditions.oneOf(`record ->> 'ownerId'`, query.ownerId);
     conditions.oneOf('patientId', query.patientId);
     const rc = textOf(query.patientRc);
-    // Insurers ask for visits by the code that was billed, which may have been corrected since.
+    // Insurers ask for visits by the code that was billed, which may have been corrected since, or was that of another record of his.
     const isHis = `patientId IN (SELECT id FROM patient WHERE ? IN (record ->> 'rc', record ->> 'code'))`;
-    if (rc) conditions.add(`(${isHis} OR record ->> 'code' = ?)`, rc, fixCode(rc));
+    const wasHis = `patientId IN (SELECT target FROM merged JOIN formerCode ON patientId = merged.id
+      WHERE code = ? AND NOT EXISTS (SELECT 1 FROM patient WHERE record ->> 'code' = formerCode.code))`;
+    if (rc) conditions.add(`(${isHis} OR ${wasHis} OR record ->> 'code' = ?)`, rc, fixCode(rc), fixCode(rc));
     const state = textOf(query.hrState);
     if (state) conditions.add(`(coalesce(record ->> 'state', 0) & ${hrStates.closed}) = ?`, isTrue(state) ? hrStates.closed : 0);
     // A month has thousands of entries. Most go out as they are stored, without being read.

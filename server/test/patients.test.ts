@@ -199,11 +199,34 @@ test('whom a practice has exported itself does not come back as a second patient
   await make('hrs', { patientId: patient.id, time: '2026-01-05T08:00:00.000Z', state: 1, data: { vv: [{}] } });
   const data = (await call('GET', `patients/export?patientId=${patient.id}`)).body;
   await call('PUT', `patients/${patient.id}`, { code: '2' });
-  for (const named of [data, { code: 'TMP1', lastName: 'dočasný', __: data.__ }]) {
-    const { status, body } = await call('POST', 'patients/import', { data: named, handlePatient: 1, handleHr: 2 });
-    expect([status, body.error.message]).toEqual([409, expect.stringContaining('Malá (2)')]);
-  }
-  expect((await call('GET', 'patients/query')).body).toHaveLength(1);
+  const take = (named: object) => call('POST', 'patients/import', { data: named, handlePatient: 2, handleHr: 2 });
+  const { status, body } = await take({ code: 'TMP1', lastName: 'dočasný', __: data.__ });
+  expect([status, body.error.message]).toEqual([409, expect.stringContaining('Malá (2)')]);
+  // By the number that was corrected here she is known, and keeps the right one.
+  expect((await take({ ...data, mt: '2099-01-01' })).body).toBe(patient.id);
+  expect((await call('GET', 'patients/query')).body).toMatchObject([{ code: '2' }]);
+  expect((await call('GET', `patients/${patient.id}/hrs`)).body).toHaveLength(1);
+});
+
+test('one person is known by each of his numbers, and nobody else by them', async () => {
+  const { call, make } = await page(await servePractice());
+  // A newborn gets his birth number later, a foreigner another one here.
+  const child = await make('patients', { code: 'DO1', rc: '201015/1235', lastName: 'Malá', firstName: 'Eva' });
+  const [kept, old] = [
+    await make('patients', { code: '8051011234', lastName: 'Gruber', firstName: 'Anna' }),
+    await make('patients', { code: '1847030685-AT', lastName: 'Gruber', firstName: 'Anna' }),
+  ];
+  await make('hrs', { patientId: old.id, code: old.code, type: 'examination', time: '2026-01-05T08:00:00.000Z', data: written('kašeľ') });
+  await call('PATCH', `patients/merge?targetId=${kept.id}&sourceIds[]=${old.id}`);
+  const known = async (code: string, names = '') => (await call('GET', `patients/byCode?code=${code}${names}`)).body.patient?.id;
+  expect([await known('2010151235'), await known('2010151235', '&firstName=Jana&lastName=Malá')]).toEqual([child.id, undefined]);
+  expect([await known(old.code, '&firstName=Anna&lastName=Gruber'), await known(old.code)]).toEqual([kept.id, undefined]);
+  const found = (await call('GET', `search/multi?queries[]=${encodeURIComponent(`@pacient kod="${old.code}"`)}`)).body.items;
+  expect(found).toMatchObject([{ itemId: kept.id }]);
+  expect((await call('GET', `hrs/query?patientRc=${old.code}`)).body).toMatchObject([{ patientId: kept.id }]);
+  // Another practice sends her as it knows her.
+  const data = { code: old.code, lastName: 'Gruber', firstName: 'Anna' };
+  expect((await call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 })).body).toBe(kept.id);
 });
 
 test('who has the same makeshift number in another practice is not taken for the one who has it here', async () => {

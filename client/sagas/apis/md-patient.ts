@@ -83,10 +83,11 @@ export const mdFetchPatient = (id: ServerId) =>
 export const mdFetchStamps = (patientId: ServerId) =>
   orError(() => apiS.ask('GET patients/:patientId/hrs/stamps', {}, { at: { patientId }, within: LONGEST_READ }));
 
-/** The patient of a code, or nothing when nobody has it. */
-export const mdFetchPatientByCode = (code: string) =>
+/** The patient of a code, or nothing when nobody has it. Who is named is known by a former one, too. */
+export const mdFetchPatientByCode = (code: string, { lastName, firstName }: PatientRecord = {}) =>
   orError(async () => {
-    const { patient } = await apiS.ask('GET patients/byCode', { code });
+    const names = { ...(lastName && { lastName }), ...(firstName && { firstName }) };
+    const { patient } = await apiS.ask('GET patients/byCode', { code, ...names });
     return patient && apiToValues(patient);
   });
 

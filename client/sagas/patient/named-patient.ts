@@ -50,7 +50,7 @@ function* openingFor(patientId: string, { action }: OpenNewPatient): Generator<u
 /** The patient with exactly this code, a new one if that is wanted and nobody has it. */
 function* findOrCreate({ patient, createPatient }: OpenNewPatient): Generator<unknown, PatientRecord | undefined> {
   const code = fixCode(patient.code || patient.rc);
-  const found = code ? yield* call(mdFetchPatientByCode, code) : undefined;
+  const found = code ? yield* call(mdFetchPatientByCode, code, patient) : undefined;
   if (found && 'err' in found) throw found.err;
   if (found || !createPatient || !code) return found;
   const { phone, zp, ...known } = patient;

@@ -28,6 +28,12 @@ test('others name a patient by his whole code, and may correct his contacts, not
   await vi.waitFor(async () => expect((await other.call('GET', `patients/${patient.id}`)).telephone).toBe('+421905111222'));
   expect((await other.call('GET', `patients/${patient.id}`)).code).toBe('755101');
 
+  // A newborn whose number came later is nobody new.
+  const child = await other.call('POST', 'patients', { code: 'DO1', rc: '201015/1235', lastName: 'Malá' });
+  named({ rc: '201015/1235', lastName: 'Malá' }, { createPatient: true, toStack: false });
+  await vi.waitFor(() => expect(page.patientId()).toBe(child.id));
+  await page.open(patient.id);
+
   named({ code: '7551', lastName: 'Nový', phone: '0905' });
   await vi.waitFor(() => expect(page.state().search.query).toContain('7551 Nový tel=0905'));
   expect(page.patientId()).toBe(patient.id);

@@ -81,7 +81,11 @@ export interface PatientRequests {
     asks: Nothing;
     answers: (Saved<PatientRecord> & { readonly loopbackModel: 'patient' }) | (Saved<HrDocument> & { readonly loopbackModel: 'hr' });
   };
-  'GET patients/byCode': { asks: { readonly code: string }; answers: { readonly patient?: Saved<PatientRecord> } };
+  /** With his names he is also known by a number that he had before. */
+  'GET patients/byCode': {
+    asks: Pick<PatientRecord, 'lastName' | 'firstName'> & { readonly code: string };
+    answers: { readonly patient?: Saved<PatientRecord> };
+  };
   'DELETE patients/:id': { asks: Nothing; answers: Deleted };
   'PATCH patients/merge': {
     asks: { readonly targetId: string; readonly sourceIds: readonly string[] };
