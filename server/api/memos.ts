@@ -3,6 +3,7 @@ import { hrTypes } from 'shared/cs/entries';
 import type { DekurzJSON } from 'shared/entry-json';
 import { told } from '#errors';
 import { documents, innerOf, recordOf, route, senderOf, sessionOf, textOf } from '#http';
+import { presentId } from '#merged';
 import type { Practice } from '#practice';
 import type { StoredEntry } from '#records';
 import { withNews } from '#transfer';
@@ -14,7 +15,7 @@ export function memoRoutes(api: FastifyInstance, { accounts, db, records }: Prac
     const own = accounts.identities(sessionOf(request).account);
     const [code, patient] = [textOf(identity) ?? '', textOf(patientId) ?? ''];
     if (!Object.hasOwn(own, code)) throw told(403, 'Sumárny dekurz iného lekára nemôžete otvoriť.');
-    return { identity: code, patientId: records.get('patient', patient).id };
+    return { identity: code, patientId: records.get('patient', presentId(db, patient)).id };
   }
 
   const find = ({ identity, patientId }: { identity: string; patientId: string }): StoredEntry | undefined => {
