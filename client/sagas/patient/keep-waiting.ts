@@ -12,11 +12,12 @@ import { stackRepo } from '#sagas/apis/stack';
 export function* keepWaiting({ targetId, sourceIds }: ReturnType<typeof serMergePatient>['payload']): Generator<unknown, void> {
   const rows = yield* select(selStackPatientsMap);
   const gone = sourceIds.filter((id) => Object.hasOwn(rows, id));
-  const target = gone.length > 0 ? yield* call(mdFetchDoc, targetId) : undefined;
-  if (!target || 'err' in target) return;
   const listed = Object.hasOwn(rows, targetId) ? [targetId, ...gone] : gone;
+  const target = listed.length > 0 ? yield* call(mdFetchDoc, targetId) : undefined;
+  if (!target || 'err' in target) return;
   const kept = listed.find((id) => !rows[id]?.past) ?? listed[0];
   for (const patientId of listed) if (patientId !== kept) yield* call(stackRepo.removeByPatientId, { patientId });
-  if (!kept || kept === targetId) return;
-  yield* call(stackRepo.updateByPatientId, { patientId: kept }, buildPersonFromStore(target) as Parameters<typeof stackRepo.add>[0]);
+  const person = buildPersonFromStore(target) as Parameters<typeof stackRepo.add>[0];
+  if (!kept || (kept === targetId && rows[kept]?.code === person.code)) return;
+  yield* call(stackRepo.updateByPatientId, { patientId: kept }, person);
 }

@@ -63,4 +63,15 @@ test('patients are merged once the open one is saved and left, and then the one 
   await page.open(null);
   page.store.dispatch(serMergePatient({ targetId: target.id, sourceIds: [third.id] }));
   expect([await page.open(next.id, { changeMode: 'session' }), page.patientId()]).toEqual([null, next.id]);
+
+  // Who came without his number waits under that of his other record.
+  const [hurried, known] = [await page.newPatient('TMP1'), await page.newPatient('5')];
+  page.store.dispatch(redStackSetData({ patients: { [hurried.id]: { patientId: hurried.id, stackId: 'a', code: 'TMP1' } } }));
+  await page.open(null);
+  page.store.dispatch(serMergePatient({ targetId: hurried.id, sourceIds: [known.id] }));
+  await vi.waitFor(() => expect(renames().at(-1)).toEqual([{ patientId: hurried.id }, expect.objectContaining({ code: '5' })]));
+  expect(page.told('documents-follow').slice(-2)).toEqual([
+    { former: 'TMP1', formerId: hurried.id, code: '5', patientId: hurried.id },
+    { former: '5', formerId: known.id, code: '5', patientId: hurried.id },
+  ]);
 });
