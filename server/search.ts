@@ -1,5 +1,5 @@
 import { fixCode, normalizePhoneNumber, parseSearchQuery, type QueryHint, verifyRC } from 'shared/cleverData';
-import { formatDate, moveDate, readTypedDate, toDate } from 'shared/dates';
+import { formatDate, isSameDay, moveDate, readTypedDate, toDate } from 'shared/dates';
 import { itemOfPatient } from 'shared/patient-item';
 import type { PatientRecord } from 'shared/records';
 import type { Unchecked } from 'shared/requests';
@@ -90,14 +90,19 @@ export function indexPatients(db: Database, all = false): number {
   });
 }
 
-/** Who has a birth number, also beside another code, as newborns do, and who came in an emergency. */
+/**
+ * Who has a birth number, also beside another code, as newborns do, and who came in an emergency. Some children have their mother's in their
+ * card: it tells another day than theirs.
+ */
 export function patientsOfNumber(db: Database, number: string): (PatientRecord & { readonly id: string })[] {
   if (!/^\d{9,10}$/.test(number)) return [];
+  const born = verifyRC(number).birthDate;
+  const isOwn = ({ rc, birthDate }: PatientRecord) => fixCode(rc) === number && (!birthDate || !born || isSameDay(birthDate, born));
   const rows = db.all<{ record: string }>(
     'SELECT record FROM patientText JOIN patientName ON number = patientText.rowid JOIN patient USING (id) WHERE patientText MATCH ?',
     `code : "${number}"`,
   );
-  return rows.map(({ record }) => JSON.parse(record)).filter(({ rc }) => fixCode(rc) === number);
+  return rows.map(({ record }) => JSON.parse(record)).filter(isOwn);
 }
 
 export function forgetPatient(db: Database, id: string): void {
