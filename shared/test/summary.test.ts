@@ -599,8 +599,8 @@ test('glasses count as prescribed by each part of their voucher', () => {
 test('who has died is registered with nobody since, also where his agreement was to last until the end of the month', async () => {
   const agreed = (d: string, s: string, ownerId = 'A12345020@P1') => ({ d, s, ownerId, dHr: `${d}T08:00:00.000Z`, zp: '25' });
   const kapLog = [agreed('2025-01-01', 'kp'), agreed('2025-02-01', 'kp', 'A12345009@P1'), agreed('2026-03-31', 'xkp')];
-  const ends = async (entries: readonly HrDocument[]) => {
-    const { log } = (await summaryOf(entries, { my: { kapLog } })).kap as { readonly log: typeof kapLog };
+  const ends = async (entries: readonly HrDocument[], more: typeof kapLog = []) => {
+    const { log } = (await summaryOf(entries, { my: { kapLog: [...kapLog, ...more] } })).kap as { readonly log: typeof kapLog };
     return log.filter(({ s }) => s === 'xkp').map(({ d, ownerId }) => [d, ownerId]);
   };
   expect(await ends([])).toEqual([['2026-03-31', 'A12345020@P1']]);
@@ -608,4 +608,7 @@ test('who has died is registered with nobody since, also where his agreement was
     ['2026-03-16', 'A12345020@P1'],
     ['2026-03-16', 'A12345009@P1'],
   ]);
+  // Who had him before has ended that later.
+  const moved = [agreed('2026-02-01', 'kp', 'A23456020@P1'), agreed('2026-02-28', 'xkp')];
+  expect(await ends([entryOf({ d: 2 }, [['u-umrtie']])], moved)).toContainEqual(['2026-03-16', 'A23456020@P1']);
 });
