@@ -104,11 +104,17 @@ test('two who fill in the card of a patient both have what they wrote; only who 
   const { page, other, id, change, told, openDialogs, patientDataModel, sessionDataModel } = await practice();
   const { saveRecord } = await import('../../sagas/store-changes-saga.ts');
   const stored = () => other.call('GET', `patients/${id}`);
+  const { lastName } = patientDataModel.values;
+  patientDataModel.edit('lastName', 'Malá');
   patientDataModel.edit('telephone', '0905111222');
   await change({ address: 'Dlhá 1', billTo: '25' });
   await vi.waitFor(() => expect(patientDataModel.values.address).toBe('Dlhá 1'));
   page.save();
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ telephone: '0905111222', address: 'Dlhá 1', billTo: '25' }), 5000);
+
+  // She puts back what he has changed: his next save must not bring it again.
+  await change({ lastName });
+  await vi.waitFor(() => expect(patientDataModel.values.lastName).toBe(lastName));
 
   // The same when his page doesn't know yet.
   patientDataModel.edit('telephone', '0905333444');
