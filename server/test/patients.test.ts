@@ -229,6 +229,13 @@ test('one person is known by each of his numbers, and nobody else by them', asyn
   // Another practice sends her as it knows her.
   const data = { code: old.code, lastName: 'Gruber', firstName: 'Anna' };
   expect((await call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 })).body).toBe(kept.id);
+  // A daughter's second record had the number of her mother, who is called like her.
+  const [daughter, wrong] = [
+    await make('patients', { code: '2055122223', lastName: 'Nová', firstName: 'Jana' }),
+    await make('patients', { code: '5552151231', lastName: 'Nová', firstName: 'Jana' }),
+  ];
+  await call('PATCH', `patients/merge?targetId=${daughter.id}&sourceIds[]=${wrong.id}`);
+  expect(await known(wrong.code, '&firstName=Jana&lastName=Nová')).toBeUndefined();
 });
 
 test('who has the same makeshift number in another practice is not taken for the one who has it here', async () => {
