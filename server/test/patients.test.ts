@@ -521,6 +521,19 @@ test('what a computer does that still has a merged record belongs to the one tha
   expect((await call('GET', 'attachments/list/2')).body).toMatchObject([{ name: 'iny.pdf' }]);
 });
 
+test('who was merged by mistake, and comes back from a file, has his own terms again', async () => {
+  const { call, make } = await page(await servePractice());
+  const [his, other] = [
+    await make('patients', { code: '1', firstName: 'Adam' }),
+    await make('patients', { code: '2', firstName: 'Boris' }),
+  ];
+  const data = (await call('GET', `patients/export?patientId=${his.id}`)).body;
+  await call('PATCH', `patients/merge?targetId=${other.id}&sourceIds[]=${his.id}`);
+  expect((await call('POST', 'patients/import', { data, handlePatient: 1, handleHr: 2 })).body).toBe(his.id);
+  const { ref } = await make('appointments/calendar', { start: '2035-01-01T08:00:00.000Z', ref: { patientId: his.id } });
+  expect(ref.patientId).toBe(his.id);
+});
+
 test('a memo that is imported goes on in the one that is here, once', async () => {
   const [here, there] = await Promise.all([servePractice(), servePractice()]);
   const [from, to] = [await page(here), await page(there)];
