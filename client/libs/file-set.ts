@@ -59,7 +59,7 @@ async function add(file: File, config: Config, replaced: StoredFile | undefined,
       warn(problem);
       return true;
     }
-    const stored = await uploadFile(file, config.saver?.path ?? '', await thumbOf(file, config));
+    const stored = await uploadFile(file, config.saver?.path ?? '', { thumb: await thumbOf(file, config) });
     const set = presentSet(config);
     if (!set) {
       await deleteFiles([stored.path]); // nobody would ever see it

@@ -1,10 +1,11 @@
-import { buildFullNameFromPatientDoc } from 'shared/cleverData';
+import { buildFullNameFromPatientDoc, isTempPatientId } from 'shared/cleverData';
 import { toDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { letterPerByte } from 'shared/letter-per-byte';
 import type { Folder, FolderItem, StoredFile } from 'shared/requests/files';
 import { createError, type Failure, normalizeError } from '#libs/errors';
 import { documentsAreLocal } from '#libs/plugin-data';
+import { serverIdOf } from '#libs/record-ids';
 import { dispatch, globalState } from '#libs/store';
 import { qvOpenPdf, qvSaveToDisk } from '#libs/window-functions';
 import { redAddUiMessage } from '#reducers/messages';
@@ -56,9 +57,23 @@ export const listFiles = (folder: string, depth: number) => apiS.ask('GET attach
 /** How long a file may take, in milliseconds: a server that hangs must not keep it for ever. The slowest lines carry 50 bytes in one. */
 const timeFor = ({ size }: File): number => 30_000 + size / 50;
 
+/** The open patient, if the folder is his. */
+function ownerOf(folder: string): string | undefined {
+  const { id, code } = selCurrentPatient(globalState()) ?? {};
+  return id && folder.split('/')[0] === code ? id : undefined;
+}
+
+interface Upload {
+  readonly thumb?: Blob | undefined;
+  /** Whose folder it is, if he isn't the open one. */
+  readonly patientId?: string | undefined;
+}
+
 /** Stores a file in the folder, "/" being the practice's own. */
-export async function uploadFile(file: File, folder: string, thumb?: Blob): Promise<StoredFile> {
-  const response = await apiS.upload(path`attachments/upload/${folder}`, { file, ...(thumb && { thumb }) }, timeFor(file));
+export async function uploadFile(file: File, folder: string, { thumb, patientId = ownerOf(folder) }: Upload = {}): Promise<StoredFile> {
+  const owner = patientId && serverIdOf(patientId);
+  const parts = { file, ...(thumb && { thumb }), ...(owner && !isTempPatientId(owner) && { patientId: owner }) };
+  const response = await apiS.upload(path`attachments/upload/${folder}`, parts, timeFor(file));
   if (!response.ok) throw await normalizeError(response);
   const { files } = (await response.json()) as { readonly files?: { readonly file?: StoredFile; readonly thumb?: StoredFile } };
   if (!files?.file) throw createError('File not uploaded');
@@ -73,11 +88,11 @@ export async function copyFile(file: StoredFile, folder: string, type?: string):
 }
 
 /** Says whose files they are now. Those that did not come are named one by one. Answers how many came. */
-export async function addPatientFiles(code: string, patient: string, files: readonly File[]): Promise<number> {
+export async function addPatientFiles(code: string, patient: string, files: readonly File[], patientId?: string): Promise<number> {
   const stored: string[] = [];
   for (const file of files) {
     try {
-      stored.push(nameOfFile(await uploadFile(file, code)));
+      stored.push(nameOfFile(await uploadFile(file, code, { patientId })));
     } catch (error) {
       await tellFileFailure('pridať', file.name, error);
     }
@@ -105,7 +120,7 @@ export async function addPrintedFile({ code, patientId, fileName, data, openFile
   let isStored = false;
   if (documentsAreLocal())
     dispatch(redAddUiMessage({ id: 'patient-add-file', text: 'Funkcionalita ukladania súborov pacientov nie je aktívna.', severity: 5 }));
-  else isStored = (await addPatientFiles(code, patient ? buildFullNameFromPatientDoc(patient) : code, [file])) > 0;
+  else isStored = (await addPatientFiles(code, patient ? buildFullNameFromPatientDoc(patient) : code, [file], patientId)) > 0;
   if (!isStored) globalThis.host?.send('ui-window-focus');
   else if (openFile) qvOpenPdf(btoa(data), { base64: true });
 }

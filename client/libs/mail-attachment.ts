@@ -14,9 +14,12 @@ export interface MailAttachment {
   readonly patientCode?: string | undefined;
 }
 
-async function store(file: Blob, { fn = 'priloha', patientCode }: MailAttachment): Promise<void> {
+async function store(file: Blob, { fn = 'priloha', patientId, patientCode }: MailAttachment): Promise<void> {
   if (!patientCode || documentsAreLocal()) throw createError('Prílohu nie je kam uložiť.');
-  const response = await apiS.upload(path`attachments/upload/${patientCode}`, { file: new File([file], fn, { type: file.type }) });
+  const response = await apiS.upload(path`attachments/upload/${patientCode}`, {
+    file: new File([file], fn, { type: file.type }),
+    ...(patientId && { patientId }),
+  });
   if (!response.ok) throw await normalizeError(response);
   dispatch(redAddUiMessage({ text: 'Príloha bola uložená k pacientovi', severity: 1, autoremove: 10_000 }));
   await qvDocumentsRefresh(patientCode);

@@ -5,7 +5,7 @@ import { DELETED, typeOf } from '#attachments';
 import { told } from '#errors';
 import { readForm } from '#form';
 import { innerOf, recordOf, route, textOf } from '#http';
-import { presentCode } from '#merged';
+import { presentId } from '#merged';
 import type { Practice } from '#practice';
 import { checkReading } from '#rights';
 
@@ -49,7 +49,7 @@ export function attachmentRoutes(api: FastifyInstance, practice: Practice): void
   });
 }
 
-function fileRoutes(api: FastifyInstance, { accounts, attachments, db }: Practice): void {
+function fileRoutes(api: FastifyInstance, { accounts, attachments, db, records }: Practice): void {
   route(api, 'GET attachments/list/:folder', async ({ params, query }) =>
     attachments.documents(params.folder, Math.min(Number(query.depth) || 1, MOST_LEVELS)),
   );
@@ -133,10 +133,13 @@ function fileRoutes(api: FastifyInstance, { accounts, attachments, db }: Practic
   });
 
   api.post<{ Params: { folder?: string } }>('/attachments/upload/:folder?', async (request) => {
-    const { files } = await readForm(request);
+    const { files, fields } = await readForm(request);
     if (!files.file) throw told(400, 'Chýba súbor.');
-    const [code = '', ...below] = partsOf(request.params.folder);
-    const folder = [presentCode(db, code), ...below].join('/');
+    // Somebody else may have got the code since the page has read it.
+    const [code, ...below] = partsOf(request.params.folder);
+    const owner = fields.patientId ? records.get('patient', presentId(db, fields.patientId)) : { code };
+    checkReading(accounts, request, owner);
+    const folder = [owner.code, ...below].join('/');
     const file = await attachments.store(folder, files.file);
     // The picture that stands for a file goes by its name, whatever that has become.
     const thumb = files.thumb && (await attachments.storeThumb(folder, file.name, files.thumb));

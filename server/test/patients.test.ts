@@ -505,7 +505,9 @@ test('what a computer does that still has a merged record belongs to the one tha
   const memo = await make('hrs/memo-create', { descriptor, doc: {} });
   await call('PATCH', `patients/merge?targetId=${kept.id}&sourceIds[]=${old.id}`);
   await make('appointments/calendar', { start: '2035-01-01T08:00:00.000Z', title: 'kontrola', ref: { patientId: old.id } });
-  await upload(server, token, 'attachments/upload/2', { file: new File(['x'], 'sken.pdf') });
+  const send = (code: string, name: string, patientId: string) =>
+    upload(server, token, `attachments/upload/${code}`, { file: new File(['x'], name) }, { patientId });
+  await send('2', 'sken.pdf', old.id);
   await call('PUT', 'patientInfos/byCode?patientCode=2&data[print][x]=1');
   await make('hrs/memo-update', { descriptor, doc: { ...memo, data: written('nepočuje') } });
   expect((await upload(server, token, 'notify', {}, { data: JSON.stringify([{ _idp: old.id }]), text: 'Príďte.' })).status).toBe(200);
@@ -515,10 +517,13 @@ test('what a computer does that still has a merged record belongs to the one tha
   expect((await call('GET', `hrs/memo-get?${his}`)).body.data).toEqual(written('nepočuje'));
   expect((await call('GET', 'attachments/list/1')).body).toMatchObject([{ name: 'sken.pdf' }]);
   expect((await call('GET', `audits/patient-log?patientId=${kept.id}`)).body).toMatchObject([{ data: { text: 'Príďte.' } }]);
-  // Whoever gets the number by right has his own.
-  await make('patients', { code: '2' });
-  await upload(server, token, 'attachments/upload/2', { file: new File(['y'], 'iny.pdf') });
+  // Whoever gets the number next has his own, also what comes before the server has learnt of it, and nothing that comes late.
+  const next = await make('patients', { code: 'TMP1' });
+  await send('2', 'iny.pdf', next.id);
+  await call('PUT', `patients/${next.id}`, { code: '2' });
+  await send('2', 'neskoro.pdf', old.id);
   expect((await call('GET', 'attachments/list/2')).body).toMatchObject([{ name: 'iny.pdf' }]);
+  expect((await call('GET', 'attachments/list/1')).body).toMatchObject([{ name: 'neskoro.pdf' }, { name: 'sken.pdf' }]);
 });
 
 test('who was merged by mistake, and comes back from a file, has his own terms again', async () => {

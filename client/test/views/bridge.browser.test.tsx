@@ -67,8 +67,8 @@ test('what came with a mail is put with the documents of the patient who was cho
   await qvMailAttachmentAction('store', 'm1', about);
   expect(texts()).toContain('Príloha bola uložená k pacientovi');
   expect(download.mock.calls[1]).toEqual(['customs/mail-attachment', { action: 'store', id: ['m1'], patientId: 'a' }]);
-  const [folder, { file }] = upload.mock.calls[1] as unknown as [string, { file: File }];
-  expect([folder, file.name, await file.text()]).toEqual(['attachments/upload/4711', 'nález.pdf', '%PDF']);
+  const [folder, { file, patientId }] = upload.mock.calls[1] as unknown as [string, { file: File; patientId: string }];
+  expect([folder, patientId, file.name, await file.text()]).toEqual(['attachments/upload/4711', 'a', 'nález.pdf', '%PDF']);
 });
 
 test('a printed form is put with the files of the patient whose it is, and shown once it is there', async () => {
@@ -87,8 +87,13 @@ test('a printed form is put with the files of the patient whose it is, and shown
   handleE2Ui({ type: 'patient-add-file', payload });
   await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
   expect(texts()[1]).toBe('K pacientovi <b>4711</b> pribudlo: nález.pdf');
-  const [folder, { file }] = upload.mock.calls[1] as unknown as [string, { file: File }];
-  expect([folder, file.name, new Uint8Array(await file.arrayBuffer()).at(-1)]).toEqual(['attachments/upload/4711', 'nález.pdf', 0xe1]);
+  const [folder, { file, patientId }] = upload.mock.calls[1] as unknown as [string, { file: File; patientId: string }];
+  expect([folder, patientId, file.name, new Uint8Array(await file.arrayBuffer()).at(-1)]).toEqual([
+    'attachments/upload/4711',
+    'a',
+    'nález.pdf',
+    0xe1,
+  ]);
 });
 
 type Outside = Record<'qvMailAttachmentAction' | 'qvPatientLiekovaKarta' | 'qvPatientOverviewAction', (...given: unknown[]) => unknown>;
