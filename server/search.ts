@@ -10,7 +10,7 @@ import { foldText } from 'shared/search-text';
 import { Appointments } from '#appointments';
 import { apart, plainCode } from '#code-lists';
 import type { Database } from '#database';
-import { type Amount, asBeginning, ofAmounts, readTyped } from '#drug-amounts';
+import { type Amount, asBeginning, isNoStrength, ofAmounts, readTyped } from '#drug-amounts';
 import { freeTerms, TERMS } from '#free-terms';
 import { textOf } from '#http';
 import { presentCode } from '#merged';
@@ -271,11 +271,11 @@ const codeList =
     return code ? { ...found, items: onlyExact(found.items, [code.val], ({ displayCode1 }) => [displayCode1]) } : found;
   };
 
-/** Of the drugs with one name those that were meant by what is typed behind it. While that is only begun, none of them is. */
+/** Of the drugs with one name those that were meant by what is typed behind it. While that is only begun, or no strength, none of them is. */
 function ofStrength(drugs: readonly SearchItem[], typed: readonly Amount[], typedCode: string, limit: number): Found {
   const meant = ofAmounts(drugs, typed);
   const items = meant.length > 0 ? meant : drugs.filter(({ displayCode1 = '' }) => plainCode(displayCode1) === typedCode);
-  if (items.length > 0) return { items: items.slice(0, limit) };
+  if (items.length > 0 && !isNoStrength(drugs, meant, typed)) return { items: items.slice(0, limit) };
   return { items: ofAmounts(drugs, asBeginning(typed)).slice(0, limit), isUnsure: true };
 }
 
