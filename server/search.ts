@@ -13,7 +13,7 @@ import type { Database } from '#database';
 import { type Amount, asBeginning, isNoStrength, ofAmounts, readTyped } from '#drug-amounts';
 import { freeTerms, TERMS } from '#free-terms';
 import { textOf } from '#http';
-import { presentCode } from '#merged';
+import { formerHolder } from '#merged';
 
 /** One source of a query with what is looked for in it. */
 interface Wanted {
@@ -145,9 +145,13 @@ const patients =
     );
     const others = named.length > 0 ? named : find('name email telephone', callers.length > 0 ? callers : undefined);
     // Old papers name a patient by what he had before he was merged. A birth number may have been a slip: it is another one's by right.
-    const isOwn = (val: string) => words.length > 0 || !verifyRC(val).isValid;
-    const present = codes.flatMap(([, { val }]) => (isOwn(val) ? beginning('code', plainCode(presentCode(db, fixCode(val)))) : []));
-    const rows = others.length > 0 || present.length === 0 ? others : find('name', present);
+    const numbers = codes
+      .map(([, { val }]) => fixCode(val.replace(/\*$/, '')))
+      .filter((code) => words.length > 0 || !verifyRC(code).isValid);
+    const holders = others.length > 0 ? [] : numbers.flatMap((code) => formerHolder(db, code) ?? []);
+    const present = holders.flatMap(({ code }) => beginning('code', plainCode(code ?? '')));
+    const isHolder = ({ record }: { readonly record: string }) => holders.some(({ id }) => id === JSON.parse(record).id);
+    const rows = present.length > 0 ? find('name', present).filter(isHolder) : others;
     const items = onlyExact(
       rows.map(({ record }) => itemOfPatient(JSON.parse(record))),
       codes.map(([, { val }]) => val),

@@ -223,7 +223,8 @@ test('one person is known by each of his numbers, and nobody else by them', asyn
   expect([await known('2010151235'), await known('2010151235', '&firstName=Jana&lastName=Malá')]).toEqual([child.id, undefined]);
   expect(await known('8051011245')).toBeUndefined(); // her mother's
   expect([await known(old.code, '&firstName=Anna&lastName=Gruber'), await known(old.code)]).toEqual([kept.id, undefined]);
-  const found = (await call('GET', `search/multi?queries[]=${encodeURIComponent(`@pacient kod="${old.code}"`)}`)).body.items;
+  // As it is typed, more may follow.
+  const found = (await call('GET', `search/multi?queries[]=${encodeURIComponent(`@pacient gruber kod="${old.code}*"`)}`)).body.items;
   expect(found).toMatchObject([{ itemId: kept.id }]);
   expect((await call('GET', `hrs/query?patientRc=${old.code}`)).body).toMatchObject([{ patientId: kept.id }]);
   // Another practice sends her as it knows her.
