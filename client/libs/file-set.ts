@@ -59,7 +59,10 @@ async function add(file: File, config: Config, replaced: StoredFile | undefined,
       warn(problem);
       return true;
     }
-    const stored = await uploadFile(file, config.saver?.path ?? '', { thumb: await thumbOf(file, config) });
+    const folder = config.saver?.path ?? '';
+    // His number may have been corrected since the panel was opened.
+    const patientId = folder.includes('/sections/') ? selCurrentPatient(globalState())?.id : undefined;
+    const stored = await uploadFile(file, folder, { thumb: await thumbOf(file, config), patientId });
     const set = presentSet(config);
     if (!set) {
       await deleteFiles([stored.path]); // nobody would ever see it

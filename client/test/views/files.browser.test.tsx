@@ -70,6 +70,16 @@ test('dropped files all find their place; those without room and those that fail
     .toEqual(expect.arrayContaining([expect.stringContaining('e.txt'), expect.stringMatching(/b\.txt.*Disk je plný/)]));
 });
 
+test('files of an entry go to its patient, also when his number was corrected since the panel was opened', async () => {
+  const { store, names } = await open(3);
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '2' } }));
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  drop('.files', scan('a.txt'));
+  await expect.poll(names).toEqual(['a.txt']);
+  const uploads = vi.mocked(fetch).mock.calls.filter(([url]) => String(url).includes('upload'));
+  expect(uploads.map(([, init]) => (init as { body: FormData }).body.get('patientId'))).toEqual(['a']);
+});
+
 test('files that are still on their way when the next patient is opened are named with the one who lacks them', async () => {
   const { store } = await open(3);
   for (const id of ['1', '2']) store.dispatch(redUpsertPatient({ id, data: { id, code: id, lastName: `Malý ${id}` } }));
