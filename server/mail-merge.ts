@@ -32,7 +32,9 @@ export function chosenPatients({ db, records }: Practice, rows: unknown): Recipi
   if (!Array.isArray(rows)) throw told(400, 'Zoznam príjemcov sa nedá prečítať, nič neodišlo.');
   return rows.map((row) => {
     const { _idp, id, code, lastName, firstName } = innerOf(row);
-    const known = records.find('patient', presentId(db, textOf(_idp) ?? textOf(id) ?? '')) ?? records.patientByCode(textOf(code) ?? '');
+    const patientId = textOf(_idp) ?? textOf(id);
+    // The number of who was deleted may be another one's by now.
+    const known = patientId ? records.find('patient', presentId(db, patientId)) : records.patientByCode(textOf(code) ?? '');
     const name = [lastName, firstName].filter(Boolean).join(' ') || textOf(code) || 'zo zoznamu';
     if (!known) throw told(409, `Pacient ${name} v kartotéke už nie je, nič neodišlo.`);
     return asRecipient(known);

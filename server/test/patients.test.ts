@@ -525,6 +525,11 @@ test('what a computer does that still has a merged record belongs to the one tha
   await send('2', 'neskoro.pdf', old.id);
   expect((await call('GET', 'attachments/list/2')).body).toMatchObject([{ name: 'iny.pdf' }]);
   expect((await call('GET', 'attachments/list/1')).body).toMatchObject([{ name: 'neskoro.pdf' }, { name: 'sken.pdf' }]);
+  // Who is deleted gets no message, nor does whoever has his number by then.
+  await call('DELETE', `patients/${next.id}`);
+  await make('patients', { code: '2', com: 1, email: 'b@posta.example' });
+  const rows = JSON.stringify([{ _idp: next.id, code: '2' }]);
+  expect((await upload(server, token, 'notify', {}, { data: rows, text: 'Príďte.' })).status).toBe(409);
 });
 
 test('who was merged by mistake, and comes back from a file, has his own terms again', async () => {
