@@ -211,7 +211,7 @@ test('whom a practice has exported itself does not come back as a second patient
 test('one person is known by each of his numbers, and nobody else by them', async () => {
   const { call, make } = await page(await servePractice());
   // A newborn gets his birth number later, a foreigner another one here.
-  const child = await make('patients', { code: 'DO1', rc: '201015/1235', lastName: 'Malá', firstName: 'Eva' });
+  const child = await make('patients', { code: 'DO1', rc: '201015/1235', lastName: 'Malá', firstName: 'Mária' });
   await make('patients', { code: 'DO2', rc: '805101/1245', lastName: 'Veľká', firstName: 'Iva', birthDate: '2026-12-01T11:00:00.000Z' });
   const [kept, old] = [
     await make('patients', { code: '8051011234', lastName: 'Gruber', firstName: 'Anna' }),
@@ -221,6 +221,7 @@ test('one person is known by each of his numbers, and nobody else by them', asyn
   await call('PATCH', `patients/merge?targetId=${kept.id}&sourceIds[]=${old.id}`);
   const known = async (code: string, names = '') => (await call('GET', `patients/byCode?code=${code}${names}`)).body.patient?.id;
   expect([await known('2010151235'), await known('2010151235', '&firstName=Jana&lastName=Malá')]).toEqual([child.id, undefined]);
+  expect(await known('2010151235', '&firstName=Martina&lastName=Malá')).toBeUndefined(); // her twin
   expect(await known('8051011245')).toBeUndefined(); // her mother's
   expect([await known(old.code, '&firstName=Anna&lastName=Gruber'), await known(old.code)]).toEqual([kept.id, undefined]);
   // As it is typed, more may follow.
