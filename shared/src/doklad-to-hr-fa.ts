@@ -64,8 +64,9 @@ const FIRST_LINE = 10;
 
 function lineOf({ label = '', desc, ks = 1, cenaj = '' }: DokladRow, index: number): DekurzSectionRecord {
   const count = toNumber(ks);
-  // Amounts of money are counted in cents.
-  const total = Math.round(count * toNumber(cenaj) * 100) / 100 || null;
+  // Amounts of money are counted in cents. 0.29 * 100 is a hair less than 29, and half of that 14 in place of 15.
+  const cents = Number((toNumber(cenaj) * 100).toPrecision(12));
+  const total = Math.round(count * cents) / 100 || null;
   return section('riadok', FIRST_LINE + index, FIRST_LINE + index, {
     text: field(desc ? `${label} (${desc})` : label),
     ks: field(count, { propValue: count }),
