@@ -31,7 +31,9 @@ import {
   withDiscounts,
 } from '#month-batches';
 import { issueDay, MonthInvoices } from '#month-invoices';
+import { plainText } from '#plain-text';
 import type { Practice } from '#practice';
+import type { StoredEntry } from '#records';
 
 /** Which closing is meant: the company's, of a month written YYYY/MM, for one kind of batch. */
 export interface Closing {
@@ -532,6 +534,13 @@ export class Months {
         this.invoices.remove(batch);
       }
     });
+  }
+
+  /** Who gives an invoice another number finds that in the batch and in its file, too. */
+  renumber(before: StoredEntry, invoice: StoredEntry): void {
+    const [former, number] = [before, invoice].map(({ data }) => plainText(data?.doklad?.[0]?.value.cs?.value ?? '').trim());
+    if (number && number !== former)
+      this.#practice.db.run(`UPDATE closing SET batch = json_set(batch, '$.result', ?) WHERE batch ->> 'hrId' = ?`, number, invoice.id);
   }
 
   #remove({ ico, month, mode }: Closing, version: number, val: string): void {

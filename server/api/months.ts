@@ -12,6 +12,7 @@ import { Archives, batchName, packBatches, packRegistered } from '#month-archive
 import { batchesOf, groupOf } from '#month-batches';
 import { type CheckedOptions, type Closing, Months } from '#months';
 import type { Practice } from '#practice';
+import type { StoredEntry } from '#records';
 
 const CLOSING_MODES: readonly string[] = [hrModes.rProper, hrModes.rAmend, hrModes.rAdditive];
 const AGAIN = 'Vypočítajte mesiac znova.';
@@ -29,6 +30,9 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   const { accounts, patientInfos, push, records } = practice;
   const months = new Months(practice);
   const archives = new Archives(practice.ending);
+  records.onChange(({ kind, former, record }) => {
+    if (kind === 'hr' && former && record) months.renumber(former as StoredEntry, record as StoredEntry);
+  });
 
   // --- What a request is about
 
