@@ -126,7 +126,6 @@ export class MonthInvoices {
               to: { name: payerName(addressee), ...billTo.find(({ code }) => code === addressee)?.seat },
             },
             rows: this.#lines(closing, batch, performed, info),
-            vs: number.replace(/\D/g, ''),
           },
         ],
       },
