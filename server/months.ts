@@ -536,11 +536,15 @@ export class Months {
     });
   }
 
-  /** Who gives an invoice another number finds that in the batch and in its file, too. */
-  renumber(before: StoredEntry, invoice: StoredEntry): void {
-    const [former, number] = [before, invoice].map(({ data }) => plainText(data?.doklad?.[0]?.value.cs?.value ?? '').trim());
-    if (number && number !== former)
-      this.#practice.db.run(`UPDATE closing SET batch = json_set(batch, '$.result', ?) WHERE batch ->> 'hrId' = ?`, number, invoice.id);
+  /** Who corrects the number of an invoice, or its day, finds that in the batch, and the number in its file, too. */
+  followInvoice(former: StoredEntry, invoice: StoredEntry): void {
+    const [before, now] = [former, invoice].map(({ data, time }) => [plainText(data?.doklad?.[0]?.value.cs?.value ?? '').trim(), time]);
+    if (now?.[0] && String(now) !== String(before))
+      this.#practice.db.run(
+        `UPDATE closing SET batch = json_set(batch, '$.result', ?, '$.d', ?) WHERE batch ->> 'hrId' = ?`,
+        ...now,
+        invoice.id,
+      );
   }
 
   #remove({ ico, month, mode }: Closing, version: number, val: string): void {

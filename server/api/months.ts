@@ -31,7 +31,7 @@ export function monthRoutes(api: FastifyInstance, practice: Practice): void {
   const months = new Months(practice);
   const archives = new Archives(practice.ending);
   records.onChange(({ kind, former, record }) => {
-    if (kind === 'hr' && former && record) months.renumber(former as StoredEntry, record as StoredEntry);
+    if (kind === 'hr' && former && record) months.followInvoice(former as StoredEntry, record as StoredEntry);
   });
 
   // --- What a request is about
