@@ -941,7 +941,10 @@ test('an invoice with its lines comes to the same as the batch, also for half ki
   }
   const closing = { ico: '11111111', month: '2020/03', mode: 'rProper' };
   await months.calculate(closing, closingFor(['-all-']));
-  const [{ sum, hrId = '' } = {}] = months.finalize(closing, closingFor(['-all-'], ['24']), '');
+  const [batch] = months.finalize(closing, closingFor(['-all-'], ['24']), '');
+  const { sum, hrId = '' } = batch as KeptBatch;
+  const table = batchTable(batch as KeptBatch, months.performed(closing, batch as KeptBatch)).split('\r\n');
+  expect(table.slice(2)).toEqual([expect.stringContaining(';KM;0,5;3,5;0,15;'), 'Spolu;;;;;1;7;0,30;;', '']);
   const lines = practice.records.get('hr', hrId).data?.riadok?.map(({ value }) => value.spolu?.props.propValue);
   expect([sum, lines]).toEqual([30, [0.15, 0.15]]);
   practice.db.close();
