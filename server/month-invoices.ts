@@ -68,8 +68,8 @@ export class MonthInvoices {
   }
 
   /** Corrections come without an invoice: a debit or credit note belongs to the first one. */
-  termsOf(closing: Closing, { zp }: Batch, doctors: readonly string[]): Pick<KeptBatch, 'needsFa' | 'sequence'> {
-    const { info } = this.#issuer(closing, doctors) ?? {};
+  termsOf(closing: Closing, { zp }: Pick<Batch, 'zp'>, options: CheckedOptions): Pick<KeptBatch, 'needsFa' | 'sequence'> {
+    const { info } = this.#issuer(closing, options.targetLekarList, options.lekarId) ?? {};
     return {
       needsFa: closing.mode !== hrModes.rAmend && !isOn(settingsFor(info, zp).bezfaktury),
       sequence: info?.pzs.sequences?.[SERIES]?.pattern ?? '',
@@ -85,7 +85,7 @@ export class MonthInvoices {
 
   /** The counter's next value, for whoever wants to see the number before it is given. */
   nextSerial(closing: Closing, options: CheckedOptions): number | undefined {
-    const { sequence } = this.termsOf(closing, { zp: '' } as Batch, options.targetLekarList);
+    const { sequence } = this.termsOf(closing, { zp: '' }, options);
     return sequence ? this.#sequences.nextSerial(this.#series(closing, sequence, options)) : undefined;
   }
 
