@@ -249,9 +249,9 @@ function* workView(action: Action): Generator<unknown, void> {
 
 // --- What the user decides ------------------------------------------------------------------------------------------
 
-/** The number that the next invoice will get. */
+/** The number that the next invoice will get. Those that are closed may have been issued at another provider of the company. */
 function* nextNumber({ faOpts, sequenceRegister, setSequence = 0 }: ClosingRequest): Generator<unknown, string | undefined> {
-  const pattern = sequenceRegister?.list[0]?.sequence;
+  const pattern = sequenceRegister?.list.find(({ _final }) => !_final)?.sequence;
   if (!pattern) return undefined;
   const day = humanToIsoDate(faOpts?.datumOdoslania || faOpts?.datumVystavenia || '');
   const date = day ? toSafeDate(day) : undefined;

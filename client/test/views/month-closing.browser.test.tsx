@@ -16,7 +16,7 @@ const row = (zp: string, more = {}) => ({ val: `${zp}|A`, zp, needsFa: true, seq
 const request = {
   ...{ contextId: 'auto', obdobie: '2026/11', mode: 'rProper', setSequence: 7 },
   faOpts: { targetLekarList: ['A'], datumVystavenia: '01.12.2026' },
-  sequenceRegister: { list: [row('27'), row('24'), row('24-osobitne'), row('soc'), row('25', { _final: true })] },
+  sequenceRegister: { list: [row('25', { _final: true, sequence: 'VF{NNNN}' }), row('27'), row('24'), row('24-osobitne'), row('soc')] },
 };
 
 /** A server that answers everything, and notes what it was asked. */
@@ -25,7 +25,7 @@ function server(refuses = '') {
   const answer = async (name: string, given: unknown) => {
     asked.push(name);
     if (name === refuses) throw new Error('refused');
-    if (name === 'GET sequences/sequence') expect(given).toMatchObject({ simulate: true, start: 7 });
+    if (name === 'GET sequences/sequence') expect(given).toMatchObject({ simulate: true, start: 7, sequencePattern: 'FA{RRRR}/{NNNN}' });
     return name === 'GET sequences/sequence' ? 'FA2026/0007' : name === 'POST months/calculate' ? { mergeNeeded: true } : {};
   };
   const ask = vi.spyOn(apiS, 'ask').mockImplementation(answer as never);
