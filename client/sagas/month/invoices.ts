@@ -12,6 +12,7 @@ import { buildRefKey } from '#libs/ref-helpers';
 import { unsavedInvoices } from '#libs/unsaved-invoices';
 import { execProtocol } from '#libs/vesk-link';
 import { primusOpen, selIsPrimusConnected } from '#reducers/app';
+import { cuChangeIdentity, selCurrentUserIco, selGetIdentity } from '#reducers/current-user';
 import { sagaFaCredit, sagaFaDebit, sagaFaDelete, sagaFaDuplicate, sagaFaEdit, sagaFaPrint, sagaFaUhradeny } from '#reducers/month';
 import { sagaSearchEmit } from '#reducers/search';
 import { actionDropdown } from '#resources/components/action-dropdown';
@@ -41,6 +42,13 @@ function* refreshBook(isBusy: boolean): Generator<unknown, void> {
     yield* call(openKnihaFaktur);
     globalThis.host.send('ui-window-focus');
   } else yield* put(sagaSearchEmit({ query: `@tlac id="${BOOK}"`, follow: 'print' }));
+}
+
+/** Who goes on working for another company writes invoices for that: its book takes the place of the open one. */
+function* followCompany({ payload }: ReturnType<typeof cuChangeIdentity>): Generator<unknown, void> {
+  const former = yield* select(selCurrentUserIco);
+  const next = yield* select(selGetIdentity, payload.identity);
+  if (next && next.info.pzs.ico !== former) yield* refreshBook(true);
 }
 
 const printInvoice = (id: string) => execProtocol(`vesk://print/doklad-fa/${id}`);
@@ -228,6 +236,7 @@ function* workPrint({ payload: { hr, _idhr } }: ReturnType<typeof sagaFaPrint>):
 }
 
 export default function* watchInvoices(): Generator<unknown, void> {
+  yield* takeEach(cuChangeIdentity, followCompany);
   yield* takeEach(sagaFaEdit, workEdit);
   yield* takeEach(sagaFaDuplicate, workDuplicate);
   yield* takeEach(sagaFaDebit, correcting('Ťarchopis'));

@@ -1,13 +1,16 @@
+import type { HelloUser } from 'shared/md';
 import type { HrDocument } from 'shared/records';
 import { takeEvery } from 'typed-redux-saga';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import EditorPage from '../../pages/editor.tsx';
 import { primusClose, primusOpen, serNavigateTo } from '../../reducers/app.ts';
+import { cuChangeIdentity } from '../../reducers/current-user.ts';
 import { sagaFaCredit, sagaFaEdit } from '../../reducers/month.ts';
 import { hasUnsavedChanges } from '../../sagas/application-sagas.ts';
 import monthSagas from '../../sagas/month-sagas.ts';
 import { apiS } from '../../services/endpoints.ts';
+import { identity } from '../store.ts';
 import { show } from './page.tsx';
 
 const field = (value = '', props = {}) => ({ value, props });
@@ -29,7 +32,7 @@ afterEach(() => {
 });
 
 /** What the server was sent, unless it is away. */
-async function open() {
+async function open(members?: Partial<HelloUser>) {
   const saved: HrDocument[] = [];
   let isAway = false;
   vi.spyOn(console, 'error').mockReturnValue();
@@ -42,7 +45,7 @@ async function open() {
     if (name === 'PUT patients/:patientId/hrs/:id') return save(asks as HrDocument);
     return name === 'POST hrs/doklad-replace' ? { hr: { ...invoice, id: undefined }, oldFa: 'FA7' } : [];
   }) as never);
-  const shown = await show(<EditorPage />);
+  const shown = await show(<EditorPage />, members);
   shown.run(monthSagas);
   // The editor's page is there already.
   shown.run(function* () {
@@ -137,8 +140,8 @@ test('who leaves an invoice for another page has it saved, as soon as the server
   await vi.waitFor(() => expect(hasUnsavedChanges()).toBe(false));
 });
 
-test('the open invoice book is brought up to date behind the page to which the user has gone', async () => {
-  const { store, render } = await open();
+/** A program in which the invoice book is open. Answers what its host is sent. */
+function withBook(): readonly string[] {
   const done: string[] = [];
   globalThis.host = {
     on: (_channel: string, take: (answer: object) => void) => {
@@ -148,9 +151,26 @@ test('the open invoice book is brought up to date behind the page to which the u
     send: (channel: string) => done.push(channel),
     sendSync: (channel: string) => done.push(channel),
   } as never;
+  return done;
+}
+
+test('the open invoice book is brought up to date behind the page to which the user has gone', async () => {
+  const { store, render } = await open();
+  const done = withBook();
   store.dispatch(sagaFaEdit({ _idhr: 'fa', hrData: invoice }));
   await rename('Odídená');
   render(<p>iná stránka</p>);
+  await vi.waitFor(() => expect(done.slice(-2)).toEqual(['qvOpenPrintWindow', 'ui-window-focus']));
+});
+
+test('the open invoice book becomes that of the other company for which the user goes on working', async () => {
+  const [own, colleague, other] = ['A12345020@P1', 'A12345001@P1', 'A12345020@P2'];
+  const identities = { [own]: identity(own), [colleague]: identity(colleague), [other]: identity(other, [], { pzs: { ico: '2' } }) };
+  const { store } = await open({ ci: own, identities });
+  const done = withBook();
+  store.dispatch(cuChangeIdentity({ identity: colleague }));
+  expect(done).toEqual([]);
+  store.dispatch(cuChangeIdentity({ identity: other }));
   await vi.waitFor(() => expect(done.slice(-2)).toEqual(['qvOpenPrintWindow', 'ui-window-focus']));
 });
 
