@@ -28,6 +28,7 @@ test('what can not be invoiced is not asked for', () => {
     error: 'Chyba tlače: Dátum odoslania nemôže byť starší ako obdobie uzávierky.',
   });
   const typed = (text: string) => closingRequest({ ...setup, datumVystavenia: readIssueDate(text) }, ['A'], now);
-  expect(typed('31.12.')).toEqual({ error: expect.stringContaining('31.12.2026') });
+  for (const slip of ['31.12.', '31.12.2027']) expect(typed(slip)).toEqual({ error: expect.stringContaining('31.12.2026') });
+  expect(typed('10.1.2027')).toMatchObject({ faOpts: { datumVystavenia: '10.01.2027' } });
   for (const text of ['31.12.26', '31. 12. 2026']) expect(typed(text)).toMatchObject({ faOpts: { datumVystavenia: '31.12.2026' } });
 });

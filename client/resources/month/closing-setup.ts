@@ -40,8 +40,8 @@ export function closingRequest(
   const { month, mode, datumVystavenia, dniSplatnosti, lekarId } = setup;
   const first = parseDate(month, 'YYYY/MM');
   if (!first) return { error: 'Chyba tlače: Neznáme obdobie pre report. Tento údaj je povinný. Použite prosím nastavenia.' };
-  // Whoever has typed a day wants the old year's numbers: with a slip in it they would be the new year's, for good.
-  if (isLastDecember(month, now) && datumVystavenia === null)
+  // Whoever has typed a day wants the old year's numbers: with a slip in it, or in its year, they would be the new year's, for good.
+  if (isLastDecember(month, now) && (datumVystavenia === null || (datumVystavenia && datumVystavenia > now)))
     return { error: `Dátum vystavenia zadajte celý, napríklad 31.12.${now.getFullYear() - 1}.` };
   const issued = (isLastDecember(month, now) && datumVystavenia) || undefined;
   if (issued && formatDate(issued, 'YYYY/MM') < month)
