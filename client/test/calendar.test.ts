@@ -9,6 +9,7 @@ import {
 } from '../reducers/appointments.ts';
 import { dblclickAction, dblclickHint, endAtSlot, minutesOf, quickAppointment, usualCalendar } from '../resources/calendar/appointments.ts';
 import { describePackages } from '../resources/calendar/packages.ts';
+import { shownHours } from '../resources/calendar/settings.ts';
 import { calendarsOf, shownAppointments } from '../resources/calendar/shown.ts';
 import { identity, loggedIn, reduce } from './store.ts';
 
@@ -30,6 +31,19 @@ test.each([
   expect(keys.map((pressed) => dblclickAction(usual, { ...none, ...pressed }))).toEqual(expected);
   for (const [index, hint] of ['dblclick', 'alt+dblclick', 'shift+dblclick'].entries())
     expect(dblclickHint(usual, expected[index] ?? 0)).toBe(hint);
+});
+
+test('whoever is booked at an hour or on a day that the user has left out is seen, and periods and what began before change nothing', () => {
+  const wanted = { minTime: '07:30', maxTime: '18:00', weekends: false };
+  const hours = (...times: readonly (readonly [from: Date, until?: Date, display?: string])[]) => {
+    const events = times.map(([start, end, display]) => ({ start: start.toISOString(), end: end?.toISOString(), display }));
+    return Object.values(shownHours(events as never, wanted));
+  };
+  const usual = ['07:30', '18:00', false];
+  const saturday = new Date(2035, 0, 6, 9);
+  expect(hours([at(7, 15), at(7, 45)], [at(17, 45), at(18, 15)], [at(0), at(24)], [at(5), at(6), 'background'])).toEqual(usual);
+  expect(hours([at(7, 15), at(7, 30)], [at(18), at(18, 15)])).toEqual(['07:00:00', '19:00:00', false]);
+  expect(hours([at(9), at(10)], [at(5, 59)], [at(23, 30), at(24, 30)], [saturday])).toEqual(['05:00:00', '24:00:00', true]);
 });
 
 test('a stretched appointment ends with a slot', () => {

@@ -1,12 +1,12 @@
 import './appointment-calendar.css';
 import type { CalendarOptions, EventDisplayInfo, EventInput } from '@fullcalendar/react';
-import { type Ref, useState } from 'react';
+import { type Ref, useMemo, useState } from 'react';
 import { formatDate, startOf } from 'shared/dates';
 import type { Appointment } from 'shared/md';
 import { globalState } from '#libs/store';
 import { selHolidays } from '#reducers/appointments';
 import { minutesOf } from '#resources/calendar/appointments';
-import { calendarSettings } from '#resources/calendar/settings';
+import { calendarSettings, shownHours } from '#resources/calendar/settings';
 import Calendar, { type CalendarHandle } from '#resources/components/calendar.tsx';
 import { Icon } from '#resources/components/icon.tsx';
 
@@ -54,17 +54,14 @@ export function markDays(): CalendarOptions {
 
 /** What all calendars of appointments have in common, as the user has set it up. */
 function usualOptions(): CalendarOptions {
-  const { minTime, maxTime, slot, hasAllLabels, weekends } = calendarSettings(globalState());
+  const { slot, hasAllLabels } = calendarSettings(globalState());
   return {
     ...markDays(),
-    weekends,
     headerToolbar: false,
     allDaySlot: false,
-    slotMinTime: minTime,
-    slotMaxTime: maxTime,
     slotDuration: { minutes: slot },
     ...(hasAllLabels && { slotHeaderInterval: { minutes: slot } }),
-    scrollTime: minTime,
+    scrollTime: 0, // the first hour that is shown
     displayEventTime: false, // the content has it already, in fewer steps
     eventClass: 'appointment',
     eventContent: (info) => <AppointmentContent {...info} slot={slot} />,
@@ -74,13 +71,17 @@ function usualOptions(): CalendarOptions {
 
 interface AppointmentCalendarProps {
   readonly events: readonly EventInput[];
+  /** With those of the calendars beside it, which have the same hours. */
+  readonly together?: readonly EventInput[];
   /** Beside the usual ones. They hold as they are at the beginning. */
   readonly options?: CalendarOptions;
   readonly ref?: Ref<CalendarHandle>;
 }
 
 /** A calendar view of appointments and periods. */
-export function AppointmentCalendar({ events, options, ref }: AppointmentCalendarProps) {
+export function AppointmentCalendar({ events, together = events, options, ref }: AppointmentCalendarProps) {
   const [all] = useState(() => ({ ...usualOptions(), ...options }));
-  return <Calendar props={all} events={events} {...(ref && { ref })} />;
+  const [settings] = useState(() => calendarSettings(globalState()));
+  const hours = useMemo(() => shownHours(together, settings), [together, settings]);
+  return <Calendar props={all} events={events} hours={hours} {...(ref && { ref })} />;
 }

@@ -31,6 +31,8 @@ interface ColumnProps {
   /** Missing where all calendars are shown together. */
   readonly calendar: NamedCalendar | undefined;
   readonly events: readonly EventInput[];
+  /** Those of all columns. */
+  readonly together: readonly EventInput[];
   readonly pageNow: () => PageActions;
   /** Tells whether something is being dragged. */
   readonly onDrag: (isDragged: boolean) => void;
@@ -38,7 +40,7 @@ interface ColumnProps {
   readonly onRange?: ((start: Date, end: Date, title: string) => void) | undefined;
 }
 
-export function Column({ calendar, events, pageNow, onDrag, onView, onRange }: ColumnProps) {
+export function Column({ calendar, events, together, pageNow, onDrag, onView, onRange }: ColumnProps) {
   const column = useRef<HTMLElement>(null);
   const told = useRef(onRange);
   told.current = onRange;
@@ -65,7 +67,7 @@ export function Column({ calendar, events, pageNow, onDrag, onView, onRange }: C
   return (
     <section ref={column} aria-label={calendar?.label}>
       {calendar && <h3>{calendar.label}</h3>}
-      <AppointmentCalendar ref={take} events={events} options={options} />
+      <AppointmentCalendar ref={take} events={events} together={together} options={options} />
     </section>
   );
 }

@@ -11,6 +11,7 @@ import { dispatch, globalState } from '#libs/store';
 import {
   type DateRange,
   isPeriod,
+  isSameRange,
   redSetAppointmentSelectedCals,
   sagaCleanAppointments,
   sagaFetchAppointments,
@@ -159,7 +160,7 @@ export default function DayCalendar() {
     datesSet: ({ start, end, view: { title: text } }) => {
       range.current = { start, end };
       setTitle(text);
-      dispatch(sagaFetchAppointments(loadOf({ start, end })));
+      if (!isSameRange({ start, end }, selDataDateRange(globalState()))) dispatch(sagaFetchAppointments(loadOf({ start, end })));
     },
   }));
   useFreshAppointments(

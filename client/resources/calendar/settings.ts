@@ -1,3 +1,4 @@
+import type { EventInput } from '@fullcalendar/react';
 import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 
@@ -48,4 +49,24 @@ export function calendarSettings(state: StoreState) {
     insertOnDblclick: (Number(insertOnDblclick) || DBLCLICK_OPEN_FORM) as DblclickAction,
     detailsOnClick: Boolean(Number(detailsOnClick)),
   };
+}
+
+type Times = Pick<ReturnType<typeof calendarSettings>, 'minTime' | 'maxTime' | 'weekends'>;
+
+const HOUR = 60;
+const fullHour = (minutes: number) => `${String(Math.min(minutes / HOUR, 24)).padStart(2, '0')}:00:00`;
+
+/** The hours and days that the user wants to see, and those at which somebody is booked all the same: else he comes and nobody knows of him. */
+export function shownHours(events: readonly EventInput[], { minTime, maxTime, weekends }: Times) {
+  const hours = { slotMinTime: minTime, slotMaxTime: maxTime, weekends };
+  for (const { start, end, display } of events) {
+    const from = new Date(String(start));
+    if (display === 'background' || Number.isNaN(from.getTime())) continue;
+    const first = from.getHours() * HOUR + from.getMinutes();
+    const last = first + (end ? (Date.parse(String(end)) - from.getTime()) / 60_000 : 0);
+    if (from.getDay() % 6 === 0) hours.weekends = true;
+    if (last <= minutesOf(hours.slotMinTime)) hours.slotMinTime = fullHour(first - (first % HOUR));
+    if (first >= minutesOf(hours.slotMaxTime)) hours.slotMaxTime = fullHour(Math.ceil((last + 1) / HOUR) * HOUR);
+  }
+  return hours;
 }

@@ -40,20 +40,29 @@ interface CalendarProps {
   readonly props?: CalendarOptions;
   /** What is shown. Other than `props` it may change at any time: only what differs is drawn anew. */
   readonly events?: readonly EventInput[];
+  /** So may the hours and days. */
+  readonly hours?: Pick<CalendarOptions, 'slotMinTime' | 'slotMaxTime' | 'weekends'>;
   /** Whether other `props` build the view anew; else those that it began with hold. */
   readonly reInit?: boolean;
   readonly ref?: Ref<CalendarHandle>;
 }
 
 /** Appointments by month, week or day. It is big: pages load it when they show it. */
-export default function Calendar({ props, events, reInit = false, ref }: CalendarProps) {
+export default function Calendar({ props, events, hours, reInit = false, ref }: CalendarProps) {
   const view = useRef<CalendarRef>(null);
   const [built, setBuilt] = useState({ props, times: 0 });
   if (reInit && built.props !== props) setBuilt({ props, times: built.times + 1 });
   useImperativeHandle(ref, () => ({ getCalendarView: () => view.current?.getApi() }), []);
   return (
     <div className="calendar">
-      <FullCalendar key={built.times} ref={view} {...defaults} {...built.props} {...(events && { events: events as EventInput[] })} />
+      <FullCalendar
+        key={built.times}
+        ref={view}
+        {...defaults}
+        {...built.props}
+        {...hours}
+        {...(events && { events: events as EventInput[] })}
+      />
     </div>
   );
 }
