@@ -93,6 +93,7 @@ test.each([
   ['date', 'zajtr', unreadable('zajtr')],
   ['date', '+3 týždňa', unreadable('+3 týždňa')],
   ['date', '=zajtr', unreadable('=zajtr')],
+  ['secret', '=Heslo1', { value: '=Heslo1', props: {} }],
   ['address', 'Hlavná 1, Nitra', { value: 'Hlavná 1, Nitra', props: { propStreet: 'Hlavná 1', propCity: 'Nitra' } }],
 ])('%s takes "%s"', async (name, text, expected) => expect(await type(name, text)).toEqual(expected));
 

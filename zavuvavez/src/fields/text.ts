@@ -9,6 +9,11 @@ export class FieldPassword extends Field {
     this.setAutoOpen(OPEN_ON_HOTKEY);
   }
 
+  /** It may begin with anything. */
+  override _evalExpr(): false {
+    return false;
+  }
+
   override _openCustomEditor(): void {
     this.node?.classList.toggle('reveal');
   }
