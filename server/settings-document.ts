@@ -122,7 +122,11 @@ function readIdentitySection(name: string, { value }: DekurzSectionRecord): Chan
       const mail = { ...(usePassword !== undefined && { usePassword }), ...(attachmentPassword ? { attachmentPassword } : {}) };
       const { stamp, logo } = value;
       const pictures = { ...(stamp && { stamp: pathOf(stamp) }), ...(logo && { logo: pathOf(logo) }) };
-      const texts = pick(values, (field) => field === 'name' || field === 'specialization');
+      const { name: own, specialization } = values;
+      const texts = {
+        ...(own !== undefined && { name: own }),
+        ...(specialization !== undefined && { specialization: String(specialization) }), // "144" comes as a number
+      };
       return [...changesAt([], { ...texts, ...pictures }), ...changesAt(['config', 'mailAttachments'], mail)];
     }
     case 'vszp':

@@ -97,7 +97,7 @@ test('what is set leaves everything beside it as it was, and reaches the colleag
   await save({
     a_calendar_prefs: section({ showCalendarOnStack: text('nie', 0) }),
     a_section_hotkeys: section({ 2: text('') }),
-    [ci]: section({ logo: { value: 'galéria súborov', props: {} } }, group),
+    [ci]: section({ logo: { value: 'galéria súborov', props: {} }, specialization: text('144 klinická psychológia', 144) }, group),
     [prices]: section({ params: text('b=2') }, group),
     [`${ci}prescrObmedzenia`]: section({ prescrObmedzenia: text('008') }, group),
     [`${ci}vv-check`]: section({ 24: text('2') }, group),
@@ -119,7 +119,7 @@ test('what is set leaves everything beside it as it was, and reaches the colleag
   const { info: before } = boss.identities[ci];
   expect(identities[ci].info).toEqual({
     ...before,
-    ...{ stamp: 'nova.png', logo: '' },
+    ...{ stamp: 'nova.png', logo: '', specialization: '144' },
     config: {
       ...before.config,
       cenniky: { ...before.config.cenniky, 25: { ...before.config.cenniky?.[25], params: { b: 2 }, bezfaktury: 1 } },
