@@ -71,7 +71,8 @@ export function accountRoutes(api: FastifyInstance, practice: Practice): void {
     followCompanies(practice);
     raiseConfigVersion(db);
     const { spark } = senderOf(request);
-    const isConcerned = ({ id, data }: Account) => id === account.id || Object.keys(data.identities).some((code) => changed.has(code));
+    const isChanged = (code: string) => changed.has(code) || changed.has(accounts.doctorOf(code));
+    const isConcerned = ({ id, data }: Account) => id === account.id || Object.keys(data.identities).some(isChanged);
     push.send('CONFIG_CHANGED', {}, ({ id, session }) => isConcerned(session.account) && id !== spark);
     return {};
   });

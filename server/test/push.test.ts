@@ -407,7 +407,7 @@ test('neither a request that never comes to its end nor a page on a sleeping com
   expect(await Promise.race([exitOf(child), pause(20_000, undefined, { ref: false })])).toBe(0);
 });
 
-test('who works under a changed identity or for a changed provider reads his settings anew, and nobody else', async () => {
+test('who works under a changed identity, for its doctor or for a changed provider reads his settings anew, and nobody else', async () => {
   const server = await servePractice();
   const open = async (userName: string) => {
     const { call, token } = await page(server, userName);
@@ -421,11 +421,11 @@ test('who works under a changed identity or for a changed provider reads his set
     };
     return { user, save, told: () => frames.filter(({ type }) => type === 'CONFIG_CHANGED').length };
   };
-  const [admin, doctor, alone] = await Promise.all(['admin', 'doktor', 'gynekolog'].map(open));
-  if (!admin || !doctor || !alone) throw new Error('nobody is there');
+  const [admin, doctor, nurse, alone] = await Promise.all(['admin', 'doktor', 'sestra', 'gynekolog'].map(open));
+  if (!admin || !doctor || !nurse || !alone) throw new Error('nobody is there');
   const { ci, identities } = admin.user;
   await admin.save(ci, ci);
-  await vi.waitFor(() => expect(doctor.told()).toBe(1));
+  await vi.waitFor(() => expect([doctor.told(), nurse.told()]).toEqual([1, 1]));
   expect(alone.told()).toBe(0);
   const { code } = identities[ci].info.pzs;
   await admin.save(code, code);

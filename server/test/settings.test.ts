@@ -138,6 +138,16 @@ test('what is set leaves everything beside it as it was, and reaches the colleag
     return { ...user, save: (document: object) => user.call('POST', `accounts/${id}/settings`, document) };
   };
   const [doctor, nurse, alone] = await Promise.all([own('doktor'), own('sestra'), own('gynekolog')]);
+  await save({
+    [ci]: section({ use_attachment_password: text('áno', 1) }, group),
+    'printer-profile': section({ printId: text('recept'), profileId: text('A5') }, group),
+  });
+  const { config: hers } = Object.values<typeof before>((await hello(nurse)).identities)[0].info;
+  expect([hers.mailAttachments, hers.vvCheck, hers.printProfiles]).toEqual([
+    { usePassword: 1 },
+    { 24: { 2: true }, 25: { 3: true } },
+    undefined,
+  ]);
   expect([(await doctor.save(provider)).status, (await nurse.save(provider)).status]).toEqual([403, 403]);
   expect((await hello(doctor)).identities[ci].info.pzs).toEqual(before.pzs);
   expect((await alone.save(provider)).status).toBe(200);
