@@ -468,7 +468,7 @@ export class Months {
         };
         this.#write(closing, version, next, performed);
         outdated.delete(next.val);
-        if (hrId) this.invoices.rewrite(closing, next, performed);
+        if (hrId) this.invoices.rewrite(closing, next, performed, doctors);
       }
       for (const val of outdated) this.#remove(closing, version, val);
     });
