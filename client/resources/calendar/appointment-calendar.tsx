@@ -81,7 +81,7 @@ interface AppointmentCalendarProps {
 /** A calendar view of appointments and periods. */
 export function AppointmentCalendar({ events, together = events, options, ref }: AppointmentCalendarProps) {
   const [all] = useState(() => ({ ...usualOptions(), ...options }));
-  const [settings] = useState(() => calendarSettings(globalState()));
+  const [settings] = useState(() => ({ ...calendarSettings(globalState()), ...(options?.weekends && { weekends: true }) }));
   const hours = useMemo(() => shownHours(together, settings), [together, settings]);
   return <Calendar props={all} events={events} hours={hours} {...(ref && { ref })} />;
 }

@@ -155,6 +155,7 @@ export default function DayCalendar() {
 
   const [options] = useState<CalendarOptions>(() => ({
     initialView: mode[0],
+    weekends: true, // beside those who wait stands the day that it is
     scrollTime: scrollTime(),
     noEventsText: 'Žiadne objednania na zobrazenie',
     datesSet: ({ start, end, view: { title: text } }) => {

@@ -23,3 +23,13 @@ test('a public holiday is seen also where the system forces its own colours: tho
     vi.useRealTimers();
   }
 });
+
+test('on a Saturday the patients of that day stand beside those who wait, not the next ones of Monday', async () => {
+  vi.useFakeTimers({ now: new Date(2035, 0, 6, 9), toFake: ['Date'] });
+  try {
+    await show(<DayCalendar />);
+    await expect.element(page.getByTitle(/^Deň, v ktorom sa nachádzate/)).toHaveTextContent('6. januára 2035');
+  } finally {
+    vi.useRealTimers();
+  }
+});
