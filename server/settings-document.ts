@@ -101,6 +101,14 @@ const changesAt = (path: readonly string[], values: Values): Change[] =>
 /** A picture's place among the practice's files; an empty text takes the picture away. */
 const pathOf = ({ props }: StoredFieldValue): string => String(props?.propF0_path ?? '').replace(/^md:\/\//, '');
 
+/** What can't be read would be missing without a word. */
+function readLimits(text: string) {
+  const warn = () => {
+    throw told(400, `Limitácie výkonov "${text}" sa nedajú prečítať, píšu sa ako 250a,5702=2/3m. Nastavenia ostali ako boli.`);
+  };
+  return parseVvCheck(text, { warn });
+}
+
 /** What a section of an identity changes of its `info`. */
 function readIdentitySection(name: string, { value }: DekurzSectionRecord): Change[] {
   const values = valuesOf({ value });
@@ -141,7 +149,7 @@ function readIdentitySection(name: string, { value }: DekurzSectionRecord): Chan
       return changesAt(['config', name], { ...others, ...(passkey !== undefined && { passkey }) });
     }
     case 'vv-check':
-      return Object.entries(values).map(([zp, text]) => [['config', 'vvCheck', zp], parseVvCheck(String(text ?? ''))]);
+      return Object.entries(values).map(([zp, text]) => [['config', 'vvCheck', zp], readLimits(String(text ?? ''))]);
     case 'prescrObmedzenia': {
       const codes = String(values.prescrObmedzenia ?? '').split(',');
       return [[['config', 'prescrObmedzenia'], codes.map((code) => code.trim()).filter(Boolean)]];
