@@ -253,6 +253,7 @@ describe('where an insertion goes', () => {
 
 describe('capitation of the open patient', () => {
   const OTHER = 'B12345020@P12345678901';
+  const HERE = 'C12345020@P12345678901';
   const log = (...lines: object[]) => {
     const kapLog = lines.map((line) => ({ d: '2026-01-01', dHr: '2026-01-01', ownerId: OTHER, zp: '25', s: 'kp', ...line }));
     const state = reduce(
@@ -270,6 +271,21 @@ describe('capitation of the open patient', () => {
       'by a colleague, though who had him before writes the end of that down later',
       [{ ownerId: CI }, { d: '2026-02-01' }, { d: '2026-02-28', s: 'xkp', ownerId: CI }],
       { isAtAll: true, ownerId: OTHER },
+    ],
+    [
+      'by a colleague with whom he has agreed anew since, though who had him before ends that late, and twice',
+      [
+        { ownerId: CI },
+        { d: '2026-02-01' },
+        { d: '2026-02-05' },
+        ...['2026-02-27', '2026-02-28'].map((d) => ({ d, s: 'xkp', ownerId: CI })),
+      ],
+      { isAtAll: true, ownerId: OTHER },
+    ],
+    [
+      'no longer, when who had him long before ends it for his colleague',
+      [{ d: '2025-01-01', ownerId: HERE }, { d: '2025-02-01' }, { d: '2025-08-31', s: 'xkp', ownerId: HERE }],
+      { isAtAll: false, ownerId: false },
     ],
     [
       'with a new insurer, though the agreement with the former one is ended behind it',
