@@ -133,6 +133,14 @@ export class Months {
     return this.#latest(closing).batches.filter((batch) => concerns(batch, doctors));
   }
 
+  /** The same as they are closed with these options: who issues the invoices may have been chosen since the open ones were computed. */
+  batchesFor(closing: Closing, options: CheckedOptions): readonly KeptBatch[] {
+    return this.batches(closing, options.targetLekarList).map((batch) => {
+      const { _final, targetLekarList = options.targetLekarList } = batch;
+      return _final ? batch : { ...batch, ...this.invoices.termsOf(closing, batch, { ...options, targetLekarList }) };
+    });
+  }
+
   /** How often corrections or additions were begun anew. */
   version = (closing: Closing): number => this.#latest(closing).version;
 
@@ -502,11 +510,9 @@ export class Months {
   finalize(closing: Closing, options: CheckedOptions, userName: string): readonly KeptBatch[] {
     const { db } = this.#practice;
     return db.transaction(() => {
-      const { version, batches } = this.#latest(closing);
+      const { version } = this.#latest(closing);
       const all = this.doctorsOf(closing.ico);
-      const open = batches.filter(
-        (batch) => !batch._final && options.targetZp.includes(batch.zp) && concerns(batch, options.targetLekarList),
-      );
+      const open = this.batchesFor(closing, options).filter(({ _final, zp }) => !_final && options.targetZp.includes(zp));
       return open.map((batch) => {
         const performed = this.performed(closing, batch);
         const invoice = batch.needsFa && this.invoices.issue(closing, { targetLekarList: all, ...batch }, performed, options, userName);

@@ -962,7 +962,11 @@ test('who issues the invoices of a month says by his settings which payer gets n
     await months.calculate(closing, { ...closingFor(['A1@P1']), lekarId });
     return months.batches(closing, ['A1@P1']).map(({ needsFa }) => needsFa);
   };
-  expect([await closedBy(), await closedBy('A2@P1')]).toEqual([[true], [false]]);
+  expect([await closedBy('A2@P1'), await closedBy()]).toEqual([[false], [true]]);
+  // He may be chosen after the month was computed.
+  const chosen = { ...closingFor(['A1@P1'], ['24']), lekarId: 'A2@P1' };
+  expect(months.batchesFor(closing, chosen)).toMatchObject([{ needsFa: false }]);
+  expect(months.finalize(closing, chosen, '')).toMatchObject([{ result: 'bez faktúry' }]);
   practice.db.close();
 });
 
