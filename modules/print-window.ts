@@ -333,7 +333,7 @@ export function registerPrinting(host: Host, documents: Handler | undefined): vo
       };
       watchLoads(window, host, { isTold });
     }
-    if (!isHidden(request)) await window.focus();
+    if (!isHidden(request) && (isNew || !request.isBehind)) await window.focus();
 
     const first = menu.find(({ label }) => label === request.runMenu);
     if (first)

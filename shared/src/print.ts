@@ -60,6 +60,8 @@ export interface PrintWindowOptions {
   readonly printTitle?: string;
   readonly role?: PrintRole;
   readonly visible?: boolean;
+  /** One that is open already stays behind the window in which the user may be typing. */
+  readonly isBehind?: boolean;
   readonly maximize?: boolean;
   readonly width?: number;
   /** "semi": three quarters of the screen. */

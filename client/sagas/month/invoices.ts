@@ -38,10 +38,8 @@ function* refreshBook(isBusy: boolean): Generator<unknown, void> {
   if (!globalThis.host) return;
   const { windows } = yield* call(() => askHost('ui-windows-list'));
   if (!windows.includes(BOOK)) return;
-  if (isBusy) {
-    yield* call(openKnihaFaktur);
-    globalThis.host.send('ui-window-focus');
-  } else yield* put(sagaSearchEmit({ query: `@tlac id="${BOOK}"`, follow: 'print' }));
+  if (isBusy) yield* call(openKnihaFaktur, undefined, true);
+  else yield* put(sagaSearchEmit({ query: `@tlac id="${BOOK}"`, follow: 'print' }));
 }
 
 /** Who goes on working for another company writes invoices for that: its book takes the place of the open one. */

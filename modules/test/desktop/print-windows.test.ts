@@ -245,6 +245,16 @@ describe.skipIf(!hasCups)('print windows', () => {
     expect(cups.jobs).toEqual([]);
   }, 180_000);
 
+  test('a window that is only brought up to date stays behind the one in which the user is typing', async () => {
+    const window = await open('Žltý');
+    const comesForward = vi.spyOn(window, 'focus');
+    await open('Modrý', { isBehind: true });
+    await until(async () => expect(await window.evaluate('document.body.textContent')).toContain('Pacient Modrý'));
+    expect(comesForward).not.toHaveBeenCalled();
+    await open('Biely');
+    expect(comesForward).toHaveBeenCalled();
+  }, 180_000);
+
   test('parts are printed one by one, until the user has had enough', async () => {
     const window = await open('Žltý');
     const part = (partIdx: number, opts = {}) =>

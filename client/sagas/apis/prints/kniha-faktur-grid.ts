@@ -128,5 +128,5 @@ export const config: PrintDescriptor = {
   payloadSlim: { src: GRID_PAGE, printWindowName: ID, mergeDataOnExecFn: async () => ({ ...(await getKnihaFakturGridConfig()) }) },
 };
 
-export const openKnihaFaktur = (period?: ReturnType<typeof sagaOpenKnihaFaktur>['payload']): Promise<void> =>
-  openGrid({ printTitle: config.title, printWindowName: ID }, () => getKnihaFakturGridConfig(period));
+export const openKnihaFaktur = (period?: ReturnType<typeof sagaOpenKnihaFaktur>['payload'], isBehind = false): Promise<void> =>
+  openGrid({ printTitle: config.title, printWindowName: ID }, () => getKnihaFakturGridConfig(period), isBehind);
