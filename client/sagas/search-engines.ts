@@ -14,6 +14,7 @@ import { environment } from '#configs/environment';
 import { defaultTags, tagsRegister, validSourceTags } from '#configs/search-tags';
 import { globalState } from '#libs/store';
 import { selCurrentUser } from '#reducers/current-user';
+import { currentDataForPrint } from '#resources/models/print-data';
 import devices from '#sagas/apis/devices';
 import { hrsIndex } from '#sagas/apis/hrs';
 import { searchOnSpecial } from '#sagas/apis/md-search';
@@ -172,6 +173,13 @@ const local =
   (fn: (query: EngineQuery) => Promise<SearchResult>): Engine =>
   (query) => ({ ...query, text: query.words.join(' '), fn });
 
+/** They are found for what is before the user now, however long they take to load. */
+const prints = (name: 'printsApi' | 'actionsApi') =>
+  local(async (query) => {
+    const data = currentDataForPrint(true, query.hints.hrId?.val ?? null, true);
+    return (await import('#sagas/apis/prints/index'))[name].search(query, { data: await data });
+  });
+
 export const searchEngines: Readonly<Record<string, Engine>> = {
   ...Object.fromEntries(Object.entries(codeLists).map(([name, list]) => [name, codeListEngine(list)])),
   pacient: patients,
@@ -185,8 +193,8 @@ export const searchEngines: Readonly<Record<string, Engine>> = {
     return { ...query, fn: ({ words }) => searchOnSpecial(words.join(' '), { customerInst }) };
   },
   // What they search comes with the first search.
-  tlac: local(async (query) => (await import('#sagas/apis/prints/index')).printsApi.search(query)),
-  akcia: local(async (query) => (await import('#sagas/apis/prints/index')).actionsApi.search(query)),
+  tlac: prints('printsApi'),
+  akcia: prints('actionsApi'),
   vzor: local(async (query) => (await import('#sagas/apis/templates')).templatesRepo.search(query)),
   maska: local(async (query) => (await import('#sagas/apis/masks')).default.search(query)),
   zz: (query) => {

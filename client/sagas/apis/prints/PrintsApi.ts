@@ -109,8 +109,11 @@ export class PrintsApi {
   }
 
   /** Asked at every letter: everything that tests need is collected once. With "*" also those come that say why they can't be used. */
-  async search({ words: given, hints }: PrintQuery, { hrId }: { readonly hrId?: string | undefined } = {}): Promise<PrintResult> {
-    const data = await currentDataForPrint(true, hints.hrId?.val ?? hrId ?? null, true);
+  async search(
+    { words: given, hints }: PrintQuery,
+    { hrId, data: known }: { readonly hrId?: string | undefined; readonly data?: PrintData } = {},
+  ): Promise<PrintResult> {
+    const data = known ?? (await currentDataForPrint(true, hints.hrId?.val ?? hrId ?? null, true));
     const cStore = globalState();
     const entry = data.s as (EntryLike & { readonly '@vis'?: string }) | null;
     const context: AvailabilityContext = { cStore, cu: cStore.currentUser, ...(entry && { hrHelper: new HrHelper(entry) }) };
