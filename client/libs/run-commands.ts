@@ -1,3 +1,4 @@
+import { fixCode } from 'shared/cleverData';
 import { toDate } from 'shared/dates';
 import { escapeHtml } from 'shared/escape-html';
 import { isRecord } from 'shared/is-record';
@@ -8,7 +9,7 @@ import { dispatch, globalState } from '#libs/store';
 import { redSetUserOptions } from '#reducers/app';
 import { cuChangeIdentity, selGetIdentity } from '#reducers/current-user';
 import { redAddUiMessage } from '#reducers/messages';
-import { openNewPatient } from '#reducers/patient';
+import { openNewPatient, selCurrentPatient } from '#reducers/patient';
 
 type Data = Readonly<Record<string, unknown>>;
 
@@ -55,10 +56,14 @@ const ofCloud: Readonly<Record<string, (command: Data) => void>> = {
   news: showNews,
 };
 
+/** Whom a program names, he is meant, and not who happens to be open. */
 const run =
   (tag: 'akcia' | 'tlac') =>
-  ([id]: readonly string[], { params }: Payload) =>
-    void dispatch(runNamed(tag, id, params?.followParams as Data | undefined));
+  ([id = '']: readonly string[], { patient, params }: Payload) => {
+    const isOther = patient && Object.keys(patient).length > 0 && fixCode(patient.rc) !== selCurrentPatient(globalState())?.code;
+    if (isOther) dispatch(openNewPatient({ patient, action: { id: tag, payload: [id], ...(params && { params }) } }));
+    else dispatch(runNamed(tag, id, params?.followParams as Data | undefined));
+  };
 
 /** What others may ask for in the name of one of the user's identities. */
 const ofAll: Readonly<Record<string, (args: readonly string[], payload: Payload) => void>> = {

@@ -40,6 +40,22 @@ test('a program opens a new patient while a doctor writes: his text is kept, als
   expect(page.messages().filter(({ severity = 0 }) => severity >= 5)).toEqual([]);
 });
 
+test('what a program has done for a patient is done for him, also with another one open, and for nobody when he is unknown', async () => {
+  const { page, command } = await practice();
+  const { redCuUpdate } = await import('../../reducers/current-user.ts');
+  page.store.dispatch(redCuUpdate({ currentUser: { _local: { sites: { covid: 'http://127.0.0.1/' } } } as never }));
+  const [open, named] = [await page.newPatient('1'), await page.newPatient('2')];
+  await page.open(open.id);
+  const order = (patient: object) => command({ cmd: 'akcia@prefilCovid19', payload: { patient } });
+  const filled = () => page.told('ui-online-form-prefill').map((form) => (form as { data: { pacient: { id: string } } }).data.pacient.id);
+  order({ rc: '3', lastName: 'Neznáma' });
+  await vi.waitFor(() => expect(page.state().search.query).toContain('Neznáma'));
+  order({ rc: '1' });
+  await vi.waitFor(() => expect(filled()).toEqual([open.id]));
+  order({ rc: '2' });
+  await vi.waitFor(() => expect(filled()).toEqual([open.id, named.id]));
+});
+
 test('a program gives no orders that are the cloud’s, and none for an identity that the user lacks', async () => {
   const { page, command } = await practice();
   command([
