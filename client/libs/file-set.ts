@@ -89,12 +89,18 @@ let waiting = 0;
 export const isAddingFiles = (): boolean => waiting > 0;
 
 /** Stores files and appends them, the first in the place of another one if it is given. Those without room are named. */
-export async function addFiles(given: readonly File[], replaced?: StoredFile): Promise<void> {
-  const set = selToolboxFiles(globalState());
-  if (!set || !takesFiles(set)) return;
-  const { config } = set;
-  if (!config) return;
+export const addFiles = (given: readonly File[], replaced?: StoredFile): Promise<void> => addingHere()(given, replaced);
+
+/** The same for files that are still being chosen: they are of whom the panel shows now. */
+export function addingHere(): typeof addFiles {
+  const set = selToolboxFiles(globalState()) || undefined;
   const owner = buildFullNameFromPatientDoc(selCurrentPatient(globalState()) ?? {});
+  return async (given, replaced) => {
+    if (set?.config && takesFiles(set)) await addTo(set, set.config, owner, given, replaced);
+  };
+}
+
+function addTo(set: FileSet, config: Config, owner: string, given: readonly File[], replaced?: StoredFile): Promise<void> {
   waiting += 1;
   const before = last;
   const work = (async () => {

@@ -89,6 +89,21 @@ test('files that are still on their way when the next patient is opened are name
   store.dispatch(redSwitchCurrentPatient({ patientId: '2' }));
   const texts = () => Object.values(selMessagesItems(store.getState())).map(({ text }) => text);
   await expect.poll(texts).toEqual([expect.stringMatching(/a\.txt.*Malý 1/), expect.stringMatching(/b\.txt.*Malý 1/)]);
+
+  // He is still choosing one in the system's dialog when a call opens the next patient.
+  store.dispatch(toolboxShow({ files: { config: { saver: { fn: 'md', path: '2' } } } }));
+  await expect.element(page.getByText('Pridať alebo sem pustiť')).toBeVisible();
+  const chooser = document.querySelector('.toolbox input[type=file]') as HTMLInputElement;
+  vi.spyOn(chooser, 'click').mockReturnValue();
+  await page.getByText('Pridať alebo sem pustiť').click();
+  store.dispatch(toolboxShow(false));
+  store.dispatch(redSwitchCurrentPatient({ patientId: '1' }));
+  await expect.poll(() => chooser.isConnected).toBe(false);
+  const chosen = new DataTransfer();
+  chosen.items.add(scan('c.txt'));
+  chooser.files = chosen.files;
+  chooser.dispatchEvent(new Event('change', { bubbles: true }));
+  await expect.poll(texts).toContainEqual(expect.stringMatching(/c\.txt.*Malý 2/));
 });
 
 test('a server that hangs does not hold the panel for ever', async () => {

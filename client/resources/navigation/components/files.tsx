@@ -6,7 +6,7 @@ import { matchesKey } from 'shared/keys';
 import type { StoredFile } from 'shared/requests/files';
 import hotkeyMap from '#configs/hotkeyMap';
 import { openPrompt, simpleConfirmDialog } from '#libs/dialogs';
-import { addFiles, mostFiles, moveFile, removeFile, takesFiles } from '#libs/file-set';
+import { addFiles, addingHere, mostFiles, moveFile, removeFile, takesFiles } from '#libs/file-set';
 import { contentOfFile, downloadFile, kindOfFile, nameOfFile } from '#libs/files';
 import { type FileSet, selToolboxContext } from '#reducers/toolbox';
 import { Icon } from '#resources/components/icon.tsx';
@@ -90,7 +90,11 @@ export function Files({ set }: { readonly set: FileSet }) {
   };
   const choose = (inPlaceOf?: StoredFile) => {
     replaced.current = inPlaceOf;
-    chooser.current?.click();
+    const { current: input } = chooser;
+    const add = addingHere();
+    // A call may open the next patient while the system's dialog is open. The panel is gone then, and hears nothing of what is chosen.
+    input?.addEventListener('change', () => !input.isConnected && void add([...(input.files ?? [])], inPlaceOf), { once: true });
+    input?.click();
   };
   const remove = async (it: StoredFile) => {
     if (await simpleConfirmDialog(`Ste si istý, že chcete zmazať súbor <b>${escapeHtml(nameOfFile(it))}</b>?`)) removeFile(it);
