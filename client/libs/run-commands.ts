@@ -62,7 +62,7 @@ const run =
   ([id = '']: readonly string[], { patient, params }: Payload) => {
     const isOther = patient && Object.keys(patient).length > 0 && fixCode(patient.rc) !== selCurrentPatient(globalState())?.code;
     if (isOther) dispatch(openNewPatient({ patient, action: { id: tag, payload: [id], ...(params && { params }) } }));
-    else dispatch(runNamed(tag, id, params?.followParams as Data | undefined));
+    else runNamed(tag, id, params?.followParams as Data | undefined);
   };
 
 /** What others may ask for in the name of one of the user's identities. */

@@ -1,3 +1,5 @@
+import { forgetField } from '#libs/search-end';
+import { dispatch } from '#libs/store';
 import type { UserAction } from '#libs/user-action';
 import { type MultiPrintRequest, sagaPrintMultiDialog } from '#reducers/app';
 import { sagaSearchEmit } from '#reducers/search';
@@ -57,11 +59,12 @@ export const singlePrintAction = ({ printId, label, runTo, presetToUse, config }
   },
 });
 
-/** Runs the action or print with this id, for who knows no more of it. */
-export const runNamed = (tag: 'akcia' | 'tlac', id = '', followParams: Readonly<Record<string, unknown>> = {}) => {
+/** Runs the action or print with this id, for a program that knows no more of it. */
+export function runNamed(tag: 'akcia' | 'tlac', id = '', followParams: Readonly<Record<string, unknown>> = {}): void {
   const value = /^[\w.|-]*$/.test(id) ? id : `"${id.replaceAll('"', '')}"`;
-  return sagaSearchEmit({ query: `@${tag} id=${value}`, results: [], follow: 'print', followParams });
-};
+  forgetField();
+  dispatch(sagaSearchEmit({ query: `@${tag} id=${value}`, results: [], follow: 'print', followParams }));
+}
 
 /** Lets the user choose from several prints. */
 export const multiPrintAction = ({ prints, label, presetToUse, query, exclude }: MultiPrintRequest): PrintAction => ({

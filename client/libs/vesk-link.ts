@@ -2,6 +2,7 @@ import { isAnswered } from '#libs/answered-actions';
 import { createCbDispatchSearch, createCbNavigateTo } from '#libs/callback-repo';
 import { openUrl } from '#libs/open-url';
 import { loadPart } from '#libs/report-error';
+import { forgetField } from '#libs/search-end';
 import { openPracticeReport } from '#sagas/apis/md-report';
 import { executeWithOutSetup, executeWithSetup, reportPrintFailure } from '#sagas/apis/prints/execute';
 
@@ -32,7 +33,11 @@ async function showTour(): Promise<void> {
  */
 const kinds: Readonly<Record<string, (target: string, names: readonly string[]) => unknown>> = {
   page: (route) => isAnswered('SER_NAVIGATE_TO', { route }) && createCbNavigateTo(route)(),
-  query: (query) => query !== '' && isAnswered('SAGA_SEARCH_EMIT', { query }) && createCbDispatchSearch(query)(),
+  query: (query) => {
+    if (query === '' || !isAnswered('SAGA_SEARCH_EMIT', { query })) return false;
+    forgetField();
+    return createCbDispatchSearch(query)();
+  },
   open: (url) => url !== '' && openUrl(url),
   report: (_target, [id]) => (id ? void openPracticeReport(id) : false),
   tour: () => void showTour(),

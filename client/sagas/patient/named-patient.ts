@@ -6,6 +6,7 @@ import { call, put, select } from 'typed-redux-saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
 import { buildRefKey } from '#libs/ref-helpers';
 import { runNamed } from '#libs/search-actions';
+import { forgetField } from '#libs/search-end';
 import { dispatch } from '#libs/store';
 import { selPreferredPatientSessionMode } from '#reducers/current-user';
 import { type openNewPatient, type PatientMode, type SwitchPatient, sagaOpenPatientOverview } from '#reducers/patient';
@@ -32,7 +33,7 @@ type Opening = Pick<SwitchPatient, 'applyDekurz' | 'cbDone'>;
 /** What follows once the patient is open. */
 function afterwards(patientId: string, { id, payload = [], params = {} }: NonNullable<OpenNewPatient['action']>): (() => void) | undefined {
   const { updatePatient, followParams } = params;
-  if (id === 'tlac' || id === 'akcia') return () => dispatch(runNamed(id, payload[0], followParams as typeof params | undefined));
+  if (id === 'tlac' || id === 'akcia') return () => runNamed(id, payload[0], followParams as typeof params | undefined);
   if (id === 'overview') return () => dispatch(sagaOpenPatientOverview({ open: 1, mode: 'overview' }));
   return modeOf(id) && updatePatient ? () => correct(patientId, updatePatient as Partial<PatientRecord>) : undefined;
 }
@@ -74,6 +75,7 @@ export function* workOpenNewPatient({ payload }: ReturnType<typeof openNewPatien
     } else {
       const { code, lastName, firstName, zp, phone } = patient;
       const query = [code, lastName, firstName, zp, phone && `tel=${phone}`].filter(Boolean).join(' ') + endCharacter;
+      yield* call(forgetField); // it asked for a drug, and would get a patient
       yield* put(sagaSearchEmit({ query, isOpen: true, focusEditor: true }));
     }
   } catch (error) {

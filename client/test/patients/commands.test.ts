@@ -43,7 +43,9 @@ test('a program opens a new patient while a doctor writes: his text is kept, als
 test('what a program has done for a patient is done for him, also with another one open, and for nobody when he is unknown', async () => {
   const { page, command } = await practice();
   const { redCuUpdate } = await import('../../reducers/current-user.ts');
-  page.store.dispatch(redCuUpdate({ currentUser: { _local: { sites: { covid: 'http://127.0.0.1/' } } } as never }));
+  page.store.dispatch(
+    redCuUpdate({ currentUser: { ...page.state().currentUser, _local: { sites: { covid: 'http://127.0.0.1/' } } } as never }),
+  );
   const [open, named] = [await page.newPatient('1'), await page.newPatient('2')];
   await page.open(open.id);
   const order = (patient: object) => command({ cmd: 'akcia@prefilCovid19', payload: { patient } });

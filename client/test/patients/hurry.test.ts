@@ -109,7 +109,9 @@ test('what a button runs by its name is done for who was open then, also when it
   const { runNamed } = await import('../../libs/search-actions.ts');
   const { redCuUpdate } = await import('../../reducers/current-user.ts');
   const { actionsApi } = await import('../../sagas/apis/prints/index.ts');
-  page.store.dispatch(redCuUpdate({ currentUser: { _local: { sites: { covid: 'http://127.0.0.1/' } } } as never }));
+  page.store.dispatch(
+    redCuUpdate({ currentUser: { ...page.state().currentUser, _local: { sites: { covid: 'http://127.0.0.1/' } } } as never }),
+  );
   const [first, next] = [await page.newPatient('1'), await page.newPatient('2')];
   const filled = () => page.told('ui-online-form-prefill').map((form) => (form as { data: { pacient: { id: string } } }).data.pacient.id);
   const search = actionsApi.search.bind(actionsApi);
@@ -119,7 +121,7 @@ test('what a button runs by its name is done for who was open then, also when it
     .mockImplementationOnce((...asked) => pause(0).then(() => opened.then(() => search(...asked))));
   for (const done of [[first.id], [first.id, first.id]]) {
     await page.open(first.id);
-    page.store.dispatch(runNamed('akcia', 'prefilCovid19'));
+    runNamed('akcia', 'prefilCovid19');
     opened = page.open(next.id);
     await vi.waitFor(() => expect(filled()).toEqual(done));
     await opened;

@@ -2,7 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { noteAnswered } from '../../libs/answered-actions.ts';
 import { handleE2Ui } from '../../libs/host-messages.ts';
 import { createPageStore } from '../../libs/page-store.ts';
-import { sagaSearchEmit } from '../../reducers/search.ts';
+import { runNamed } from '../../libs/search-actions.ts';
+import { execProtocol } from '../../libs/vesk-link.ts';
+import { qvDispatchSearch } from '../../libs/window-functions.ts';
+import { redSearchSaveUi, sagaSearchEmit, selSearchState } from '../../reducers/search.ts';
 import * as dialogs from '../../services/dialogs.ts';
 
 beforeEach(() => {
@@ -33,4 +36,15 @@ test.each([
   pause();
   await new Promise(setImmediate);
   expect(dispatch.mock.calls.map(([action]) => (action as ReturnType<typeof sagaSearchEmit>).payload?.query)).toEqual(query ? [query] : []);
+});
+
+test.each<[string, () => void]>([
+  ['link', () => execProtocol('vesk:query#@pacient novák')],
+  ['window', () => qvDispatchSearch('@pacient novák', 'open-session')],
+  ['program', () => runNamed('tlac', 'nalez')],
+])('what a %s searches for is not meant for the drug that is being chosen', (_whose, search) => {
+  const { store } = createPageStore();
+  store.dispatch(redSearchSaveUi({ token: 1, context: 'field-search', isOpen: true }));
+  search();
+  expect(selSearchState(store.getState())).toMatchObject({ token: null, context: null });
 });
