@@ -137,6 +137,8 @@ export function createCbNavigateTo(route: string, params?: Readonly<Record<strin
   };
 }
 
+let lastOpening = 0;
+
 /** Opens a patient, or with an entry's id that entry; without a patient's id the one who is open. Another one is left first. */
 export const createCbGotoPatient =
   (patientId?: Id, mode?: string | null, sessionId?: Id, options?: SwitchPatient, needsEntry = false): Callback =>
@@ -152,9 +154,13 @@ export const createCbGotoPatient =
     const target = patientId || current;
     if (!target) return;
     const changeMode = (mode ?? selPreferredPatientMode(state)) as PatientMode;
-    // Whoever can't be saved stays open, and what the server refused is mended in his card. Who chose to stay is still there.
+    lastOpening += 1;
+    const own = lastOpening;
+    // Whoever can't be saved stays open, and what the server refused is mended in his card. Who chose to stay is still there, and who has
+    // chosen again since gets whom he chose last.
     const cbDone: Done = (error, result) => {
-      if (error && isOpen({ patientId: current }) && selRouteName(globalState()) !== 'patient') {
+      const isStaying = own === lastOpening && isOpen({ patientId: current }) && selRouteName(globalState()) !== 'patient';
+      if (error && isStaying) {
         // Whom the server never had can also be given up.
         if (isTempPatientId(current)) dispatch(serDisposePatientNow({ forceNavigate: true }));
         else dispatch(serSwitchCurrentPatient(openedAs())); // what was typed is for the other one
