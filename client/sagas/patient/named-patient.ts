@@ -4,6 +4,7 @@ import type { OpenNewPatient } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
 import { call, put, select } from 'typed-redux-saga';
 import { createCbGotoPatient } from '#libs/callback-repo';
+import { isStillOpen } from '#libs/place';
 import { buildRefKey } from '#libs/ref-helpers';
 import { runNamed } from '#libs/search-actions';
 import { forgetField } from '#libs/search-end';
@@ -45,7 +46,8 @@ function* openingFor(patientId: string, { action }: OpenNewPatient): Generator<u
   const { dekurz } = action.params ?? {};
   if (action.id === 'dekurz') return [yield* select(selPreferredPatientSessionMode), dekurz ? { applyDekurz: dekurz } : {}];
   const then = afterwards(patientId, action);
-  return [modeOf(action.id) ?? null, then ? { cbDone: (error) => error || then() } : {}];
+  // Who has opened the next one meanwhile reads that nothing came of it.
+  return [modeOf(action.id) ?? null, then ? { cbDone: (error) => void (error ? isStillOpen({ patientId }) : then()) } : {}];
 }
 
 /** The patient with exactly this code, a new one if that is wanted and nobody has it. */

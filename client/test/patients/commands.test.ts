@@ -56,6 +56,12 @@ test('what a program has done for a patient is done for him, also with another o
   await vi.waitFor(() => expect(filled()).toEqual([open.id]));
   order({ rc: '2' });
   await vi.waitFor(() => expect(filled()).toEqual([open.id, named.id]));
+
+  order({ rc: '1' });
+  await vi.waitFor(() => expect(page.patientId()).not.toBe(named.id), { interval: 1 });
+  await page.open(named.id);
+  await vi.waitFor(() => expect(page.messages().map(({ id }) => id)).toContain('place-left'));
+  expect(filled()).toEqual([open.id, named.id]);
 });
 
 test('a program gives no orders that are the cloud’s, and none for an identity that the user lacks', async () => {
