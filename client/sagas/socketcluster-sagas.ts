@@ -1,3 +1,4 @@
+import { newId } from 'shared/new-id';
 import { call, delay, select, spawn } from 'typed-redux-saga';
 import { getVeskHostname } from '#libs/hostname';
 import { runCommands, showNews } from '#libs/run-commands';
@@ -67,13 +68,24 @@ function* announceUser(): Generator<unknown, void> {
   announce();
 }
 
-let programs: BroadcastChannel | undefined;
+const LAST_USED = 'last_used_page';
+
+/** A browser may have several patients open side by side, each on a page of its own. A program means the page that was used last. */
+function hearPrograms(): void {
+  const page = newId();
+  const noteUse = () => localStorage.setItem(LAST_USED, page);
+  const isMeant = () => [page, null].includes(localStorage.getItem(LAST_USED));
+  noteUse();
+  addEventListener('focus', noteUse);
+  addEventListener('pagehide', () => isMeant() && localStorage.removeItem(LAST_USED));
+  new BroadcastChannel('vesk-cmd').onmessage = ({ data }) => isMeant() && runCommands(data, 'program');
+}
+
+let hearsPrograms = false;
 
 function* workUiStarted(): Generator<unknown, void> {
-  if (!programs) {
-    programs = new BroadcastChannel('vesk-cmd');
-    programs.onmessage = ({ data }) => runCommands(data, 'program');
-  }
+  if (!hearsPrograms) hearPrograms();
+  hearsPrograms = true;
   if (hasCloud()) yield* spawn(announceUser);
 }
 
