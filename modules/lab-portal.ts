@@ -28,13 +28,25 @@ interface LabPortal<Task> {
   readonly refused?: string;
 }
 
+/** Portals that have been asked for, until the user sees them. */
+const asked = new Set<string>();
+
 /** Works on a laboratory's portal in a window that the user gets to see when everything is filled in. */
 export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): Promise<void> {
+  const { name, notice, title, path } = portal;
+  if ((await showOpenSite(host, name, notice)) || asked.has(name)) return; // a slow computer has no window yet when he presses again
+  asked.add(name);
+  try {
+    const start = await askedAddress(host, name, title, path);
+    if (start) await workOnPortal(host, portal, start);
+  } finally {
+    asked.delete(name);
+  }
+}
+
+async function workOnPortal<Task>(host: Host, portal: LabPortal<Task>, start: URL): Promise<void> {
   const { shell, desktop, log } = host;
-  const { name, title, waiting, notice, path, script, task, login, shownAfter, refused } = portal;
-  if (await showOpenSite(host, name, notice)) return;
-  const start = await askedAddress(host, name, title, path);
-  if (!start) return;
+  const { name, title, waiting, script, task, login, shownAfter, refused } = portal;
 
   const show = async () => {
     const window = shell.window(name);

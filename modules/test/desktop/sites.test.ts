@@ -168,7 +168,8 @@ test('a portal that refuses the login or has changed a field is shown as it is, 
 test('portal B gets the request with the tests of the templates, and nothing else stays ticked', async () => {
   const { logins } = await use('synlab', portalB());
   const templates = { _: 'Glukóza; Kreatinín', '12': 'Ureá', '15': false };
-  await send('ui-synlab-fill', { ...rightLogin, templateId: '12,15', templates, data });
+  const request = { ...rightLogin, templateId: '12,15', templates, data };
+  await Promise.all([send('ui-synlab-fill', request), send('ui-synlab-fill', request)]); // he is impatient
   await until(() => isShown('synlab'));
   const window = windowOf('synlab');
   await until(async () => expect(await window.evaluate('seen.warnings')).toBe('nebol nájdený vzor: 15nepodarilo sa označiť: Ureá'));
