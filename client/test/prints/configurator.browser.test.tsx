@@ -11,6 +11,7 @@ import { Poucho } from '../../libs/poucho.ts';
 import EditorPage from '../../pages/editor.tsx';
 import { sagaExportPrintConfigs, sagaImportPrintConfigs } from '../../reducers/app.ts';
 import { redSetAppointmentCals } from '../../reducers/appointments.ts';
+import { redSwitchCurrentPatient } from '../../reducers/patient.ts';
 import { entryAppData } from '../../resources/entry/app-data.ts';
 import type { PrintItem, SetupDefinition } from '../../sagas/apis/prints/descriptor.ts';
 import { openSettings } from '../../sagas/apis/prints/stored-settings.ts';
@@ -101,6 +102,18 @@ test('what is set for a print, and the sets with names, are found by the next on
   await userEvent.click(button('Zrušiť'));
   expect((await third).wasCancelled).toBe(true);
   expect(await runWith('A')).toBe('ambulancia/x');
+});
+
+test('after a print of the past the next one is of that entry, too, but not once its patient is opened who was not open then', async () => {
+  const { store } = await show(<EditorPage />);
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'open' }));
+  const focused = async (patientId: string) => {
+    const asked = configurator().open(undefined, { s: { id: 'past', patientId } });
+    await userEvent.click(button('Potvrdiť'));
+    await asked;
+    return store.getState().app.pageHistory.focusSessionId;
+  };
+  expect([await focused('other'), await focused('open')]).toEqual([null, 'past']);
 });
 
 test('stored settings also get a code that is still being looked up', async () => {
