@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { PortalLogin } from 'shared/sites';
 import type { Host } from '#host';
 import type { SiteScript } from '#site-page';
@@ -28,20 +29,31 @@ interface LabPortal<Task> {
   readonly refused?: string;
 }
 
-/** Portals that have been asked for, until the user sees them. */
-const asked = new Set<string>();
+/** What portals are being filled in with, until the user sees them. */
+const asked = new Map<string, { readonly task: unknown; readonly work: Promise<void> }>();
 
 /** Works on a laboratory's portal in a window that the user gets to see when everything is filled in. */
 export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): Promise<void> {
-  const { name, notice, title, path } = portal;
-  if ((await showOpenSite(host, name, notice)) || asked.has(name)) return; // a slow computer has no window yet when he presses again
-  asked.add(name);
+  const { name, notice, task } = portal;
+  if (await showOpenSite(host, name, notice)) return;
+  const before = asked.get(name); // a slow computer has no window yet when he asks again
+  if (before) {
+    await before.work.catch(() => {});
+    if (!isDeepStrictEqual(task, before.task)) await showOpenSite(host, name, notice);
+    return;
+  }
+  const work = fillIn(host, portal);
+  asked.set(name, { task, work });
   try {
-    const start = await askedAddress(host, name, title, path);
-    if (start) await workOnPortal(host, portal, start);
+    await work;
   } finally {
     asked.delete(name);
   }
+}
+
+async function fillIn<Task>(host: Host, portal: LabPortal<Task>): Promise<void> {
+  const start = await askedAddress(host, portal.name, portal.title, portal.path);
+  if (start) await workOnPortal(host, portal, start);
 }
 
 async function workOnPortal<Task>(host: Host, portal: LabPortal<Task>, start: URL): Promise<void> {
