@@ -9,7 +9,7 @@ import {
 } from '../reducers/appointments.ts';
 import { dblclickAction, dblclickHint, endAtSlot, minutesOf, quickAppointment, usualCalendar } from '../resources/calendar/appointments.ts';
 import { describePackages } from '../resources/calendar/packages.ts';
-import { shownHours } from '../resources/calendar/settings.ts';
+import { rangeOnScreen, shownHours } from '../resources/calendar/settings.ts';
 import { calendarsOf, shownAppointments } from '../resources/calendar/shown.ts';
 import { identity, loggedIn, reduce } from './store.ts';
 
@@ -44,6 +44,19 @@ test('whoever is booked at an hour or on a day that the user has left out is see
   expect(hours([at(7, 15), at(7, 45)], [at(17, 45), at(18, 15)], [at(0), at(24)], [at(5), at(6), 'background'])).toEqual(usual);
   expect(hours([at(7, 15), at(7, 30)], [at(18), at(18, 15)])).toEqual(['07:00:00', '19:00:00', false]);
   expect(hours([at(9), at(10)], [at(5, 59)], [at(23, 30), at(24, 30)], [saturday])).toEqual(['05:00:00', '24:00:00', true]);
+});
+
+test.each([
+  ['agendaWeek', [3, 8], [3, 10], 3],
+  ['agendaDay', [6, 7], [6, 7], 6],
+  ['agendaDay', [7, 8], [7, 10], 7], // Friday
+  ['agendaDay', [9, 10], [8, 10], 9],
+  ['agendaDay', [10, 11], [8, 11], 10],
+  ['month', [3, 38], [-4, 38], 1], // it begins with a Saturday
+  ['month', [-4, 38], [-4, 38], 1],
+] as const)('%s: those who are booked for the weekend beside it are asked for, too', (mode, [start, end], [from, until], day) => {
+  const august = (date: number) => new Date(2026, 7, date);
+  expect(rangeOnScreen(august(start), august(end), mode)).toEqual({ start: august(from), end: august(until), day: august(day) });
 });
 
 test('a stretched appointment ends with a slot', () => {

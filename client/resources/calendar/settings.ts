@@ -1,4 +1,6 @@
 import type { EventInput } from '@fullcalendar/react';
+import { moveDate, startOf } from 'shared/dates';
+import type { CalendarMode } from '#reducers/appointments';
 import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
 
@@ -27,7 +29,8 @@ const FIRST_TIME = '07:00:00';
 const LAST_TIME = '18:00:00';
 const SLOT = 5;
 
-const minutesOf = (time: string): number => {
+/** Of a time of day, since midnight. */
+export const minutesOf = (time: string): number => {
   const [hours = 0, minutes = 0] = time.split(':').map(Number);
   return hours * 60 + minutes;
 };
@@ -48,6 +51,21 @@ export function calendarSettings(state: StoreState) {
     hasAllLabels: Number(slotLabels) === SLOT_LABELS_ALL,
     insertOnDblclick: (Number(insertOnDblclick) || DBLCLICK_OPEN_FORM) as DblclickAction,
     detailsOnClick: Boolean(Number(detailsOnClick)),
+  };
+}
+
+/** Weekends beside the days on screen belong to them: they are left out, but only as long as nobody is booked there. */
+export function rangeOnScreen(start: Date, end: Date, mode: CalendarMode) {
+  const nextWeek = moveDate(startOf(moveDate(end, -1, 'd'), 'w'), 1, 'w');
+  if (mode === 'month') {
+    const day = startOf(moveDate(start, 2, 'w'), 'M');
+    return { start: startOf(day, 'w'), end: nextWeek, day };
+  }
+  const sinceSaturday = mode === 'agendaDay' ? (start.getDay() + 1) % 7 : 0;
+  return {
+    start: sinceSaturday > 2 ? start : moveDate(start, -sinceSaturday, 'd'),
+    end: mode === 'agendaDay' && end.getDay() % 6 > 0 ? end : nextWeek,
+    day: start,
   };
 }
 

@@ -26,10 +26,11 @@ const hour = (hours: number) => `${String(hours).padStart(2, '0')}:00:00`;
 /** For whom and for which doctor it is: both stay as they were when the dialog opened. */
 function begin() {
   const state = globalState();
+  const shown = selCalendarDateRange(state);
   return {
     doctor: doctorFor(selCurrentUserIdentity(state)?.info as IdentityInfo),
     patient: selForPatient(state),
-    date: selCalendarDateRange(state)?.start ?? new Date(),
+    date: shown?.day ?? shown?.start ?? new Date(),
   };
 }
 
