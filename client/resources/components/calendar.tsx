@@ -9,7 +9,8 @@ import list from '@fullcalendar/react/list';
 import slovak from '@fullcalendar/react/locales/sk';
 import classicTheme from '@fullcalendar/react/themes/classic';
 import timeGrid from '@fullcalendar/react/timegrid';
-import { type Ref, useImperativeHandle, useRef, useState } from 'react';
+import { type Ref, type UIEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { minutesOf } from '#resources/calendar/settings';
 
 const defaults: CalendarOptions = {
   plugins: [dayGrid, timeGrid, list, interaction, classicTheme],
@@ -36,12 +37,18 @@ export interface CalendarHandle {
   getCalendarView(): CalendarApi | undefined;
 }
 
+interface Hours {
+  readonly slotMinTime: string;
+  readonly slotMaxTime: string;
+  readonly weekends: boolean;
+}
+
 interface CalendarProps {
   readonly props?: CalendarOptions;
   /** What is shown. Other than `props` it may change at any time: only what differs is drawn anew. */
   readonly events?: readonly EventInput[];
   /** So may the hours and days. */
-  readonly hours?: Pick<CalendarOptions, 'slotMinTime' | 'slotMaxTime' | 'weekends'>;
+  readonly hours?: Hours;
   /** Whether other `props` build the view anew; else those that it began with hold. */
   readonly reInit?: boolean;
   readonly ref?: Ref<CalendarHandle>;
@@ -53,8 +60,20 @@ export default function Calendar({ props, events, hours, reInit = false, ref }: 
   const [built, setBuilt] = useState({ props, times: 0 });
   if (reInit && built.props !== props) setBuilt({ props, times: built.times + 1 });
   useImperativeHandle(ref, () => ({ getCalendarView: () => view.current?.getApi() }), []);
+  // With other hours it begins at its first one again: whoever has scrolled stays where he was.
+  const scrolled = useRef<{ readonly area: Element; readonly minutes: number }>(undefined);
+  const onScroll = ({ target }: UIEvent) => {
+    const area = target as Element;
+    const [first, last] = [hours?.slotMinTime, hours?.slotMaxTime].map((time = '') => minutesOf(time)) as [number, number];
+    scrolled.current = { area, minutes: area.scrollTop && first + ((last - first) * area.scrollTop) / area.scrollHeight };
+  };
+  const shownHours = Object.values(hours ?? {}).join();
+  useLayoutEffect(() => {
+    const { current: place } = scrolled;
+    if (shownHours && place?.area.isConnected) view.current?.getApi().scrollToTime({ minutes: place.minutes });
+  }, [shownHours]);
   return (
-    <div className="calendar">
+    <div className="calendar" onScrollCapture={onScroll}>
       <FullCalendar
         key={built.times}
         ref={view}
