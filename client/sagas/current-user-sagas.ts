@@ -138,6 +138,7 @@ export function* workSagaCurrentUserUpdate(settings: DekurzJSON): Generator<unkn
     }
     return false;
   }
+  yield* call(handleErrorFromApi, 'settingsSet', undefined); // what was refused before holds no longer
   keepLocalSettings(settings);
   yield* workSagaCurrentUserReload(sagaCuReload());
   return true;

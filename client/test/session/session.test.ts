@@ -116,6 +116,13 @@ test('the user works on under the identity that he chose; printer profiles come 
     page.store.dispatch(redAddUiMessage({ id: refused()[0]?.id ?? '', text: true }));
   }
 
+  const unreadable = () =>
+    Object.values(page.state().messages.items).filter(({ text }) => text === 'Nastavenia sa nedajú prečítať.').length;
+  page.store.dispatch(sagaCuUpdate({ data: { a_prefs: [{}] } as never }));
+  await vi.waitFor(() => expect(unreadable()).toBe(1));
+  page.store.dispatch(sagaCuUpdate({ data: preferences({ patientMode: 'history' }) }));
+  await vi.waitFor(() => expect(unreadable()).toBe(0));
+
   // Nothing typed is lost when settings can't be saved: their page stays.
   await server.kill();
   page.store.dispatch(sagaCuUpdate({ data: preferences({ startPage: 'home', logout_on_close: 1 }), navigateBack: true }));
