@@ -162,6 +162,9 @@ export function setupConnection(): Promise<PushClient> {
   return connecting;
 }
 
+/** Waits until the server has heard all that was sent before: it answers in order. */
+export const untilHeard = (): Promise<unknown> => new Promise((done) => (client ? client.id(done) : done(undefined)));
+
 export function* workDisconnectPrimus(): Generator<unknown, void> {
   if (client) yield* call([client, client.end], 'bye');
 }
