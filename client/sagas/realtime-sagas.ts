@@ -1,5 +1,5 @@
 import type { PushMessages } from 'shared/md';
-import { call, put, select } from 'typed-redux-saga';
+import { call, put, race, select, take } from 'typed-redux-saga';
 import { serverInfo } from '#configs/serverInfo';
 import { createError, LOST_CONNECTION } from '#libs/errors';
 import { getVeskHostname } from '#libs/hostname';
@@ -7,7 +7,7 @@ import { forgetPluginData, qvDocumentsRefresh, qvEdpnRefresh } from '#libs/plugi
 import { dispatch, globalState } from '#libs/store';
 import { primusClose, primusOpen, sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
 import { type CurrentUserState, selCurrentIdentityCode, selCurrentIdentityCodeParent } from '#reducers/current-user';
-import { isValidMessage, remoteMessage } from '#reducers/messages';
+import { isValidMessage, redAddUiMessage, remoteMessage } from '#reducers/messages';
 import { docChanged, docChangedBulk, selCurrentPatient, serSwitchCurrentPatientDone } from '#reducers/patient';
 import type { Action } from '#reducers/slice';
 import { mdSafeNet } from '#sagas/apis/api-helpers';
@@ -162,8 +162,12 @@ export function setupConnection(): Promise<PushClient> {
   return connecting;
 }
 
-/** Waits until the server has heard all that was sent before: it answers in order. */
-export const untilHeard = (): Promise<unknown> => new Promise((done) => (client ? client.id(done) : done(undefined)));
+/** Answers whether the server has heard all that was sent before, once it is known: it answers in order. */
+export function* isHeard(): Generator<unknown, boolean> {
+  const answered = new Promise<unknown>((done) => (client ? client.id(done) : done(undefined)));
+  const { isLost } = yield* race({ answered: call(() => answered), isLost: take(primusClose) });
+  return !isLost;
+}
 
 export function* workDisconnectPrimus(): Generator<unknown, void> {
   if (client) yield* call([client, client.end], 'bye');
@@ -182,8 +186,14 @@ function* send(msg: string, payload: unknown): Generator<unknown, void> {
 const notices = ['UI_IDENTITY_CHANGE'];
 
 function* workSend({ payload: { msg, data } }: ReturnType<typeof sagaRealtimeMessageSend>): Generator<unknown, void> {
-  const isLost = !client || (yield* select(selIsPrimusConnected)) === false;
-  if (!isLost || notices.includes(msg)) return yield* send(msg, data);
+  if (notices.includes(msg)) return yield* send(msg, data);
+  if (client && (yield* select(selIsPrimusConnected)) !== false) {
+    yield* send(msg, data);
+    // That a line is broken is often noticed only later. By then he is at something else.
+    if (!(yield* isHeard()))
+      yield* put(redAddUiMessage({ text: `Požiadavka neodišla: ${LOST_CONNECTION}`, severity: 10, when: new Date() }));
+    return;
+  }
   const error = { message: LOST_CONNECTION, details: { context: 'no-answer', autoremove: 10_000 } };
   yield* put(sagaHandleError({ key: 'no-answer', error }));
 }

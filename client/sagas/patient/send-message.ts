@@ -2,10 +2,10 @@ import { buildFullNameFromPatientDoc, getAttachmentPassword } from 'shared/cleve
 import { patientModes } from 'shared/cs/entries';
 import type { IdentityInfo } from 'shared/md';
 import type { PatientRecord } from 'shared/records';
-import { call, delay, put, race, select, take } from 'typed-redux-saga';
+import { call, delay, put, select } from 'typed-redux-saga';
 import { LOST_CONNECTION } from '#libs/errors';
 import { buildRefKey } from '#libs/ref-helpers';
-import { primusClose, sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
+import { sagaHandleError, sagaRealtimeMessageSend, selIsPrimusConnected } from '#reducers/app';
 import { selCurrentUser, selCurrentUserIdentity } from '#reducers/current-user';
 import {
   type PatientMessage,
@@ -17,18 +17,11 @@ import {
 import { patientData } from '#resources/models/print-data';
 import { PromptSendPatientMessage, type SendMessageModel } from '#resources/patient/send-message.tsx';
 import { findMessageTemplates } from '#sagas/apis/message-templates';
-import { untilHeard } from '#sagas/realtime-sagas';
+import { isHeard } from '#sagas/realtime-sagas';
 import { handleErrorFromSaga } from '#sagas/saga-helpers';
 import { openDialog } from '#services/dialogs';
 
 const NOTED = 1500;
-
-/** Answers whether the server has it. That a line is broken is often noticed only once something was sent there. */
-function* send(message: PatientMessage, patient: PatientRecord): Generator<unknown, boolean> {
-  yield* put(sagaRealtimeMessageSend({ msg: 'UI_VESKEXCHANGE_SEND', data: { data: message, patient } }));
-  const { isLost } = yield* race({ isHeard: call(untilHeard), isLost: take(primusClose) });
-  return !isLost;
-}
 
 /** The practice's service sends it. As long as that can't be reached, the user keeps what he has written. */
 export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaPatientSendMessage>): Generator<unknown, void> {
@@ -53,8 +46,10 @@ export function* workSagaPatientSendMessage({ payload }: ReturnType<typeof sagaP
     const { wasCancelled, output } = yield* call(() => openDialog(PromptSendPatientMessage, { ...model, message }));
     if (wasCancelled || !output) return;
     message = output;
-    if ((yield* select(selIsPrimusConnected)) && (yield* send(message, patient))) break;
-    yield* put(sagaHandleError({ key: 'no-answer', error: { message: LOST_CONNECTION, details: { context: 'no-answer' } } }));
+    if (yield* select(selIsPrimusConnected)) {
+      yield* put(sagaRealtimeMessageSend({ msg: 'UI_VESKEXCHANGE_SEND', data: { data: message, patient } }));
+      if (yield* isHeard()) break;
+    } else yield* put(sagaHandleError({ key: 'no-answer', error: { message: LOST_CONNECTION, details: { context: 'no-answer' } } }));
   }
 
   // Who is looking at the patient's log sees the message there, once the server has noted it.
