@@ -85,6 +85,19 @@ test('without the server the search says so, and typing on tries again', async (
   await expect.poll(search.opened).toEqual(['Novák']);
 });
 
+test('what was written on behind Enter while nobody could be found comes back when the next search takes its place', async () => {
+  using search = await showSearch();
+  search.server.isAway = true;
+  const told = () => Object.values(search.store.getState().messages.items).map(({ text }) => text);
+  await userEvent.click(field);
+  await userEvent.keyboard('no{Enter}');
+  await expect.element(page.getByText('Nastal problém so serverom')).toBeVisible();
+  await userEvent.keyboard('{Enter} boli hlava');
+  expect(told()).toEqual([]);
+  await userEvent.keyboard('{Alt>}h{/Alt}ho');
+  expect([line(), told()]).toEqual(['ho', ['„boli hlava“ sa nikam nezapísalo.']]);
+});
+
 test('while the list of results can not be loaded Enter keeps no letter from the line, and tries again', async () => {
   using search = await showSearch();
   const load = vi.mocked(loadPart).mockResolvedValue(undefined);

@@ -16,7 +16,7 @@ import { actionDropdownActive } from '#resources/components/action-dropdown';
 import { qvTooltip } from '#resources/components/qv-tooltip';
 import { EditorLine } from '#resources/editor/editor-line.tsx';
 import type { SearchLine } from '#resources/navigation/components/search-menus';
-import { dialogActive } from '#services/dialogs';
+import { dialogActive, tellUnwritten } from '#services/dialogs';
 
 /** Results, menus and all that can be done with them come with the first search: the first page doesn't wait for them. */
 const loadPanel = () => loadPart(() => import('#resources/navigation/components/search-panel.tsx'));
@@ -108,6 +108,8 @@ export function SearchBar() {
   const early = useRef<globalThis.KeyboardEvent>(undefined);
   /** What is typed behind such an Enter waits for what is chosen. Without a choice it goes on in the line, or has no place. */
   const endWait = useRef<(goesOn: boolean) => void>(undefined);
+  /** The text at an Enter that had nobody to choose from. What is typed on behind it may be meant for the entry. */
+  const entered = useRef<string>(undefined);
   /** The program gives the focus: that alone doesn't open the results. */
   const isByProgram = useRef(false);
   const lastPress = useRef(0);
@@ -122,8 +124,21 @@ export function SearchBar() {
     isMarked.current = selects;
     isByProgram.current = false;
   };
+  const goOn = (isInLine: boolean) => {
+    if (isInLine) entered.current = text;
+    endWait.current?.(isInLine);
+  };
+  /** The next search takes the place of the line. Whoever has written there without looking reads what it was. */
+  const keepWritten = (value: string) => {
+    const { current: name } = entered;
+    if (name === undefined || value.startsWith(name)) return;
+    entered.current = undefined;
+    const written = text.startsWith(name) ? text.slice(name.length).trim() : '';
+    if (written.length > 1 && results.length === 0) tellUnwritten(written);
+  };
   const search = (value: string) => {
     early.current = undefined;
+    keepWritten(value);
     setText(value);
     // Opened now, not with the search: that waits for further letters, and may come when the results are closed again.
     if (!currentSearch().isOpen) dispatch(redSearchSaveUi({ isOpen: true }));
@@ -199,7 +214,7 @@ export function SearchBar() {
     const loaded = await loadPanel();
     if (loaded) return setPanel(loaded);
     early.current = undefined;
-    endWait.current?.(true);
+    goOn(true);
   };
   /**
    * Enter chooses what the typed text means, and waits for that. What is typed on was never meant for the search, unless nothing
@@ -346,7 +361,7 @@ export function SearchBar() {
           keys={keys}
           early={early}
           waitForAnswer={waitForAnswer}
-          endWait={(goesOn) => endWait.current?.(goesOn)}
+          endWait={goOn}
           onLeave={() => giveUp(true)}
         />
       )}

@@ -200,7 +200,8 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
     else if (isHasty()) {
       waitForAnswer(press);
       reconsider();
-    } else choose(focused);
+    } else if (focused) choose(focused);
+    else endWait(true);
   };
   const isSelecting = selectedIds.length > 0;
   const isEarly = () => (!isAnswered || isHasty()) && !isSelecting && !token && line.text.trim() !== '';
