@@ -179,7 +179,8 @@ export function keepTyping(
     // Behind a failure a key of the card would work in the record that stays open, before he has seen which one that is.
     const isFree = (isEmpty && needsNoPlace(press)) || (hasFailed && (isSearchKey(press) || (isEmpty && !isWritten && !leadsAway(press))));
     const isForWhatOpens = isClosedByEscape || (isThere && !passesOn()); // in its turn: it closes what a key before it opens
-    if ((press.key === 'Escape' && !isForWhatOpens) || isFree) return giveUp();
+    // With Shift it logs out: what waits has to be written before.
+    if ((press.key === 'Escape' && !press.shiftKey && !isForWhatOpens) || isFree) return giveUp();
     if (passesOn() && isEmpty && press.key !== 'Dead' && canTake(press)) return;
     const isForChoice = press.timeStamp - last > PAUSE || (isEmpty && !isWritten);
     if (own.isChoosing && isForChoice) return;

@@ -178,6 +178,17 @@ test('on a computer that never comes to rest the keys go on all the same', async
   expect(hasTypedAhead()).toBe(false);
 });
 
+test('who logs out behind his last words has them written before', async () => {
+  const { arrive, told } = await showForm();
+  const written: string[] = [];
+  hear(({ key, isTrusted }) => void (!isTrusted && key === 'Escape' && written.push((field('Ulica').element() as HTMLInputElement).value)));
+  await userEvent.keyboard('boli{Shift>}{Escape}{/Shift}');
+  focus('Ulica');
+  arrive('.form');
+  await expect.poll(() => written).toEqual(['boli']);
+  expect(told()).toEqual([]);
+});
+
 test('an Escape behind what is being typed again is for the list that was opened there, and takes no word back', async () => {
   const { store, arrive, told } = await showForm();
   const heard: string[] = [];
