@@ -394,6 +394,8 @@ const reorderPatients = (patient: PatientRef, direction: string): Promise<boolea
 
 export const stackRepo = {
   toStore,
+  /** Kept once the last change is: before that nobody may leave the page, nor end the login that a ticket number needs. */
+  settled: (): Promise<unknown> => lastChange,
   add,
   update: updateByPatientId,
   updateByPatientId,

@@ -63,7 +63,14 @@ test('a sentence typed just before the window closes is in the record; an empty 
 
   localStorage.setItem('keep_login', 'false');
   page.type('bolesti hlavy');
-  expect(await quit()).toEqual({ allGood: true });
+  const { stackRepo } = await import('../../sagas/apis/stack.ts');
+  let keepNote = () => {};
+  const settled = vi.spyOn(stackRepo, 'settled').mockReturnValue(new Promise<void>((done) => (keepNote = done)));
+  const hasQuit = quit();
+  await vi.waitFor(() => expect(settled).toHaveBeenCalled()); // a note of the waiting room is being kept
+  expect(page.told('ui-quit')).toHaveLength(1);
+  keepNote();
+  expect(await hasQuit).toEqual({ allGood: true });
   expect((await other.entries(id)).map(textOf)).toEqual(['bolesti hlavy']);
   expect(page.patientId()).toBeNull();
   expect(location.assign).toHaveBeenCalled();
