@@ -65,8 +65,9 @@ async function fromResponse(response: Response): Promise<Failure> {
   }
 }
 
-/** What the browser says when a part of the program, loaded as it is needed, can't be had. */
-export const isUnloaded = (error: unknown): boolean => error instanceof TypeError && error.message.includes('dynamically imported module');
+/** What the browser says when a part of the program, loaded as it is needed, can't be had, or what its loader says of its styles. */
+export const isUnloaded = (error: unknown): boolean =>
+  error instanceof Error && /dynamically imported module|^Unable to preload CSS/.test(error.message);
 
 /** Whatever was thrown or answered, as an error with details. Only nothing at all is no failure. */
 export async function normalizeError(failure: unknown): Promise<Failure | undefined> {

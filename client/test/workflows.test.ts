@@ -199,10 +199,11 @@ describe('failures as messages', () => {
     });
     expect(await refused(502, '<html>')).toMatchObject({ message: '', details: { statusCode: 502 } });
     const unloaded = new TypeError('Failed to fetch dynamically imported module: http://localhost/ui/assets/a.js');
-    expect(await normalizeError(unloaded)).toMatchObject({
-      message: 'spojenie so serverom prerušené...',
-      details: { context: 'no-answer' },
-    });
+    for (const failure of [unloaded, new Error('Unable to preload CSS for http://localhost/ui/assets/a.css')])
+      expect(await normalizeError(failure)).toMatchObject({
+        message: 'spojenie so serverom prerušené...',
+        details: { context: 'no-answer' },
+      });
     expect(await normalizeError(undefined)).toBeUndefined();
     const error = createError('a', { codes: { x: ['1'] } });
     error.stack = 'Error: a\n  at b\n  at c';
