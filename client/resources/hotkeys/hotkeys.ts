@@ -59,9 +59,11 @@ export const Hotkeys = {
    */
   init(table: HotkeyTable): () => void {
     const actions = Object.values(table);
-    const sequences = actions.filter(isSequence).map((action) => ({ action, follow: followKeys(action.comb) }));
+    const begin = () => actions.filter(isSequence).map((action) => ({ action, follow: followKeys(action.comb) }));
+    let sequences = begin();
     const single = actions.filter((action) => !isSequence(action));
     let finished: { readonly event: Event; readonly action: HotkeyAction | undefined } | undefined;
+    let inSearch: Event | undefined;
     const listening = new AbortController();
     const { signal } = listening;
     // The window hears a key last: what the focused place has used is no hotkey any more.
@@ -76,6 +78,9 @@ export const Hotkeys = {
     };
     // Each sequence has to hear every key, before the entry takes its last one for its own: Alt+L alone locks a field.
     const follow = (event: KeyboardEvent) => {
+      // What the search has used begins none: Alt+K has put somebody into the calendar, and Alt+H looks for the next one.
+      if (inSearch?.defaultPrevented) sequences = begin();
+      inSearch = selSearchState(globalState()).isOpen ? event : undefined;
       finished = { event, action: sequences.filter((sequence) => sequence.follow(event))[0]?.action };
       if (finished.action && event.target instanceof HTMLElement && event.target.isContentEditable) run(event);
     };

@@ -42,6 +42,21 @@ test('Alt+H finds, Alt+K and Alt+H open the history: a finished sequence goes be
   await expect.poll(() => asked().slice(2)).toMatchObject([{ type: sagaSearchEmit.type }]);
 });
 
+test('Alt+K that has put somebody into the calendar begins no sequence: Alt+H looks for the next one', async () => {
+  const { store, text, asked } = await listen();
+  store.dispatch(redSwitchCurrentPatient({ patientId: 'a' }));
+  store.dispatch(redUpsertPatient({ id: 'a', data: { id: 'a', code: '1' }, sessions: [] }));
+  store.dispatch(redSearchSaveUi({ isOpen: true }));
+  const choose = (event: Event) => {
+    if ((event as KeyboardEvent).key !== 'k') return;
+    event.preventDefault();
+    store.dispatch(redSearchSaveUi({ isOpen: false }));
+  };
+  text.element().addEventListener('keydown', choose);
+  await press('{Alt>}kh{/Alt}');
+  expect(asked()).toMatchObject([{ type: sagaSearchEmit.type }]);
+});
+
 test('while the page is at work Alt+K and Alt+H are no search either, but Alt+H alone is', async () => {
   const { store } = await listen();
   const left: boolean[] = [];
