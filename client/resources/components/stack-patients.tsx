@@ -235,11 +235,12 @@ export function StackPatients({ noteOf, visit, ref }: StackPatientsProps) {
   }, [noteOf, visit]);
   useLayoutEffect(() => {
     const note =
-      !isAsked && awaited.current && list.current?.querySelector<HTMLElement>(`[data-patient="${CSS.escape(awaited.current)}"] input`);
+      !isAsked && awaited.current && list.current?.querySelector<HTMLInputElement>(`[data-patient="${CSS.escape(awaited.current)}"] input`);
     if (!note) return;
     if (rowOf(note)?.hidden) return setWrittenFor(awaited.current); // the filter leaves him out
     awaited.current = undefined;
     note.focus();
+    note.setSelectionRange(note.value.length, note.value.length); // it may still be selected since Tab has led through it
   });
 
   useEffect(() => {
