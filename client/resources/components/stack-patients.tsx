@@ -62,10 +62,11 @@ const isSortedByHand = () => selStackOrderById(globalState()) === '';
 let sentAway: string | undefined;
 /** A row in which somebody writes would stay. */
 const leaveNote = () => rowOf(document.activeElement)?.focus();
-const toOtherList = ({ id }: ShownStackItem): void => {
+/** To the one that the menu names: a colleague may have sent him there meanwhile. */
+const toOtherList = ({ id, past }: ShownStackItem): void => {
   sentAway = id;
   if (selStackFilter(globalState()) !== FILTER_ALL) leaveNote();
-  void stackRepo.move(id);
+  void stackRepo.move(id, past ? 'waiting' : 'past');
 };
 const remove = ({ id }: ShownStackItem): void => {
   sentAway = id;
