@@ -299,7 +299,13 @@ async function reSetup(payload: StackSetupPayload): Promise<boolean> {
   // Without a server the copy is all there is.
   const isKept = modeOf(payload) === DISABLED;
   const server = openRemote(payload.remoteDBUrl, payload.login);
-  if (!isKept && !payload.recreate && !(await sendUnsent(db, server, PATIENCE))) return false;
+  // What somebody does in the list from now on would go with the copy: the page hides it.
+  tell({ type: 'stackSynced', payload: false });
+  if (!isKept && !payload.recreate && !(await sendUnsent(db, server, PATIENCE))) {
+    tell({ type: 'stackSynced', payload: true });
+    tell({ type: 'stackSet' });
+    return false;
+  }
   await close();
   if (!isKept) await renewReplica(db);
   await setup(payload, !isKept);

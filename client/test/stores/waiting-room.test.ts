@@ -131,8 +131,14 @@ test('without the server the waiting room goes on, and nothing of it is lost', a
   await soon(async () => expect(await names(one)).toEqual(['Kováč', 'Malá', 'Novák']));
   await one.run((stores) => stores.stackRepo.remove('id-Malá'));
   await soon(async () => expect(await names(one)).toEqual(['Kováč', 'Novák']));
-  // Fetching it anew would lose what the server doesn't have.
-  await one.run((stores) => stores.reInitStack());
+  // Fetching it anew would lose what the server doesn't have. Nobody can change the list while that is looked at.
+  const isListed = await one.run(async (stores) => {
+    const seen = new Set<boolean>();
+    stores.store.subscribe(() => seen.add(stores.isStackSynced()));
+    await stores.reInitStack();
+    return [...seen];
+  });
+  expect(isListed).toEqual([false, true]);
   expect(await one.run((stores) => stores.messages())).toContainEqual(expect.stringContaining('Zoznam ostáva'));
   expect(await names(one)).toEqual(['Kováč', 'Novák']);
 
