@@ -97,16 +97,27 @@ export function keepTypingForCard(isMeant: () => boolean): Done {
   return end;
 }
 
+let arrival: Promise<void> | undefined;
+/** There is something to wait for from when somebody is chosen until he is there: what a button or program asks for then is for him. */
+export const untilOpened = (): Promise<void> | undefined => arrival;
+
 /** With `needsEntry` the named entry is to be written in: who is refused it must not go on in another one. */
 function openInCard(opening: SwitchPatient, needsEntry = false): void {
   const { patientId = null, sessionId, changeMode } = opening;
   const hasErrand = Boolean(opening.applyDekurz || opening.editorAction); // what is to be done in the entry comes before the text
   const isThere = () => isOpen({ patientId, ...(sessionId && { sessionId }) });
   const end = keepTypingForCard(() => !hasErrand && isThere() && (!changeMode || changeMode === selCurrentPatientMode(globalState())));
+  let arrive = () => {};
+  const own = new Promise<void>((done) => {
+    arrive = done;
+  });
+  arrival = own;
   const cbDone: Done = (error, result) => {
     const isRefused = error || (needsEntry && !isThere());
     opening.cbDone?.(error, result as never);
     end(isRefused);
+    if (arrival === own) arrival = undefined;
+    arrive();
   };
   dispatch(serSwitchCurrentPatient({ ...opening, cbDone }));
 }

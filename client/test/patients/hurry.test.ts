@@ -103,9 +103,10 @@ test('for what a patient of the waiting room came is not told of the next one, w
   expect([page.patientId(), page.messages().filter(({ patient }) => patient === next.id)]).toEqual([next.id, []]);
 });
 
-test('what a button runs by its name is done for who was open then, also when it is found only with the next one open', async () => {
+test('what a button runs by its name is done for who was open or chosen then, also when it is found only with the next one open', async () => {
   const { openPage } = await import('./page.ts');
   const page = await openPage(await servePractice());
+  const { createCbGotoPatient } = await import('../../libs/callback-repo.ts');
   const { runNamed } = await import('../../libs/search-actions.ts');
   const { redCuUpdate } = await import('../../reducers/current-user.ts');
   const { actionsApi } = await import('../../sagas/apis/prints/index.ts');
@@ -126,6 +127,9 @@ test('what a button runs by its name is done for who was open then, also when it
     await vi.waitFor(() => expect(filled()).toEqual(done));
     await opened;
   }
+  createCbGotoPatient(first.id)();
+  runNamed('akcia', 'prefilCovid19');
+  await vi.waitFor(() => expect(filled().slice(2)).toEqual([first.id]));
 });
 
 test('who chooses again and again gets whom he has chosen last', async () => {
