@@ -27,6 +27,7 @@ import { AppointmentCalendar, appointmentOf } from '#resources/calendar/appointm
 import { followAppointmentInfo } from '#resources/calendar/appointment-info';
 import { useFreshAppointments } from '#resources/calendar/fresh';
 import { appointmentAt, followFirstClicks, timeAt } from '#resources/calendar/mouse';
+import { rangeOnScreen } from '#resources/calendar/settings';
 import { namedCalendars, shownAppointments } from '#resources/calendar/shown';
 import { actionDropdown } from '#resources/components/action-dropdown';
 import type { CalendarHandle } from '#resources/components/calendar.tsx';
@@ -110,11 +111,11 @@ const scrollTime = () => formatDate(moveDate(new Date(), -30, 'm'), 'HH:00:00');
 const isNever = () => false;
 
 /** Whoever writes beside the calendar is not disturbed. Today's patients come along, to be put among those who wait. */
-const loadOf = (dateRange: DateRange) => ({
-  dateRange,
-  patientData: dateRange.start.toDateString() === new Date().toDateString(),
-  isQuiet: true,
-});
+function loadOf({ start, end }: DateRange) {
+  const dateRange = rangeOnScreen(start, end, 'agendaDay');
+  const now = new Date();
+  return { dateRange, patientData: dateRange.start <= now && now < dateRange.end, isQuiet: true };
+}
 
 /** Who is booked for a day, beside those who wait. */
 export default function DayCalendar() {
@@ -126,11 +127,10 @@ export default function DayCalendar() {
   const calendars = useMemo(() => namedCalendars(cals), [cals]);
   const [mode, setMode] = useState(() => MODES.find(([name]) => name === localStorage.getItem(STORED_MODE)) ?? MODES[0]);
   const isKnown = useSelector(selDataDateRange) !== null;
-  const [title, setTitle] = useState('');
+  const [day, setDay] = useState<DateRange & { readonly title: string }>();
   const view = useRef<CalendarHandle>(null);
   const area = useRef<HTMLDivElement>(null);
   const chip = useRef<HTMLButtonElement>(null);
-  const range = useRef<DateRange>(undefined);
 
   const events = useMemo(() => {
     const past = new Set(patients.filter(({ past: isPast }) => isPast).map(({ id }) => id));
@@ -145,28 +145,27 @@ export default function DayCalendar() {
     const ofDay = events
       .map((event) => appointmentOf(event as never))
       .filter(({ start, display }) => {
-        const { current: day } = range;
         const time = new Date(start ?? '');
         return Number(display ?? 1) !== 0 && day && time >= day.start && time < day.end;
       });
     const here = new Set(patients.map(({ id }) => id));
     return { all: ofDay.length, here: ofDay.filter(({ ref }) => ref?.patientId && here.has(ref.patientId)).length };
-  }, [events, patients]);
+  }, [events, patients, day]);
 
   const [options] = useState<CalendarOptions>(() => ({
     initialView: mode[0],
-    weekends: true, // beside those who wait stands the day that it is
+    weekends: new Date().getDay() % 6 === 0, // beside those who wait stands the day that it is
     scrollTime: scrollTime(),
     noEventsText: 'Žiadne objednania na zobrazenie',
-    datesSet: ({ start, end, view: { title: text } }) => {
-      range.current = { start, end };
-      setTitle(text);
-      if (!isSameRange({ start, end }, selDataDateRange(globalState()))) dispatch(sagaFetchAppointments(loadOf({ start, end })));
+    datesSet: ({ start, end, view: { title } }) => {
+      setDay({ start, end, title });
+      const load = loadOf({ start, end });
+      if (!isSameRange(load.dateRange, selDataDateRange(globalState()))) dispatch(sagaFetchAppointments(load));
     },
   }));
   useFreshAppointments(
     isNever,
-    useCallback(() => range.current && loadOf(range.current), []),
+    useCallback(() => day && loadOf(day), [day]),
   );
   useEffect(() => {
     const { current: element } = area;
@@ -212,7 +211,7 @@ export default function DayCalendar() {
           <Icon name={mode[1]} />
         </button>
         <button type="button" className="chip" ref={chip} title="Deň, v ktorom sa nachádzate. Klik pre navigáciu." onClick={pickDay}>
-          {title}
+          {day?.title}
         </button>
         <button type="button" className="chip" title="Posun o deň dozadu" aria-label="Posun o deň dozadu" onClick={() => api()?.prev()}>
           <Icon name="chevron_left" />

@@ -33,3 +33,28 @@ test('on a Saturday the patients of that day stand beside those who wait, not th
     vi.useRealTimers();
   }
 });
+
+test('behind Friday stands Monday for who leaves weekends out, unless somebody is booked for one', async () => {
+  vi.useFakeTimers({ now: new Date(2035, 0, 5, 9), toFake: ['Date'] });
+  try {
+    const { store } = await show(<DayCalendar />);
+    const day = page.getByTitle(/^Deň, v ktorom sa nachádzate/);
+    await page.getByRole('button', { name: 'Posun o deň dopredu' }).click();
+    await expect.element(day).toHaveTextContent('8. januára 2035');
+    await page.getByRole('button', { name: 'Posun o deň dozadu' }).click();
+    await expect.element(day).toHaveTextContent('5. januára 2035');
+    store.dispatch(redSetDataDateRange({ start: new Date(), end: new Date() }));
+    store.dispatch(redSetAppointments([{ id: 's', start: new Date(2035, 0, 6, 9).toISOString(), display: 1 }] as never));
+    for (const [date, count] of [
+      ['6', 1],
+      ['7', 0],
+      ['8', 0],
+    ] as const) {
+      await page.getByRole('button', { name: 'Posun o deň dopredu' }).click();
+      await expect.element(day).toHaveTextContent(`${date}. januára 2035`);
+      await expect.element(page.getByTitle('Počet objednaných pacientov za deň')).toHaveTextContent(String(count));
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+});
