@@ -344,6 +344,9 @@ describe('a list', () => {
     };
     expect(await texts('x', 3)).toEqual(['x', '', 'x']);
     expect(await texts('bool', 4)).toEqual(['áno', 'nie', 'bez určenia', 'áno']);
+    await press('{End} '); // a click leaves the caret there
+    expect(values('lists').bool).toEqual(field('nie', { propValue: 0 }));
+    await press('{End} {End} ');
     const told = () => document.getElementById('editor-message')?.textContent;
     expect(told()).toBeUndefined();
     await press('n'); // who types is told how to choose
