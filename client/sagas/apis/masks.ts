@@ -14,17 +14,7 @@ export interface Mask {
 }
 
 const db = new PouchDB('masks');
-const index = new TextIndex({ title: 2, description: 1 });
-const indexMask = (id: string, { title, description }: Mask) => index.put(id, { title, description });
-
 const findAll = () => db.allDocs({ include_docs: true });
-
-findAll().then(
-  ({ rows }) => {
-    for (const { id, doc } of rows) if (doc) indexMask(id, doc);
-  },
-  (error: unknown) => console.error('the masks can not be read', error),
-);
 
 /** What was saved last counts, whoever has changed the mask meanwhile. */
 async function write(mask: StoredDocument): Promise<WriteResult> {
@@ -40,9 +30,7 @@ async function write(mask: StoredDocument): Promise<WriteResult> {
 async function put(mask: Mask): Promise<WriteResult | undefined> {
   const id = mask._id ?? newId();
   try {
-    const result = await write({ ...mask, _id: id });
-    indexMask(id, mask);
-    return result;
+    return await write({ ...mask, _id: id });
   } catch (error) {
     console.error(`the mask "${mask.title}" was not saved`, error);
     return undefined;
@@ -51,10 +39,7 @@ async function put(mask: Mask): Promise<WriteResult | undefined> {
 
 async function remove(mask: Mask | string): Promise<WriteResult | undefined> {
   const stored = typeof mask === 'string' ? await db.get(mask).catch(() => undefined) : (mask as StoredDocument);
-  if (!stored) return undefined;
-  const result = await db.put({ ...stored, _deleted: true });
-  index.remove(stored._id);
-  return result;
+  return stored && db.put({ ...stored, _deleted: true });
 }
 
 const itemOf = ({ _id: id, title, description, content }: Mask & StoredDocument): SearchItem => ({
@@ -66,10 +51,13 @@ const itemOf = ({ _id: id, title, description, content }: Mask & StoredDocument)
   payloadSlim: { ids: { id }, props: { content, title } },
 });
 
-/** The search source "maska". */
+/** The search source "maska". A computer has few masks, and another window may just have made one: their words are read for each search. */
 async function search({ text }: Pick<SearchQuery, 'text'>): Promise<SearchResult> {
-  const { rows } = text ? await db.allDocs({ include_docs: true, keys: index.search(text) }) : await findAll();
-  return { sources: [{ all: true, src: 'maska' }], items: rows.flatMap(({ doc }) => (doc ? [itemOf(doc)] : [])) };
+  const masks: readonly (Mask & StoredDocument)[] = (await findAll()).rows.flatMap(({ doc }) => doc ?? []);
+  const index = new TextIndex({ title: 2, description: 1 });
+  for (const { _id: id, title, description } of masks) index.put(id, { title, description });
+  const found = text ? index.search(text).flatMap((id) => masks.find(({ _id }) => _id === id) ?? []) : masks;
+  return { sources: [{ all: true, src: 'maska' }], items: found.map(itemOf) };
 }
 
 export default { findAll, getById: async (id: string): Promise<Mask> => db.get(id), put, remove, search };

@@ -34,7 +34,9 @@ test('texts are offered in their field alone, and on every computer of the user'
 
 test('masks are found by their present words', async () => {
   const server = await servePractice();
-  const window = await (await browser.addWorkstation()).openWindow(server);
+  const computer = await browser.addWorkstation();
+  const other = await computer.openWindow(server);
+  const window = await computer.openWindow(server);
   const found = await window.run(async ({ masksRepo }) => {
     const find = async (text: string) => (await masksRepo.search({ text })).items.map(({ displayName }) => displayName);
     const saved = await masksRepo.put({ title: 'Lieky a diagnózy', content: 'r,vd' });
@@ -45,6 +47,7 @@ test('masks are found by their present words', async () => {
     return [...steps, await find('vykony'), (await masksRepo.findAll()).rows.length];
   });
   expect(found).toEqual([[], ['Výkony'], 2, [], 1]);
+  expect(await other.run(async ({ masksRepo }) => (await masksRepo.search({ text: 'prazdna' })).items.length)).toBe(1);
 });
 
 test('templates: conditions, hints, duplicates and databases that nobody uses', async () => {
