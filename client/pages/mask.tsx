@@ -75,14 +75,17 @@ class EditedMask {
 }
 
 /** A mask of the history with switches for every section. What is changed is saved by itself. */
-export default function MaskPage({ params: { id, title } }: { readonly params: RouteParams }) {
-  const [deletions, setDeletions] = useState(0);
-  const key = [id, title, deletions].join('/');
+export default function MaskPage({ params }: { readonly params: RouteParams }) {
+  const { id, title } = params;
+  /** Where a mask was deleted. Until the user is led on, a new one stands there. */
+  const [deletions, setDeletions] = useState<readonly RouteParams[]>([]);
+  const isDeleted = deletions.includes(params);
+  const key = [id, title, deletions.length].join('/');
   const [loaded, setLoaded] = useState<{ readonly key: string; readonly mask: Mask }>();
   useEffect(() => {
     let isAwaited = true;
     const show = (mask: Mask) => isAwaited && setLoaded({ key, mask });
-    if (!id || id === 'new' || deletions > 0) show(title && deletions === 0 ? { title } : {});
+    if (!id || id === 'new' || isDeleted) show(title && !isDeleted ? { title } : {});
     else
       masks.getById(id).then(show, () => {
         show({});
@@ -91,9 +94,9 @@ export default function MaskPage({ params: { id, title } }: { readonly params: R
     return () => {
       isAwaited = false;
     };
-  }, [key, id, title, deletions]);
+  }, [key, id, title, isDeleted]);
   const startAnew = () => {
-    setDeletions(deletions + 1);
+    setDeletions([...deletions, params]);
     createCbNavigateTo('mask')();
   };
   return loaded?.key === key ? <MaskForm key={key} mask={loaded.mask} onDeleted={startAnew} /> : null;

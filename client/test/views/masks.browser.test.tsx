@@ -232,7 +232,9 @@ test('a mask keeps every change, and is gone when it is deleted', async () => {
   await masks.remove(String(mask?._id));
   eventAggregator.publish('MASK_DELETED', String(mask?._id));
   await expect.element(list('Titul')).toHaveValue('');
+  render(<MaskPage params={{ id: 'new', title: 'Výkony' }} />);
+  await expect.element(list('Titul')).toHaveValue('Výkony');
   render(<p>iná stránka</p>);
   await new Promise((done) => setTimeout(done, 200));
-  expect(await stored()).toEqual([]);
+  expect((await stored()).map(({ title }) => title)).toEqual(['Výkony']);
 });
