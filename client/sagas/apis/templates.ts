@@ -33,6 +33,7 @@ export interface TemplateRow {
 export const VAR_TAG_SEPARATOR = '|';
 
 const MOST_FOUND = 60;
+const NOT_YET = 'Počkajte kým sa vzory synchronizujú';
 
 /** All templates, or those with the ids, in their order. */
 async function listTemplateRows(ids?: readonly string[]): Promise<readonly TemplateRow[]> {
@@ -155,9 +156,10 @@ const itemOf = ({ id, doc: { title, shortcut, description, source } }: TemplateR
   payloadSlim: { ids: { id }, props: { source } },
 });
 
-/** The search source "vzor". */
+/** The search source "vzor". Who has just started the program finds what was here before. */
 async function search({ text, hints }: Pick<SearchQuery, 'text' | 'hints'>): Promise<SearchResult> {
-  const ids = isRemoteSyncCompleted() ? findIds(text).slice(0, MOST_FOUND) : [];
+  await templatesRead();
+  const ids = findIds(text).slice(0, MOST_FOUND);
   const found = ids.length > 0 ? await listTemplateRows(ids) : [];
   const sorted = text ? found.toSorted((one, other) => byTitle(one.doc, other.doc)) : found;
   const fitting = selSearchContext(globalState()) === 'field-search' ? await filterByPatientCondition(sorted) : sorted;
@@ -166,7 +168,11 @@ async function search({ text, hints }: Pick<SearchQuery, 'text' | 'hints'>): Pro
     ({ doc }) =>
       (!doc.hide || hints.vsetky) && (!hints.zdroj || doc.source === hints.zdroj.val) && (tags.length === 0 || hasAnyTag(doc, tags)),
   );
-  return { sources: [{ all: found.length < MOST_FOUND, src: 'vzor' }], items: items.map(itemOf) };
+  return {
+    sources: [{ all: found.length < MOST_FOUND, src: 'vzor' }],
+    items: items.map(itemOf),
+    ...(items.length === 0 && !isRemoteSyncCompleted() && { queryInfo: [NOT_YET] }),
+  };
 }
 
 /** Of the user's own templates with the same title and content one stays for each shortcut; those without go before them. */

@@ -35,6 +35,21 @@ test('a template written in one window is found in the others, and a private one
   ]);
 });
 
+test('who has just started the program finds the templates that were here before, however slow the server is', async () => {
+  const server = await servePractice();
+  const computer = await browser.addWorkstation();
+  const before = await computer.openWindow(server);
+  await open(before);
+  await put(before, { title: 'Angína – kontrola' });
+  await before.close();
+  await computer.context.route(/amb-templs/, () => {}); // no answer comes
+  const window = await computer.openWindow(server);
+  await window.run((stores) => void stores.openTemplates());
+  await vi.waitFor(async () => expect(await find(window, 'ang')).toEqual(['Angína – kontrola']));
+  const told = await window.run(async ({ templatesRepo }) => (await templatesRepo.search({ text: 'iné', hints: {} })).queryInfo);
+  expect(told).toEqual(['Počkajte kým sa vzory synchronizujú']);
+});
+
 const titles = (window: Window) =>
   window.run((stores) => stores.templatesRepo.findAll(false, true).then((rows) => rows.map(({ doc }) => doc.title).sort()));
 
