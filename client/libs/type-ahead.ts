@@ -64,6 +64,13 @@ export function leadOn(): void {
   waiting.leadsOn = true;
 }
 
+/** Who looks for somebody else chooses no more: what has waited for that comes back as a message. Answers whether anything has. */
+export function giveUpChoice(): boolean {
+  if (!waiting?.isChoosing || !hasTypedAhead()) return false;
+  waiting.giveUp();
+  return true;
+}
+
 /** Asked about what is open, he goes back to it: what he types now is for that, and nothing comes of what he had asked for before. */
 export function goBack(): void {
   stay();
@@ -182,7 +189,7 @@ export function keepTyping(
     // With Shift it logs out: what waits has to be written before.
     if ((press.key === 'Escape' && !press.shiftKey && !isForWhatOpens) || isFree) return giveUp();
     if (passesOn() && isEmpty && press.key !== 'Dead' && canTake(press)) return;
-    const isForChoice = press.timeStamp - last > PAUSE || (isEmpty && !isWritten);
+    const isForChoice = press.timeStamp - last > PAUSE || (isEmpty && !isWritten) || isSearchKey(press);
     if (own.isChoosing && isForChoice) return;
     last = press.timeStamp;
     press.stopImmediatePropagation();

@@ -501,6 +501,20 @@ test('who writes on behind Enter writes for nobody until he has seen whom he has
   expect(hasTypedAhead()).toBe(false);
 });
 
+test('who has written on without a look at the list finds the next patient, not the history of the first one there', async () => {
+  using search = await showSearch();
+  await userEvent.click(field);
+  await userEvent.keyboard('nov{Enter}Kašle');
+  await expect.poll(options).toBe(2);
+  await pause(1100);
+  await userEvent.keyboard('{Alt>}h{/Alt}noga');
+  await expect.poll(options).toBe(1);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(search.opened).toEqual(['Noga']);
+  const texts = () => Object.values(search.store.getState().messages.items).map(({ text }) => text);
+  await expect.poll(texts).toEqual(['„Kašle“ sa nikam nezapísalo.']);
+});
+
 // A busy machine may press the keys as slowly as who looks at the list in between: that says nothing, and he types once more.
 const retry = { count: 30, condition: /^typed too slowly/ };
 test('who writes on behind Enter has not seen whom he has found, however fast the server is', { retry }, async () => {

@@ -8,7 +8,7 @@ import { eventAggregator } from '#libs/page-events';
 import { answerField, currentSearch, giveUp, leaveField } from '#libs/search-end';
 import { dispatch } from '#libs/store';
 import { offersTickets, openTicket } from '#libs/support';
-import { hasTypedAhead, leadOn, leaveUnplaced, letChoose } from '#libs/type-ahead';
+import { giveUpChoice, hasTypedAhead, isSearchKey, leadOn, leaveUnplaced, letChoose } from '#libs/type-ahead';
 import { asRow, availableOf } from '#libs/user-action';
 import { statusBarMessage } from '#reducers/app';
 import { redAddUiMessage } from '#reducers/messages';
@@ -235,6 +235,8 @@ export function SearchPanel({ line, isListed, keys, early, waitForAnswer, endWai
   ];
   const onKey = (event: KeyboardEvent): boolean => {
     if (speedDialActive('search')) return false;
+    // Who has written on without a look at the list looks for the next one: he doesn't mean the history of the first one here.
+    if (isSearchKey(event) && giveUpChoice()) return false;
     if (isRefused() && goesOn(event)) {
       leaveUnplaced(event);
       refuse();
