@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isDeepStrictEqual } from 'node:util';
 import type { PortalLogin } from 'shared/sites';
 import type { Host } from '#host';
 import type { SiteScript } from '#site-page';
@@ -29,31 +28,20 @@ interface LabPortal<Task> {
   readonly refused?: string;
 }
 
-/** What portals are being filled in with, until the user sees them. */
-const asked = new Map<string, { readonly task: unknown; readonly work: Promise<void> }>();
+/** Portals that have been asked for, until they have a window: on a slow computer the user presses again before. */
+const opening = new Set<string>();
 
 /** Works on a laboratory's portal in a window that the user gets to see when everything is filled in. */
 export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): Promise<void> {
-  const { name, notice, task } = portal;
-  if (await showOpenSite(host, name, notice)) return;
-  const before = asked.get(name); // a slow computer has no window yet when he asks again
-  if (before) {
-    await before.work.catch(() => {});
-    if (!isDeepStrictEqual(task, before.task)) await showOpenSite(host, name, notice);
-    return;
-  }
-  const work = fillIn(host, portal);
-  asked.set(name, { task, work });
+  const { name, notice, title, path } = portal;
+  if ((await showOpenSite(host, name, notice)) || opening.has(name)) return;
+  opening.add(name);
   try {
-    await work;
+    const start = await askedAddress(host, name, title, path);
+    if (start) await workOnPortal(host, portal, start);
   } finally {
-    asked.delete(name);
+    opening.delete(name);
   }
-}
-
-async function fillIn<Task>(host: Host, portal: LabPortal<Task>): Promise<void> {
-  const start = await askedAddress(host, portal.name, portal.title, portal.path);
-  if (start) await workOnPortal(host, portal, start);
 }
 
 async function workOnPortal<Task>(host: Host, portal: LabPortal<Task>, start: URL): Promise<void> {
@@ -81,13 +69,13 @@ async function workOnPortal<Task>(host: Host, portal: LabPortal<Task>, start: UR
       return !(refused && code === REFUSED); // the user may still log in himself
     };
     const opened = openSite(host, { name, title, start, script, task, login, state: 'minimized', messages: { [`${name}-done`]: take } });
-    const gone = opened.then(
-      (window) =>
-        new Promise<undefined>((resolve) => {
-          window.on('closed', () => resolve(undefined));
-          window.on('load-failed', () => resolve(undefined));
-        }),
-    );
+    const gone = opened.then((window) => {
+      opening.delete(name);
+      return new Promise<undefined>((resolve) => {
+        window.on('closed', () => resolve(undefined));
+        window.on('load-failed', () => resolve(undefined));
+      });
+    });
     if (shownAfter) after(shownAfter).then(show, () => {});
     const code = await Promise.race([reported, gone, after(PATIENCE_MS)]);
     log('info', `${name}: ${code ? `reports ${code}` : 'shown as it is'}`);
