@@ -52,6 +52,9 @@ const tooLate = (owner: string) =>
 async function add(file: File, config: Config, replaced: StoredFile | undefined, owner: string): Promise<boolean> {
   const before = presentSet(config);
   if (before && !replaced && (before.files ?? []).length >= mostFiles(before)) return false;
+  const folder = config.saver?.path ?? '';
+  // His number may have been corrected since the panel was opened. Known by now: later somebody else may be open.
+  const patientId = folder.includes('/sections/') ? selCurrentPatient(globalState())?.id : undefined;
   try {
     if (!before) throw tooLate(owner);
     const problem = await problemOf(file, config);
@@ -59,9 +62,6 @@ async function add(file: File, config: Config, replaced: StoredFile | undefined,
       warn(problem);
       return true;
     }
-    const folder = config.saver?.path ?? '';
-    // His number may have been corrected since the panel was opened.
-    const patientId = folder.includes('/sections/') ? selCurrentPatient(globalState())?.id : undefined;
     const stored = await uploadFile(file, folder, { thumb: await thumbOf(file, config), patientId });
     const set = presentSet(config);
     if (!set) {

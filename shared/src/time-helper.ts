@@ -32,7 +32,8 @@ export function timeInRange(date: Date, from: string, to: string): boolean {
   return start <= time && time < end;
 }
 
-function minutesOfDay(time: string): number {
+/** Of a time of day, since midnight. */
+export function minutesOfDay(time: string): number {
   const [hours, minutes] = time.split(':').map(Number);
   return (hours ?? Number.NaN) * 60 + (minutes ?? 0);
 }

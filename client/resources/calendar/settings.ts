@@ -1,5 +1,6 @@
 import type { EventInput } from '@fullcalendar/react';
 import { moveDate, startOf } from 'shared/dates';
+import { minutesOfDay } from 'shared/time-helper';
 import type { CalendarMode } from '#reducers/appointments';
 import { selUserPrefs } from '#reducers/current-user';
 import type { StoreState } from '#reducers/index';
@@ -29,18 +30,12 @@ const FIRST_TIME = '07:00:00';
 const LAST_TIME = '18:00:00';
 const SLOT = 5;
 
-/** Of a time of day, since midnight. */
-export const minutesOf = (time: string): number => {
-  const [hours = 0, minutes = 0] = time.split(':').map(Number);
-  return hours * 60 + minutes;
-};
-
 /** How the user wants his calendars. */
 export function calendarSettings(state: StoreState) {
   const { weekends, minTime, maxTime, slotDuration, slotLabels, insertOnDblclick, detailsOnClick } = selUserPrefs(state, 'calendar_prefs');
   const first = String(minTime || FIRST_TIME);
   const last = String(maxTime || LAST_TIME);
-  const isInOrder = minutesOf(last) > minutesOf(first);
+  const isInOrder = minutesOfDay(last) > minutesOfDay(first);
   if (!isInOrder) console.error('Calendar settings error: end time of calendar should be after start time');
   return {
     weekends: Number(weekends) === 1,
@@ -83,8 +78,8 @@ export function shownHours(events: readonly EventInput[], { minTime, maxTime, we
     const first = from.getHours() * HOUR + from.getMinutes();
     const last = first + (end ? (Date.parse(String(end)) - from.getTime()) / 60_000 : 0);
     if (from.getDay() % 6 === 0) hours.weekends = true;
-    if (last <= minutesOf(hours.slotMinTime)) hours.slotMinTime = fullHour(first - (first % HOUR));
-    if (first >= minutesOf(hours.slotMaxTime)) hours.slotMaxTime = fullHour(Math.ceil((last + 1) / HOUR) * HOUR);
+    if (last <= minutesOfDay(hours.slotMinTime)) hours.slotMinTime = fullHour(first - (first % HOUR));
+    if (first >= minutesOfDay(hours.slotMaxTime)) hours.slotMaxTime = fullHour(Math.ceil((last + 1) / HOUR) * HOUR);
   }
   return hours;
 }

@@ -10,7 +10,7 @@ import slovak from '@fullcalendar/react/locales/sk';
 import classicTheme from '@fullcalendar/react/themes/classic';
 import timeGrid from '@fullcalendar/react/timegrid';
 import { type Ref, type UIEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { minutesOf } from '#resources/calendar/settings';
+import { minutesOfDay } from 'shared/time-helper';
 
 const defaults: CalendarOptions = {
   plugins: [dayGrid, timeGrid, list, interaction, classicTheme],
@@ -64,7 +64,7 @@ export default function Calendar({ props, events, hours, reInit = false, ref }: 
   const scrolled = useRef<{ readonly area: Element; readonly minutes: number }>(undefined);
   const onScroll = ({ target }: UIEvent) => {
     const area = target as Element;
-    const [first, last] = [hours?.slotMinTime, hours?.slotMaxTime].map((time = '') => minutesOf(time)) as [number, number];
+    const [first, last] = [hours?.slotMinTime, hours?.slotMaxTime].map((time = '') => minutesOfDay(time)) as [number, number];
     scrolled.current = { area, minutes: area.scrollTop && first + ((last - first) * area.scrollTop) / area.scrollHeight };
   };
   const shownHours = Object.values(hours ?? {}).join();
