@@ -34,11 +34,12 @@ const opening = new Set<string>();
 /** Works on a laboratory's portal in a window that the user gets to see when everything is filled in. */
 export async function openLabPortal<Task>(host: Host, portal: LabPortal<Task>): Promise<void> {
   const { name, notice, title, path } = portal;
-  if ((await showOpenSite(host, name, notice)) || opening.has(name)) return;
+  if (await showOpenSite(host, name, notice)) return;
+  const start = await askedAddress(host, name, title, path);
+  if (!start || opening.has(name)) return;
   opening.add(name);
   try {
-    const start = await askedAddress(host, name, title, path);
-    if (start) await workOnPortal(host, portal, start);
+    await workOnPortal(host, portal, start);
   } finally {
     opening.delete(name);
   }
